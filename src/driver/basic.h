@@ -1,0 +1,38 @@
+#pragma once
+#include <array>
+#include <string>
+
+#include "driver/namefile.h"
+#include "driver/outputcontrol.h"
+#include "records/units.h"
+#include "state/budget.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/space.h"
+#include "state/time.h"
+
+// The basic package: cell status, starting heads, time steps, and the output that every run has.
+struct Basic {
+  std::array<std::string, 2> HEADING;
+  bool XSECFLAG = false;  // the model is one cross-section: its arrays are given as one array whose rows are the layers
+};
+
+void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow, Space& space,
+                Units& units);
+void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow,
+                OutputControl& oc, Units& units);
+void GWF1BAS6ST(Time& time, Units& units);  // start of stress period time.KPER
+void GWF1BAS6AD(Time& time, Flow& flow);    // start of time step time.KSTP
+void GWF1BAS6FM(Flow& flow);                // start of an outer iteration
+bool UZEROCHECK(const Cells<Real>& rightSide, const Cells<double>& heads);  // is there anything to solve?
+
+// How the flow solution of a time step came out.
+struct StepResult {
+  bool converged = false;
+  bool equationPresent = true;  // false when all heads and right-hand sides were 0
+};
+void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, const Time& time, Flow& flow,
+                OutputControl& oc, Budget& budget, Units& units);
+
+void SGWF1BAS6BUDGETOT(const Budget& budget, const Time& time, int IOUT, Units& units);
+void SGWF1BAS6TIMEOT(const Time& time, int IOUT, Units& units);

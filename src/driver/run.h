@@ -1,0 +1,46 @@
+#pragma once
+#include <memory>
+#include <string>
+
+#include "driver/basic.h"
+#include "driver/namefile.h"
+#include "driver/outputcontrol.h"
+#include "driver/runstamps.h"
+#include "flow/flowpackage.h"
+#include "records/units.h"
+#include "solvers/solver.h"
+#include "state/budget.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/space.h"
+#include "state/time.h"
+#include "util/parameters.h"
+
+struct Lpf;
+
+// Everything that belongs to one name file. A new Run for each, so that nothing reaches from one model into the next.
+struct Run {
+  explicit Run(Units& units);
+  ~Run();
+
+  Units& units;
+  NameFile names;
+  Clock start;
+  int NOTICECOUNT = 0;
+  Grid grid;
+  Time time;
+  Flow flow;
+  Budget budget;
+  Parameters parameters;
+  Space space;
+  Basic basic;
+  OutputControl output;
+
+  // Packages: in the run when their pointer is set.
+  std::unique_ptr<Lpf> lpf;
+  FlowPackage* flowPackage = nullptr;  // the layer flow package in use
+  std::unique_ptr<Solver> sip, de4, sor, pcg;
+};
+
+// Runs the model that a name file describes, from its first line to the end of the last time step.
+void simulate(const std::string& nameFile, Units& units);

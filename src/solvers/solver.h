@@ -1,0 +1,45 @@
+#pragma once
+#include <vector>
+
+#include "records/units.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/time.h"
+
+// One call of a solver: improve the unknown in every cell with IBOUND above 0.
+//
+// The unknown is HNEW for the flow equation. Sensitivity equations have the same matrix, another right-hand side, another
+// unknown and closure criteria of their own.
+struct SolveRequest {
+  Cells<double>& unknown;
+  Cells<Real>& rightSide;
+  double HCLOSE;  // largest change of the unknown that counts as closed
+  double RCLOSE;  // largest residual that does; only some solvers look at it
+  int IQUIET;     // 0 full reports, 1 iteration counts, 2 nothing, 3 the table of changes when the step didn't close
+};
+
+enum class Solved { Closed, Open, Failed };  // Failed: the equations can't be solved; the listing says why
+
+class Solver {
+ public:
+  virtual ~Solver() = default;
+
+  // Makes one outer iteration, number flow.KOUTER of the time step. May turn variable-head cells without any conductance
+  // into no-flow cells, and clears what belongs to no-flow cells in the matrix.
+  virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
+
+  // The user's settings: of the flow equation, and for those who ask.
+  int mxiter() const { return MXITER; }
+  double hclose() const { return HCLOSE; }
+  double rclose() const { return RCLOSE; }
+  int iquiet() const { return IQUIET; }
+
+  // Change of the unknown in every cell in the last outer iteration; empty when the solver doesn't keep it.
+  virtual const Cells<double>* lastHeadChange() const { return nullptr; }
+
+ protected:
+  int MXITER = 0;     // outer iterations of a time step at the most
+  double HCLOSE = 0;
+  double RCLOSE = 0;
+  int IQUIET = 0;
+};

@@ -1,0 +1,40 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "state/cells.h"
+#include "state/real.h"
+
+// What of the present time step goes to the cell-by-cell budget files, as output control wants it.
+struct BudgetSaving {
+  int ICBCFL = 0;            // 0 nothing, 1 full arrays, 2 compact records
+  bool AUXSAVEFLAG = false;  // compact lists carry the auxiliary values, too
+};
+
+// The volumetric budget of the whole model. Every package in use calls `add` once in every time step, always in the same
+// order, so each term keeps its line in the table and its volumes grow from step to step.
+struct Budget {
+  struct Term {
+    std::string BUDNAM;             // 16 characters, right-justified
+    Real volumeIn = 0, volumeOut = 0;  // since the start of the simulation, length³
+    Real rateIn = 0, rateOut = 0;      // in this time step, length³/time
+  };
+  std::vector<Term> BUDVAL;
+  std::size_t BUDCOUNT = 0;  // terms written in this time step
+
+  // The flow into the aquifer that the budget routine called last found in every cell. The solute-transport routines
+  // that follow such a call take it from here.
+  Cells<Real> BUFF;
+
+  void startStep() { BUDCOUNT = 0; }
+  void add(std::string_view name, double rateIn, double rateOut, Real DELT) {
+    if (BUDCOUNT == BUDVAL.size()) BUDVAL.emplace_back();
+    Term& t = BUDVAL[BUDCOUNT++];
+    t.BUDNAM = name;
+    t.rateIn = static_cast<Real>(rateIn);
+    t.rateOut = static_cast<Real>(rateOut);
+    t.volumeIn = static_cast<Real>(t.volumeIn + rateIn * DELT);
+    t.volumeOut = static_cast<Real>(t.volumeOut + rateOut * DELT);
+  }
+};

@@ -1,0 +1,58 @@
+#pragma once
+#include <algorithm>
+#include <cstddef>
+#include <span>
+#include <vector>
+
+// A table whose entries users number from 1: layers, rows, columns, stress periods.
+template <class T>
+class Numbered {
+ public:
+  Numbered() = default;
+  explicit Numbered(int size, T value = {}) : values(static_cast<std::size_t>(size), value) {}
+  T& operator[](int n) { return values[static_cast<std::size_t>(n) - 1]; }
+  const T& operator[](int n) const { return values[static_cast<std::size_t>(n) - 1]; }
+  int size() const { return static_cast<int>(values.size()); }
+  T* data() { return values.data(); }  // entry 1 first
+  const T* data() const { return values.data(); }
+  std::span<T> all() { return values; }
+  std::span<const T> all() const { return values; }
+  auto begin() { return values.begin(); }
+  auto end() { return values.end(); }
+  auto begin() const { return values.begin(); }
+  auto end() const { return values.end(); }
+
+ private:
+  std::vector<T> values;
+};
+
+// One value for every cell of the grid: column fastest, then row, then layer; cells are numbered from 0 here.
+//
+// A plane of zeros lies before the first and after the last layer, so the six neighbours of cell n, at n±1, n±NCOL and
+// n±NCOL·NROW, can be read without asking for the edge of the grid. At the ends of rows and columns such a "neighbour"
+// is the cell of another row or layer: conductances there are 0, and so is whatever is multiplied by them.
+template <class T>
+class Cells {
+ public:
+  Cells() = default;
+  Cells(int plane, int layers, T value = {}) : plane(plane), count(plane * layers) {
+    values.resize(static_cast<std::size_t>(count) + 2 * static_cast<std::size_t>(plane));
+    if (value != T{}) fill(value);
+  }
+  T& operator[](int cell) { return data()[cell]; }
+  const T& operator[](int cell) const { return data()[cell]; }
+  T* data() { return values.data() + plane; }  // the first cell
+  const T* data() const { return values.data() + plane; }
+  int size() const { return count; }
+  bool empty() const { return count == 0; }
+  std::span<T> all() { return {data(), static_cast<std::size_t>(count)}; }
+  std::span<const T> all() const { return {data(), static_cast<std::size_t>(count)}; }
+  std::span<T> layer(int k) { return all().subspan(offset(k), static_cast<std::size_t>(plane)); }  // k from 1
+  std::span<const T> layer(int k) const { return all().subspan(offset(k), static_cast<std::size_t>(plane)); }
+  void fill(T value) { std::fill_n(data(), count, value); }
+
+ private:
+  std::size_t offset(int k) const { return (static_cast<std::size_t>(k) - 1) * static_cast<std::size_t>(plane); }
+  int plane = 0, count = 0;
+  std::vector<T> values;
+};

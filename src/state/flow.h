@@ -1,0 +1,34 @@
+#pragma once
+#include "state/cells.h"
+#include "state/grid.h"
+#include "state/real.h"
+
+// Heads, and the flow equation that every cell n with IBOUND above 0 must meet:
+//
+//   Σ over its six neighbours m of conductance(n, m) · (HNEW[m] − HNEW[n]) + HCOEF[n] · HNEW[n] = RIGHTSIDE[n]
+//
+// A package that takes the outflow a + b·h from a cell subtracts b from HCOEF and adds a to RIGHTSIDE; one that brings
+// the inflow q subtracts q from RIGHTSIDE. A conductance is kept at the first cell of a pair. CONDROW of the last
+// column, CONDCOL of the last row, CONDVERT of the last layer and all conductances to no-flow cells are 0.
+struct Flow {
+  Cells<int> IBOUND;       // below 0 constant head, 0 no flow (or dry), above 0 variable head
+  Cells<double> HNEW;      // head of the present iteration
+  Cells<Real> HOLD;        // head at the start of the time step
+  Cells<Real> STRT;        // starting head, from which drawdown is counted
+  Cells<Real> CONDROW;     // conductance to the next column (along the row), length²/time
+  Cells<Real> CONDCOL;     // conductance to the next row (along the column)
+  Cells<Real> CONDVERT;    // conductance to the next layer
+  Cells<Real> HCOEF;       // factor of the cell's own head
+  Cells<Real> RIGHTSIDE;
+  Real HNOFLO = 0;         // head shown in cells that were no-flow cells from the start
+  Numbered<int> LAYFLOWTYPE;  // by layer: 1 when conductances follow the head, 0 when they don't, -1 before a flow
+                              // package has said so
+  bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too
+  int KOUTER = 0;             // outer iteration of the time step, from 1
+
+  Flow() = default;
+  explicit Flow(const Grid& g)
+      : IBOUND(g.cells<int>()), HNEW(g.cells<double>()), HOLD(g.cells<Real>()), STRT(g.cells<Real>()),
+        CONDROW(g.cells<Real>()), CONDCOL(g.cells<Real>()), CONDVERT(g.cells<Real>()), HCOEF(g.cells<Real>()),
+        RIGHTSIDE(g.cells<Real>()), LAYFLOWTYPE(g.NLAY, -1) {}
+};

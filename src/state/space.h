@@ -1,0 +1,9 @@
+#pragma once
+
+// The listing tells how many array elements the parts of a model take. These are counts only: storage belongs to the
+// objects that use it.
+struct Space {
+  long GX = 0, GZ = 0, IG = 0;  // flow grid: real, double, integer
+  long X = 0, Z = 0, IX = 0;    // packages defined once in a run
+  long RX = 0, IR = 0, RZ = 0;  // packages defined in every pass of a run
+};

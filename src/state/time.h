@@ -1,0 +1,25 @@
+#pragma once
+#include "state/cells.h"
+#include "state/real.h"
+
+// Stress periods, and where in them the simulation stands. Times are in the model's time unit.
+struct Time {
+  int NPER = 0;             // stress periods
+  Numbered<Real> PERLEN;    // by period: its length
+  Numbered<int> NSTEP;      // by period: its number of time steps
+  Numbered<Real> TSMULT;    // by period: length of a time step over that of the step before
+  Numbered<int> SSFLAG;     // by period: 1 steady state, 0 transient
+  int SIMTYPE = -1;         // 0 all periods steady state, 1 all transient, -1 both kinds
+  int ITIMEUNIT = 0;        // 0 undefined, 1 seconds, 2 minutes, 3 hours, 4 days, 5 years
+  int ILENGTHUNIT = 0;      // 0 undefined, 1 feet, 2 meters, 3 centimeters
+
+  int KPER = 0, KSTP = 0;   // the present stress period and its time step, from 1
+  int stepCount = 0;        // time steps begun since the start of the simulation
+  Real DELT = 0;            // length of the present time step
+  Real PERTIME = 0;         // time from the start of the period to the end of the step
+  Real TOTIM = 0;           // time from the start of the simulation to the end of the step
+
+  bool steady() const { return SSFLAG[KPER] != 0; }
+  bool lastStep() const { return KSTP == NSTEP[KPER]; }
+  bool anyTransient() const { return SIMTYPE != 0; }
+};

@@ -1,0 +1,43 @@
+#pragma once
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "records/units.h"
+#include "state/budget.h"
+#include "state/grid.h"
+#include "state/time.h"
+
+// Records of the cell-by-cell budget files, which post-processing programs read. Each writer first notes the saving in
+// the listing. TEXT has 16 characters. Cells are numbered from 1 in the files.
+//
+// header            KSTP KPER TEXT NCOL NROW NLAY            (-NLAY in compact records, which go on with:)
+//                   method DELT PERTIME TOTIM
+// full, method 1    a value for every cell
+// method 2          count, then count × (cell, value)
+// method 3          by column and row the layer, then by column and row the value of the cell in that layer
+// method 4          the values of layer 1
+// method 5          1 + NAUX, the NAUX names (16 characters each), count, then count × (cell, value, NAUX values)
+
+void UBUDSV(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time, Units& units);
+void UBDSV1(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time, Units& units);
+void UBDSV2(std::string_view TEXT, int UNIT, int NLIST, const Grid& grid, const Time& time, Units& units);
+void UBDSV3(std::string_view TEXT, int UNIT, const Cells<Real>& BUFF, std::span<const int> INDICATOR, int OPTION,
+            const Grid& grid, const Time& time, Units& units);
+void UBDSV4(std::string_view TEXT, int UNIT, std::span<const std::string> AUXNAMES, int NLIST, const Grid& grid,
+            const Time& time, Units& units);
+
+// The entries that follow UBDSV2 and UBDSV4, one call each; `cell` counts from 0 as everywhere in the program.
+inline void saveEntry(int UNIT, int cell, double value, Units& units) {
+  units.writeBinary(UNIT, cell + 1, static_cast<Real>(value));
+}
+inline void saveEntry(int UNIT, int cell, double value, std::span<const Real> aux, Units& units) {
+  units.writeBinary(UNIT, cell + 1, static_cast<Real>(value), aux);
+}
+
+// A term with a value for every cell, in the form that ICBCFL asks for: 1 full, 2 compact, else nothing.
+inline void saveCells(std::string_view TEXT, int UNIT, int ICBCFL, const Cells<Real>& BUFF, const Grid& grid,
+                      const Time& time, Units& units) {
+  if (ICBCFL == 1) UBUDSV(TEXT, UNIT, BUFF.all(), grid, time, units);
+  if (ICBCFL == 2) UBDSV1(TEXT, UNIT, BUFF.all(), grid, time, units);
+}

@@ -1,0 +1,87 @@
+#pragma once
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "records/units.h"
+#include "state/cells.h"
+#include "state/grid.h"
+#include "state/real.h"
+
+// Named parameters: single values from which model input is built, so that a value can be changed (and later estimated)
+// in one place. An array parameter adds B × multiplier array to the cells of its zones; a list parameter multiplies the
+// entries of a block of cells.
+struct Parameters {
+  static constexpr int MXPAR = 500;         // parameters
+  static constexpr int MXCLUSTER = 5000;    // cluster records
+  static constexpr int MXINSTNAM = 1000;    // instance names
+
+  struct Parameter {
+    std::string PARNAM;  // as typed, at most 10 characters; compared without regard to case
+    std::string PARTYP;  // upper case, at most 4 characters; blank until a package defines the parameter
+    Real B = 0;
+    int first = 0, last = -1;  // its cluster records, or its entries in the package's list; all instances together
+    int NUMINST = 0;           // instances; 0 for a parameter that has none
+    std::vector<std::string> INSTNAM;
+    int PARINST = 0;  // 0 not in use, above 0 the instance in use in this stress period (1 without instances),
+                      // -1 in use for the whole run, -99 named for sensitivities but not defined yet
+
+    int instances() const { return NUMINST > 1 ? NUMINST : 1; }
+    int perInstance() const { return (last - first + 1) / instances(); }
+    int firstOf(int instance) const { return first + (instance - 1) * perInstance(); }  // instances from 1
+  };
+  // Where an array parameter applies.
+  struct Cluster {
+    int layer = 0;       // 0 for parameters of packages without layers
+    int multiplier = 0;  // number in MULTARRAY, 0 for none
+    int zone = 0;        // number in ZONEARRAY, 0 for all cells
+    std::vector<int> zones;
+  };
+  template <class T>
+  struct NamedArray {
+    std::string name;
+    std::vector<T> values;  // one per column and row
+  };
+
+  std::vector<Parameter> table;             // in order of definition
+  std::vector<Cluster> PARCLUSTER;
+  Numbered<NamedArray<Real>> MULTARRAY;     // multiplier arrays
+  Numbered<NamedArray<int>> ZONEARRAY;      // zone arrays
+  int instanceNames = 0;                    // instance names in use, of all parameters together
+  bool PARCHECKED = false;                  // definitions are complete: meeting a name again is no duplicate
+
+  Parameter* find(std::string_view name);
+  bool hasType(std::string_view type) const;
+  void deactivate(std::string_view type);   // at the start of a period's input: PARINST = 0
+};
+
+// Zone and multiplier arrays, read once.
+void SGLO1BAS6ZONEMULTAL(int ZONE, int MULT, Parameters& parameters, Units& units);                // their numbers
+void SGLO1BAS6ZONEMULTRP(int ZONE, int MULT, const Grid& grid, Parameters& parameters, Units& units);  // the arrays
+
+// Reads the definition of one array parameter; clusters begin with a layer number where `layers` is set. The caller
+// checks the type of the parameter returned. ITERP is the pass of the run, from 1.
+Parameters::Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, bool instances, int ITERP,
+                                 Parameters& parameters, Units& units);
+
+// The optional "PARAMETER" record of an array package: returns the number of parameters; `line` is left holding the
+// package's own first record.
+int UPARARRCOUNT(int IN, int IOUT, std::string& line, Units& units);
+
+// Builds the array of a layer (0 for packages without layers) from all parameters of a type.
+void UPARARRSUB1(std::span<Real> A, int layer, std::string_view type, int IOUT, std::string_view LABEL, int CODE,
+                 const Grid& grid, const Parameters& parameters, Units& units);
+
+// Reads NUMPAR activation records and builds a stress array from the parameters they name. CODE is the print code, which
+// the records may change.
+void UPARARRSUB2(std::span<Real> A, int layer, int NUMPAR, int IN, int IOUT, std::string_view type,
+                 std::string_view LABEL, std::string_view package, int& CODE, const Grid& grid, Parameters& parameters,
+                 Units& units);
+
+// Stops the run when an active cell of the layer is in no zone of any parameter of the type.
+void UPARARRCK(const Cells<int>& IBOUND, int IOUT, int layer, const Grid& grid, std::string_view type,
+               const Parameters& parameters, Units& units);
+
+// Called once, after every package has defined its parameters.
+void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units);

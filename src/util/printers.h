@@ -1,0 +1,16 @@
+#pragma once
+#include <span>
+#include <string_view>
+
+#include "records/units.h"
+#include "state/real.h"
+
+// Arrays in the listing, in the layout that a print code chooses. TEXT has 16 characters. ILAY is a layer number, -1 for
+// a cross-section, 0 for an array without a title.
+
+void UPRINT2DREAL(std::span<const Real> A, std::string_view TEXT, int KSTP, int KPER, int NCOL, int NROW, int ILAY,
+                  int CODE, int IOUT, Units& units);  // long rows wrap
+void UPRINT2DSTRIP(std::span<const Real> A, std::string_view TEXT, int KSTP, int KPER, int NCOL, int NROW, int ILAY,
+                   int CODE, int IOUT, Units& units);  // in strips as wide as a line
+void UPRINT2DINT(std::span<const int> IA, int NCOL, int NROW, int CODE, int IOUT, Units& units);
+void UCOLNUMBERS(int FIRST, int LAST, int SPACES, int PERLINE, int WIDTH, int IOUT, Units& units);
