@@ -22,13 +22,18 @@ void UPCASE(std::string& word);
 std::string upper(std::string_view word);
 bool sameName(std::string_view a, std::string_view b, std::size_t length = 10);  // whatever the case of letters
 
+// The next line of unit IN. Data lines have 200 columns, the last one blank. A line that begins with OPEN/CLOSE names a
+// file, whose path can be longer: it is kept whole.
+std::string readDataLine(int IN, Units& units);
+
 // A line being read word by word: the everyday way to use UPARSEWORD.
 class Words {
  public:
-  // The next line of unit IN; conversion errors are reported on unit IOUT.
-  Words(int IN, int IOUT, Units& units) : Words(units.readLine(IN), IN, IOUT, units) {}
-  Words(std::string line, int IN, int IOUT, Units& units)
-      : line(std::move(line)), IN(IN), IOUT(IOUT), units(&units) {}
+  // The next data line of unit IN; conversion errors are reported on unit IOUT.
+  Words(int IN, int IOUT, Units& units) : Words(readDataLine(IN, units), IN, IOUT, units) {}
+  Words(std::string text, int IN, int IOUT, Units& units) : line(std::move(text)), IN(IN), IOUT(IOUT), units(&units) {
+    if (line.empty() || line.back() != ' ') line += ' ';  // the column that UPARSEWORD doesn't read
+  }
 
   std::string word();          // as typed; empty when none is left
   std::string keyword();       // upper-cased
