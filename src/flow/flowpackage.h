@@ -1,9 +1,11 @@
 #pragma once
-#include "state/cells.h"
+#include <span>
+
 #include "state/real.h"
 
-// What the rest of the program may ask the layer flow package in use, whatever that package stores. Layers and planes
-// count from 1, cells from 0. Nobody else indexes a flow package's arrays.
+// What the rest of the program may ask the layer flow package in use, whatever that package stores. Layers count from 1;
+// a plane has one value per column and row. Nobody else indexes a flow package's arrays: who needs another property adds
+// a question here.
 class FlowPackage {
  public:
   virtual ~FlowPackage() = default;
@@ -12,14 +14,15 @@ class FlowPackage {
   Real HDRY = 0;         // head given to a cell that goes dry
 
   // Two different sets of layers in BCF: transmissivity can follow the head without the head being limited by the top.
-  virtual bool thicknessFollowsHead(int layer) const = 0;  // conductances are made anew in every iteration
-  virtual bool headLimitedByTop(int layer) const = 0;      // storage changes at the top; a head below it draws no more
-                                                           // water from the layer above
+  virtual bool thicknessFollowsHead(int layer) const = 0;
+  virtual bool headLimitedByTop(int layer) const = 0;  // storage changes at the top; a head below it draws no more water
+                                                       // from the layer above
 
-  virtual double conductivity(int cell, int layer) const = 0;   // along rows, length/time; in BCF's layers of constant
-                                                                // transmissivity T / thickness
-  virtual double anisotropy(int cell, int layer) const = 0;     // conductivity along columns over that along rows
-  virtual double primaryStorage(int cell, int layer) const = 0;    // volume released per unit of head while the cell is
-  virtual double secondaryStorage(int cell, int layer) const = 0;  // full, and while it has a water table; length²
-  virtual bool wettable(int cell, int layer) const = 0;         // a dry cell that may become wet again
+  // The horizontal conductances of the layer were made anew in this iteration: whatever others had done to them is gone.
+  virtual bool rebuiltConductances(int layer) const { return thicknessFollowsHead(layer); }
+
+  // Volumes released per unit of head, length²: while the cell is full, and while it has a water table (only where heads
+  // are limited by the top). Not there when all stress periods are steady state.
+  virtual std::span<const Real> primaryStorage(int layer) const = 0;
+  virtual std::span<const Real> secondaryStorage(int layer) const = 0;
 };

@@ -1,0 +1,70 @@
+#pragma once
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "flow/flowpackage.h"
+#include "flow/wetting.h"
+#include "records/units.h"
+#include "state/budget.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/space.h"
+#include "state/time.h"
+#include "util/parameters.h"
+
+// Layer-property flow: the aquifer described by hydraulic conductivity, anisotropy and storage, layer by layer.
+//
+// A layer is confined (its saturated thickness is that of the cell) or convertible (thickness follows the water table;
+// cells can go dry). Conductances that depend on no head are made once in a pass, all others in every iteration.
+struct Lpf final : FlowPackage {
+  using Planes = Numbered<std::vector<Real>>;  // by layer, one value per column and row; empty where not needed
+
+  explicit Lpf(int NLAY)
+      : LAYTYP(NLAY), LAYAVG(NLAY), LAYVKA(NLAY), LAYWET(NLAY), CHANI(NLAY), HK(NLAY), HANI(NLAY), VKA(NLAY), VKCB(NLAY),
+        SSCAP(NLAY), SYCAP(NLAY), WETDRY(NLAY), LPFPRINTCODE(NLAY) {}
+
+  int IN = 0;             // unit of the package's file
+  int NLPFPAR = 0;        // named parameters in it
+  bool LPFWETFLAG = false;  // some layer is wettable
+  Wetting wetting;
+
+  // By layer:
+  Numbered<int> LAYTYP;   // 0 confined, else convertible
+  Numbered<int> LAYAVG;   // mean between neighbours: 0 harmonic, 1 logarithmic, 2 arithmetic thickness × logarithmic HK
+  Numbered<int> LAYVKA;   // VKA holds 0 the vertical conductivity, else the ratio of horizontal to vertical
+  Numbered<int> LAYWET;   // 0 dry cells stay dry, else WETDRY says when they become wet
+  Numbered<Real> CHANI;   // conductivity along columns over that along rows; 0 or below: HANI has it by cell
+
+  Planes HK;      // hydraulic conductivity along rows, length/time
+  Planes HANI;    // horizontal anisotropy, where CHANI is 0 or below
+  Planes VKA;     // vertical conductivity or ratio, see LAYVKA
+  Planes VKCB;    // vertical conductivity of the confining bed below the layer, where there is one
+  Planes SSCAP;   // specific storage × thickness × area, length²; only when some stress period is transient
+  Planes SYCAP;   // specific yield × area; in convertible layers, only when some stress period is transient
+  Planes WETDRY;  // wetting threshold, in wettable layers
+
+  Numbered<std::array<int, 6>> LPFPRINTCODE;  // of the arrays that parameters define: HK, VKA, SS, SY, VKCB, HANI
+
+  bool thicknessFollowsHead(int layer) const override { return LAYTYP[layer] != 0; }
+  bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
+  std::span<const Real> primaryStorage(int layer) const override { return SSCAP[layer]; }
+  std::span<const Real> secondaryStorage(int layer) const override { return SYCAP[layer]; }
+
+  std::vector<double> thickness;  // saturated thickness of the layer at hand: room for SGWF1LPF1HCOND
+  std::vector<double> conducted;  // and what its mean is taken of
+};
+
+std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Flow& flow, Space& space, Units& units);
+void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
+void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters& parameters, int ITERP, Flow& flow,
+                  Units& units);  // in every pass: arrays from parameters, what depends on no head
+void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow);
+void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units);
+
+void SGWF1LPF1BDS(const Lpf& lpf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                  Budget& budget, Units& units);  // storage
+void SGWF1LPF1BDCH(const Lpf& lpf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                   Budget& budget, Units& units);  // constant heads
+void SGWF1LPF1BDFF(const Lpf& lpf, int face, const Grid& grid, const Time& time, const Flow& flow,
+                   const BudgetSaving& saving, Budget& budget, Units& units);  // 1 right, 2 front, 3 lower faces

@@ -1,0 +1,45 @@
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "records/units.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/time.h"
+
+// Cells that go dry have IBOUND 0. They may become wet again when a neighbour's head has risen far enough above their
+// bottom: WETDRY says how far, and its sign which neighbours count (below 0 the cell below alone, above 0 the horizontal
+// ones, too; a cell with 0 stays dry).
+struct Wetting {
+  static constexpr int JUST_WET = 30000;  // IBOUND of a cell wetted in the present pass over its layer
+
+  Real WETFACTOR = 0;   // part of the head above the bottom that a wetted cell gets
+  int WETINTERVAL = 1;  // wetting is tried in iterations that are a multiple of it
+  int IHDWET = 0;       // a wetted cell's head comes from 0 the head of the neighbour that wetted it, else the threshold
+
+  bool tried(int KOUTER) const { return KOUTER % WETINTERVAL == 0; }
+
+  // The head with which a dry cell becomes wet; nothing when it stays dry.
+  std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
+};
+
+// The cells of one layer that went dry or became wet in one iteration, listed five to a line under one heading.
+class Conversions {
+ public:
+  // `heading` takes iteration, layer, time step, stress period.
+  Conversions(const Format& heading, int layer, const Grid& grid, const Time& time, const Flow& flow, Units& units)
+      : heading(heading), layer(layer), grid(grid), time(time), flow(flow), units(units) {}
+  void add(const char* marker, int cell);
+  void print();
+
+ private:
+  struct Entry { const char* marker; int row, column; };
+  const Format& heading;
+  int layer;
+  const Grid& grid;
+  const Time& time;
+  const Flow& flow;
+  Units& units;
+  std::vector<Entry> pending;
+  bool headed = false;
+};
