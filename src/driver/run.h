@@ -17,6 +17,7 @@
 #include "util/parameters.h"
 
 struct Lpf;
+struct Pcg;
 
 // Everything that belongs to one name file. A new Run for each, so that nothing reaches from one model into the next.
 struct Run {
@@ -39,7 +40,8 @@ struct Run {
   // Packages: in the run when their pointer is set.
   std::unique_ptr<Lpf> lpf;
   FlowPackage* flowPackage = nullptr;  // the layer flow package in use
-  std::unique_ptr<Solver> sip, de4, sor, pcg;
+  std::unique_ptr<Solver> sip, de4, sor;
+  std::unique_ptr<Pcg> pcg;
 };
 
 // Runs the model that a name file describes, from its first line to the end of the last time step.

@@ -58,10 +58,11 @@ void formulate(Run& r) {
 }
 
 StepResult solveHeads(Run& r) {
+  const std::initializer_list<Solver*> solvers = {r.sip.get(), r.de4.get(), r.sor.get(), r.pcg.get()};
   StepResult result;
   int MXITER = 0;
-  for (Solver* s : {r.sip.get(), r.de4.get(), r.sor.get(), r.pcg.get()})
-    if (s) MXITER = s->mxiter();
+  for (Solver* s : solvers)
+    if (s) MXITER = s->MXITER;
 
   for (r.flow.KOUTER = 1; r.flow.KOUTER <= MXITER && !result.converged; ++r.flow.KOUTER) {
     formulate(r);
@@ -71,9 +72,9 @@ StepResult solveHeads(Run& r) {
       result.converged = true;
       break;
     }
-    for (Solver* s : {r.sip.get(), r.de4.get(), r.sor.get(), r.pcg.get()}) {
+    for (Solver* s : solvers) {
       if (!s) continue;
-      const SolveRequest heads{r.flow.HNEW, r.flow.RIGHTSIDE, s->hclose(), s->rclose(), s->iquiet()};
+      const SolveRequest heads{r.flow.HNEW, r.flow.RIGHTSIDE, s->HCLOSE, s->RCLOSE, s->IQUIET};
       const Solved solved = s->solve(heads, r.grid, r.time, r.flow, r.units);
       if (solved == Solved::Failed) UERRSTOP(r.units);
       result.converged = solved == Solved::Closed;

@@ -20,26 +20,19 @@ struct SolveRequest {
 
 enum class Solved { Closed, Open, Failed };  // Failed: the equations can't be solved; the listing says why
 
-class Solver {
- public:
+struct Solver {
+  // The user's settings, for the flow equation. Others that ask the solver for a solution give their own.
+  int MXITER = 0;     // outer iterations of a time step at the most
+  double HCLOSE = 0;  // largest change of the heads that counts as closed, length
+  double RCLOSE = 0;  // largest residual that does, length³/time
+  int IQUIET = 0;     // see SolveRequest
+
   virtual ~Solver() = default;
 
   // Makes one outer iteration, number flow.KOUTER of the time step. May turn variable-head cells without any conductance
   // into no-flow cells, and clears what belongs to no-flow cells in the matrix.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
-  // The user's settings: of the flow equation, and for those who ask.
-  int mxiter() const { return MXITER; }
-  double hclose() const { return HCLOSE; }
-  double rclose() const { return RCLOSE; }
-  int iquiet() const { return IQUIET; }
-
   // Change of the unknown in every cell in the last outer iteration; empty when the solver doesn't keep it.
   virtual const Cells<double>* lastHeadChange() const { return nullptr; }
-
- protected:
-  int MXITER = 0;     // outer iterations of a time step at the most
-  double HCLOSE = 0;
-  double RCLOSE = 0;
-  int IQUIET = 0;
 };

@@ -1,0 +1,38 @@
+#pragma once
+#include <span>
+#include <string_view>
+
+#include "records/units.h"
+#include "solvers/solver.h"
+#include "state/grid.h"
+#include "state/time.h"
+
+// What the solvers report alike. All of it goes to the listing; the reasons of a failure go to the error file, too.
+
+// The largest change or residual of an iteration, with its sign, and where it was.
+struct Largest {
+  double value = 0;
+  Place place{0, 0, 0};  // stays so when the value was 0 in every cell
+};
+
+// Does the table of changes follow the number of iterations? A step that didn't close always gets it, others when they
+// are the last of their stress period or their number is a multiple of IPRTINT.
+bool tableWanted(int IQUIET, bool closed, const Time& time, int IPRTINT);
+
+// How many iterations a time step took: text is " ITERATIONS FOR TIME STEP" or a solver's own word for them.
+void reportIterations(int count, std::string_view text, const Time& time, Units& units);
+
+// The largest change of each outer iteration, five to a pair of lines.
+void reportChanges(std::span<const Largest> changes, Units& units);
+
+// Why the equations can't be solved. The run stops after it.
+template <class... T>
+Solved reportFailure(Units& units, const Format& f, const T&... items) {
+  units.write(units.LIST, f, items...);
+  units.write(Units::ERRUNIT, f, items...);
+  units.ERRFLAG = 1;
+  return Solved::Failed;
+}
+
+// A cell whose head, change or residual is infinite or no number at all.
+Solved reportNotFinite(Place place, Units& units);
