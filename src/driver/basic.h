@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <string>
+#include <string_view>
 
 #include "driver/namefile.h"
 #include "driver/outputcontrol.h"
@@ -13,13 +14,14 @@
 
 // The basic package: cell status, starting heads, time steps, and the output that every run has.
 struct Basic {
-  std::array<std::string, 2> HEADING;
+  std::array<std::string, 2> HEADING{std::string(80, ' '), std::string(80, ' ')};
   bool XSECFLAG = false;  // the model is one cross-section: its arrays are given as one array whose rows are the layers
 };
 
+// Heading and options; then cell status and starting heads. Both begin every pass of a run.
 void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow, Space& space,
                 Units& units);
-void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow,
+void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow, Budget& budget,
                 OutputControl& oc, Units& units);
 void GWF1BAS6ST(Time& time, Units& units);  // start of stress period time.KPER
 void GWF1BAS6AD(Time& time, Flow& flow);    // start of time step time.KSTP
@@ -31,8 +33,8 @@ struct StepResult {
   bool converged = false;
   bool equationPresent = true;  // false when all heads and right-hand sides were 0
 };
+// Heads, drawdowns, cell status, the budget table and the time summary, as output control wants them.
 void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, const Time& time, Flow& flow,
-                OutputControl& oc, Budget& budget, Units& units);
-
+                OutputControl& oc, const Budget& budget, Units& units);
 void SGWF1BAS6BUDGETOT(const Budget& budget, const Time& time, int IOUT, Units& units);
 void SGWF1BAS6TIMEOT(const Time& time, int IOUT, Units& units);

@@ -1,0 +1,155 @@
+#include <type_traits>
+#include <vector>
+
+#include "driver/basic.h"
+#include "util/printers.h"
+
+namespace {
+
+using Layer = OutputControl::Layer;
+
+// What is printed or saved as one array: a layer or, with XSECTION, the whole section, whose rows are the layers.
+struct Sheet {
+  int number;  // of the layer, -1 for the section
+  int rows, columns;
+  Layer wanted;
+
+  template <class T>
+  std::span<const T> of(const Cells<T>& cells) const { return number < 0 ? cells.all() : cells.layer(number); }
+};
+
+std::vector<Sheet> sheetsOf(const Basic& basic, const Grid& grid, const OutputControl& oc) {
+  if (basic.XSECFLAG) return {{-1, grid.NLAY, grid.NCOL, oc.IOFLG[1]}};
+  std::vector<Sheet> layers;
+  for (int k = 1; k <= grid.NLAY; ++k) layers.push_back({k, grid.NROW, grid.NCOL, oc.IOFLG[k]});
+  return layers;
+}
+
+// Prints the sheets that are wanted; tells whether there were any.
+template <class Values>
+bool print(const char* TEXT, bool Layer::* wanted, int code, const std::vector<Sheet>& sheets, const Values& values,
+           const Time& time, Units& units) {
+  bool printed = false;
+  for (const Sheet& s : sheets) {
+    if (!(s.wanted.*wanted)) continue;
+    const auto printer = code < 0 ? UPRINT2DSTRIP : UPRINT2DREAL;
+    printer(values(s), TEXT, time.KSTP, time.KPER, s.columns, s.rows, s.number, std::abs(code), units.LIST, units);
+    printed = true;
+  }
+  return printed;
+}
+
+struct File {
+  int unit;                   // 0 for none
+  const std::string& format;  // of saved text; all blank for binary records
+  bool label;                 // a line before each array of saved text
+};
+
+template <class T>
+void saveSheet(const char* TEXT, const File& file, const Sheet& s, std::span<const T> values, const Time& time,
+               Units& units) {
+  if (file.format.find_first_not_of(' ') == std::string::npos) {
+    units.writeBinary(file.unit, time.KSTP, time.KPER, time.PERTIME, time.TOTIM, TEXT, s.columns, s.rows, s.number);
+    units.writeBinary(file.unit, values);
+    return;
+  }
+  if (file.label)
+    units.write(file.unit, "(1X,2I5,1P,2E15.6,1X,A,3I6,1X,A)"_f, time.KSTP, time.KPER, time.PERTIME, time.TOTIM, TEXT,
+                s.columns, s.rows, s.number, file.format);
+  const auto columns = static_cast<std::size_t>(s.columns);
+  const Format format = *Format::fromUser(file.format);
+  for (std::size_t row = 0; row < values.size(); row += columns)
+    units.write(file.unit, format, values.subspan(row, columns));
+}
+
+// Saves the sheets that are wanted, and says so in the listing once.
+template <class Values>
+void save(const char* what, const char* TEXT, bool Layer::* wanted, const File& file, const std::vector<Sheet>& sheets,
+          const Values& values, const Time& time, Units& units) {
+  if (file.unit <= 0) return;
+  bool told = false;
+  for (const Sheet& s : sheets) {
+    if (!(s.wanted.*wanted)) continue;
+    if (!told)
+      units.write(units.LIST, "(1X,/,1X,A,' WILL BE SAVED ON UNIT ',I4,' AT END OF TIME STEP ',I3,"
+                              "', STRESS PERIOD ',I4)"_f, what, file.unit, time.KSTP, time.KPER);
+    told = true;
+    saveSheet(TEXT, file, s, values(s), time, units);
+  }
+}
+
+// The routines for heads and drawdowns tell whether they printed anything.
+
+bool SGWF1BAS6HEADOT(const StepResult& result, const std::vector<Sheet>& sheets, const Time& time, const Flow& flow,
+                     const OutputControl& oc, Units& units) {
+  std::vector<Real> sheet;
+  const auto heads = [&](const Sheet& s) -> std::span<const Real> {
+    const std::span<const double> h = s.of(flow.HNEW);
+    if constexpr (std::is_same_v<Real, double>) return h;
+    sheet.assign(h.begin(), h.end());
+    return sheet;
+  };
+  const char* TEXT = "            HEAD";
+  const bool printed = result.equationPresent &&
+                       print(TEXT, &Layer::printHead, oc.HEADPRFMT, sheets, heads, time, units);
+  save("HEAD", TEXT, &Layer::saveHead, {oc.HEADSAVEUNIT, oc.CHEDFM, oc.HEADSAVELABEL}, sheets, heads, time, units);
+  return printed;
+}
+
+bool SGWF1BAS6DRAWDOWNOT(const StepResult& result, const std::vector<Sheet>& sheets, const Time& time, const Flow& flow,
+                         const OutputControl& oc, Units& units) {
+  std::vector<Real> sheet;
+  const auto drawdowns = [&](const Sheet& s) -> std::span<const Real> {
+    const auto h = s.of(flow.HNEW);
+    const auto start = s.of(flow.STRT);
+    const auto status = s.of(flow.IBOUND);
+    sheet.resize(h.size());
+    for (std::size_t n = 0; n < h.size(); ++n) sheet[n] = status[n] == 0 ? h[n] : start[n] - h[n];
+    return sheet;
+  };
+  const char* TEXT = "        DRAWDOWN";
+  const bool printed = result.equationPresent &&
+                       print(TEXT, &Layer::printDrawdown, oc.DDNPRFMT, sheets, drawdowns, time, units);
+  save("DRAWDOWN", TEXT, &Layer::saveDrawdown, {oc.DDNSAVEUNIT, oc.DDNSAVEFMT, oc.DDNSAVELABEL}, sheets, drawdowns, time,
+       units);
+  return printed;
+}
+
+void SGWF1BAS6IBOUNDOT(const std::vector<Sheet>& sheets, const Time& time, const Flow& flow, const OutputControl& oc,
+                       Units& units) {
+  save("IBOUND", "          IBOUND", &Layer::saveIbound, {oc.IBNDSAVEUNIT, oc.IBNDSAVEFMT, oc.IBNDSAVELABEL}, sheets,
+       [&](const Sheet& s) { return s.of(flow.IBOUND); }, time, units);
+}
+
+}  // namespace
+
+void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, const Time& time, Flow& flow,
+                OutputControl& oc, const Budget& budget, Units& units) {
+  const int IOUT = units.LIST;
+  bool printed = !result.equationPresent || !result.converged || oc.BUDPRFLAG;
+  if (!result.equationPresent)
+    units.write(IOUT, "(1X,/,11X,'NO FLOW EQUATION TO SOLVE IN TIME STEP',I3,' OF STRESS PERIOD',I3,/,"
+                      "1X,'ALL HEADS ARE 0.0')"_f, time.KSTP, time.KPER);
+  if (!result.converged)
+    units.write(IOUT, "(1X,/,11X,'****FAILED TO CONVERGE IN TIME STEP',I3,' OF STRESS PERIOD ',I4,'****')"_f, time.KSTP,
+                time.KPER);
+
+  if (oc.HDOUTFLAG) {
+    const std::vector<Sheet> sheets = sheetsOf(basic, grid, oc);
+    printed |= SGWF1BAS6HEADOT(result, sheets, time, flow, oc, units);
+    printed |= SGWF1BAS6DRAWDOWNOT(result, sheets, time, flow, oc, units);
+    SGWF1BAS6IBOUNDOT(sheets, time, flow, oc, units);
+  }
+  if (oc.DDREFSTEP) {
+    units.write(IOUT, "(/,1X,'DDREFERENCE option selected:  Resetting STRT',' array to heads calculated for',/,"
+                      "1X,'Stress Period ',I5,',    Time Step ',I5,'.','  Subsequent drawdowns will be',/,"
+                      "' calculated',' relative to heads calculated this time step.',/)"_f, time.KPER, time.KSTP);
+    std::copy_n(flow.HNEW.data(), flow.HNEW.size(), flow.STRT.data());
+    oc.DDREFSTEP = false;
+  }
+
+  if (oc.BUDPRFLAG) SGWF1BAS6BUDGETOT(budget, time, IOUT, units);
+  if (!printed) return;
+  SGWF1BAS6TIMEOT(time, IOUT, units);
+  units.write(IOUT, "('1')"_f);
+}
