@@ -78,17 +78,23 @@ void save(const char* what, const char* TEXT, bool Layer::* wanted, const File& 
   }
 }
 
+// Values in the width of R: as they lie there, or rounded into `room`.
+template <class R>
+std::span<const R> inWidthOf(std::span<const double> values, std::vector<R>& room) {
+  if constexpr (std::is_same_v<R, double>) {
+    return values;
+  } else {
+    room.assign(values.begin(), values.end());
+    return room;
+  }
+}
+
 // The routines for heads and drawdowns tell whether they printed anything.
 
 bool SGWF1BAS6HEADOT(const StepResult& result, const std::vector<Sheet>& sheets, const Time& time, const Flow& flow,
                      const OutputControl& oc, Units& units) {
   std::vector<Real> sheet;
-  const auto heads = [&](const Sheet& s) -> std::span<const Real> {
-    const std::span<const double> h = s.of(flow.HNEW);
-    if constexpr (std::is_same_v<Real, double>) return h;
-    sheet.assign(h.begin(), h.end());
-    return sheet;
-  };
+  const auto heads = [&](const Sheet& s) { return inWidthOf(s.of(flow.HNEW), sheet); };
   const char* TEXT = "            HEAD";
   const bool printed = result.equationPresent &&
                        print(TEXT, &Layer::printHead, oc.HEADPRFMT, sheets, heads, time, units);

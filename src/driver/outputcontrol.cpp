@@ -143,8 +143,10 @@ void readFlags(OutputControl& oc, bool XSECFLAG, bool FREEFLAG, Units& units) {
     units.write(IOUT, "(1X,I12,I10,I8,I8)"_f, std::span(flags));
   } else {
     writeHead("OUTPUT FLAGS FOR EACH LAYER:", "LAYER");
-    for (int k = 1; k <= oc.IOFLG.size(); ++k)
-      units.write(IOUT, "(1X,I4,I8,I10,I8,I8)"_f, k, std::span(readLayer(oc.IOFLG[k])));
+    for (int k = 1; k <= oc.IOFLG.size(); ++k) {
+      const auto flags = readLayer(oc.IOFLG[k]);
+      units.write(IOUT, "(1X,I4,I8,I10,I8,I8)"_f, k, std::span(flags));
+    }
   }
 }
 

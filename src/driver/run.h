@@ -40,8 +40,8 @@ struct Run {
   // Packages: in the run when their pointer is set.
   std::unique_ptr<Lpf> lpf;
   FlowPackage* flowPackage = nullptr;  // the layer flow package in use
-  std::unique_ptr<Solver> sip, de4, sor;
   std::unique_ptr<Pcg> pcg;
+  Solver* solver = nullptr;  // the one in use
 };
 
 // Runs the model that a name file describes, from its first line to the end of the last time step.

@@ -1,5 +1,7 @@
 // The order of a whole run, from top to bottom: define → pass → stress period → time step → iterate → budget → output.
 // The order in which packages are called differs from phase to phase, and each order is meant.
+#include <cstdio>
+
 #include "driver/global.h"
 #include "driver/run.h"
 #include "flow/lpf.h"
@@ -27,6 +29,7 @@ void define(Run& r) {
   if (r.pcg) PCG2RP(*r.pcg, FREEFLAG, units);
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
   if (r.lpf) r.flowPackage = r.lpf.get();
+  if (r.pcg) r.solver = r.pcg.get();
 }
 
 // What every pass of the run reads anew: cell status, starting heads, and the packages' data that hold for all periods.
@@ -34,15 +37,15 @@ void preparePass(Run& r, int ITERP) {
   Units& units = r.units;
   GWF1BAS6AL(r.basic, r.names, r.grid, r.time, r.flow, r.space, units);
   USPACERX(r.space, units);
+  if (units.ERRFLAG > 0) UERRSTOP(units);
 
-  r.budget.BUDVAL.clear();
-  GWF1BAS6RP(r.basic, r.names, r.grid, r.time, r.flow, r.output, units);
+  GWF1BAS6RP(r.basic, r.names, r.grid, r.time, r.flow, r.budget, r.output, units);
   if (r.lpf) GWF1LPF1RPPA(*r.lpf, r.grid, r.time, r.parameters, ITERP, r.flow, units);
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
 }
 
-// Stresses of the period that begins.
-void readPeriod(Run& r) {
+// Length of the steps and stresses of the period that begins.
+void preparePeriod(Run& r) {
   GWF1BAS6ST(r.time, r.units);
 }
 
@@ -57,33 +60,31 @@ void formulate(Run& r) {
   if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, r.time, r.flow, r.units);
 }
 
-StepResult solveHeads(Run& r) {
-  const std::initializer_list<Solver*> solvers = {r.sip.get(), r.de4.get(), r.sor.get(), r.pcg.get()};
-  StepResult result;
-  int MXITER = 0;
-  for (Solver* s : solvers)
-    if (s) MXITER = s->MXITER;
-
-  for (r.flow.KOUTER = 1; r.flow.KOUTER <= MXITER && !result.converged; ++r.flow.KOUTER) {
-    formulate(r);
-    if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
-    result.equationPresent = UZEROCHECK(r.flow.RIGHTSIDE, r.flow.HNEW);
-    if (!result.equationPresent) {
-      result.converged = true;
-      break;
-    }
-    for (Solver* s : solvers) {
-      if (!s) continue;
-      const SolveRequest heads{r.flow.HNEW, r.flow.RIGHTSIDE, s->HCLOSE, s->RCLOSE, s->IQUIET};
-      const Solved solved = s->solve(heads, r.grid, r.time, r.flow, r.units);
-      if (solved == Solved::Failed) UERRSTOP(r.units);
-      result.converged = solved == Solved::Closed;
-    }
-  }
-  return result;
+bool improveHeads(Run& r, Solver& solver) {
+  const SolveRequest heads{r.flow.HNEW, r.flow.RIGHTSIDE, solver.HCLOSE, solver.RCLOSE, solver.IQUIET};
+  const Solved solved = solver.solve(heads, r.grid, r.time, r.flow, r.units);
+  if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
+  return solved == Solved::Closed;
 }
 
-// Where the water of this time step came from and went to.
+void UPROGRESS(std::string_view solving, std::string_view what, Units& units) {
+  units.write(units.LIST, "(/,1X,A,/,1X,A)"_f, solving, what);
+}
+
+StepResult solveHeads(Run& r) {
+  Solver& solver = *r.solver;
+  int& KOUTER = r.flow.KOUTER;
+  for (KOUTER = 1; KOUTER <= solver.MXITER; ++KOUTER) {
+    formulate(r);
+    if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+    if (!UZEROCHECK(r.flow.RIGHTSIDE, r.flow.HNEW)) return {.converged = true, .equationPresent = false};
+    if (improveHeads(r, solver)) return {.converged = true};
+  }
+  KOUTER = solver.MXITER;
+  return {.converged = false};
+}
+
+// Where the water of this time step came from and went to. The order of the calls is the order of the budget table.
 void accountFlows(Run& r) {
   const BudgetSaving& saving = r.output.saving;
   r.budget.startStep();
@@ -96,24 +97,28 @@ void accountFlows(Run& r) {
 }
 
 void runStep(Run& r) {
+  const int KPER = r.time.KPER, KSTP = r.time.KSTP;
   advance(r);
-  r.units.write(r.units.LIST, "(1X,/,1X,'SOLVING FOR HEAD',1X)"_f);
+  UPROGRESS("SOLVING FOR HEAD", " ", r.units);
   if (r.names.SHOWPROGFLAG)
-    r.units.write(0, "('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,'Ground-Water Flow Eqn.')"_f, r.time.KPER,
-                  r.time.KSTP);
+    r.units.write(0, "('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,'Ground-Water Flow Eqn.')"_f, KPER, KSTP);
   const StepResult result = solveHeads(r);
+
   GWF1BAS6OCRP(r.output, r.time, result.converged, r.basic.XSECFLAG, r.names.FREEFLAG, r.units);
   accountFlows(r);
   GWF1BAS6OT(result, r.basic, r.grid, r.time, r.flow, r.output, r.budget, r.units);
-  if (!result.converged) UERRSTOP(r.units);
+  if (result.converged) return;
+  std::fprintf(stderr, "The heads of time step %d in stress period %d did not converge.\n", KSTP, KPER);
+  UERRSTOP(r.units);
 }
 
 void runPass(Run& r, int ITERP) {
   preparePass(r, ITERP);
   for (r.time.KPER = 1; r.time.KPER <= r.time.NPER; ++r.time.KPER) {
-    readPeriod(r);
+    preparePeriod(r);
     for (r.time.KSTP = 1; r.time.KSTP <= r.time.NSTEP[r.time.KPER]; ++r.time.KSTP) runStep(r);
   }
+  if (r.names.SHOWPROGFLAG) r.units.write(0, "('+',77X)"_f);  // over the last progress line
 }
 
 }  // namespace
