@@ -1,15 +1,34 @@
 #include <cstdio>
+#include <exception>
 
-#include "driver/run.h"
+#include "driver/start.h"
+
+namespace {
+
+// Ends a run before its time, with the listing complete and every file closed.
+int stopped(const std::string& message, Units& units) {
+  try {
+    if (!message.empty()) units.write(0, "(1X,A)"_f, message);
+    const std::string where = units.lastRead();
+    if (!where.empty()) {
+      if (units.LIST > 0) units.write(units.LIST, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);
+      units.flush(0);
+      std::fprintf(stderr, "Stopped while reading %s\n", where.c_str());
+    }
+    units.closeAll();
+  } catch (const std::exception& fault) {  // a full disk, for one
+    std::fprintf(stderr, "%s\n", fault.what());
+  }
+  return 1;
+}
+
+}  // namespace
 
 int main(int argc, char** argv) {
   Units units;
   try {
-    simulate(argc > 1 ? argv[1] : "", units);
-    return 0;
-  } catch (const Stop& stop) {
-    if (!stop.message.empty()) std::printf(" %s\n", stop.message.c_str());
+    return runNameFiles(argc > 1 ? argv[1] : "", units);
+  } catch (const std::exception& reason) {
+    return stopped(reason.what(), units);
   }
-  units.closeAll();
-  return 1;
 }

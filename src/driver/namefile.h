@@ -2,25 +2,63 @@
 #include <array>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "records/units.h"
+#include "util/parameters.h"
+
+// The types of files that packages and processes read. The blank places are free.
+constexpr std::array<std::string_view, 58> CUNIT = {
+    "BCF6", "WEL",  "DRN",  "RIV",  "EVT",  "",     "GHB",  "RCH",  "SIP", "DE4",   //
+    "SOR",  "OC",   "PCG",  "LMG",  "QSL",  "FHB",  "RES",  "STR",  "IBS", "CHD",   //
+    "HFB6", "LAK",  "LPF",  "DIS",  "SEN",  "PES",  "OBS",  "HOB",  "ADV2", "COB",  //
+    "ZONE", "MULT", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB", "ETS", "DRT",   //
+    "DTOB", "GMG",  "HYD",  "SFR",  "",     "GAGE", "LVDA", "",     "LMT6", "MNW1", //
+    "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "",     "MNW2", "MNWI"};
+
+// A type named in the source: a misspelt one doesn't compile.
+struct FileType {
+  std::size_t slot = 0;
+  consteval FileType(const char* type) {
+    while (CUNIT[slot] != type) ++slot;  // running off the table is an error that the compiler reports
+  }
+};
 
 // The name file lists the files of a run: type, unit, name. A package takes part when its type is listed.
 struct NameFile {
+  struct Entry {
+    std::string type;
+    int unit = 0;
+    std::string path;
+  };
   std::string path;
-  int BAS = 0;  // unit of the basic package's file
+  std::vector<Entry> entries;
+  int BAS = 0;                          // unit of the basic package's file
+  std::array<int, CUNIT.size()> IUNIT{};  // unit of each type, 0 when it isn't listed
+
+  int unit(FileType type) const { return IUNIT[type.slot]; }
+
   // Options of the basic package's file that others need before it is read itself.
   bool FREEFLAG = false;       // free-format input wherever a package offers it
   bool PRINTTIMEFLAG = false;  // dates and times go to the listing, too
   bool SHOWPROGFLAG = false;   // a line on the screen for every time step
-
-  // Unit of a file type, 0 when it isn't listed.
-  int unit(std::string_view type) const;
-  void setUnit(std::string_view type, int unit);  // a package that has nothing to do switches itself off with 0
-
-  std::array<int, 100> IUNIT{};  // by place in the table of file types
 };
 
-// Reads the name file, opens every listed file and writes the headings of the listing files.
+// Reads the name file, which is open on unit NAMEUNIT, opens every listed file and writes the headings of the listings.
+// Stops the run when a type isn't known, when it isn't built yet, or when the layer flow package or the solver is missing.
+constexpr int NAMEUNIT = 99;
 void SGLO1BAS6OPEN(NameFile& names, Units& units);
-void SGLO1BAS6CLOSE(const NameFile& names, Units& units);
+
+// What the head of the listing says about a pass of the parameter estimation.
+struct PassHeading {
+  int iteration = 1;   // regression iteration
+  int pass = 1;        // passes begun since the start of the run
+  bool final = false;  // the pass with the final parameter values
+  bool LASTX = false;  // which calculates the sensitivities anew
+  std::vector<int> ISENS;  // by parameter listed for sensitivities: above 0 when its value is estimated
+};
+// Takes the listed files back to their beginning for another pass.
+void SGLO1BAS6REWIND(const NameFile& names, const PassHeading& heading, const Parameters& parameters, Units& units);
+
+// Closes the files of the run, those that packages opened themselves included.
+void SGLO1BAS6CLOSE(Units& units);

@@ -26,7 +26,7 @@ struct Run {
 
   Units& units;
   NameFile names;
-  Clock start;
+  Clock::time_point start = Clock::now();
   int NOTICECOUNT = 0;
   Grid grid;
   Time time;

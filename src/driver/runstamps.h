@@ -1,19 +1,27 @@
 #pragma once
+#include <chrono>
+#include <string_view>
+
 #include "driver/namefile.h"
 #include "records/units.h"
 
-// The error file, and the date and time stamps of a run.
+// What the program says of itself and of its runs: the banner, the error file, dates and times.
 
-struct Clock {  // local time
-  int year, month, day, hour, minute, second, millisecond;
-  static Clock now();
-};
+constexpr std::string_view VERSION = "1.18.01 06/20/2008";
+constexpr std::string_view TITLE = "THREE-DIMENSIONAL GROUND-WATER FLOW BY THE METHOD OF FINITE DIFFERENCES";
 
+// The error file, aqlxerr.p00 in the working folder: a routine that records an error or a warning describes it there, on
+// unit Units::ERRUNIT, and sets units.ERRFLAG. A single run that ends without any deletes the file.
 void UERRFILEOPEN(Units& units);
 void UERRFILEDEL(Units& units);
-[[noreturn]] void UERRSTOP(Units& units);  // reports the error file when something was recorded, then stops
-void UERRCHECK(Units& units);              // the same, only when an error was recorded
+void errorFileReport(Units& units);        // names the file on the screen and keeps it
+[[noreturn]] void UERRSTOP(Units& units);  // reports the file when something was recorded, deletes it otherwise; stops
+void UERRCHECK(Units& units);              // reports and stops when an error was recorded, not for a warning
 
-void runStartStamp(const Clock& start, int IOUT, Units& units);
-void UELAPSEDTIME(const Clock& start, int NOTICECOUNT, const NameFile& names, Units& units);
-double elapsedSeconds(const Clock& start, const Clock& end);
+using Clock = std::chrono::system_clock;
+
+// Writes "Run start" or "Run end" with the local date and time.
+void runStamp(std::string_view event, Clock::time_point when, int IOUT, Units& units);
+void elapsedTime(Clock::duration elapsed, int IOUT, Units& units);
+// The last lines of a run: how many notices the listing holds, when the run ended, how long it took.
+void UELAPSEDTIME(Clock::time_point start, int NOTICECOUNT, const NameFile& names, Units& units);

@@ -7,7 +7,7 @@
 #include "flow/lpf.h"
 #include "solvers/pcg.h"
 
-Run::Run(Units& units) : units(units), start(Clock::now()) {}
+Run::Run(Units& units) : units(units) {}
 Run::~Run() = default;
 
 namespace {
@@ -15,7 +15,7 @@ namespace {
 // What is read once for a name file and holds for all passes.
 void define(Run& r) {
   Units& units = r.units;
-  GLO1BAS6DF(r.names, r.grid, r.time, units);
+  GLO1BAS6DF(r.start, r.names, r.grid, r.time, units);
   GLO1BAS6AL(r.names, r.grid, r.parameters, r.space, units);
   USPACEGX(r.space, units);
   r.flow = Flow(r.grid);
@@ -127,8 +127,16 @@ void simulate(const std::string& nameFile, Units& units) {
   Run r(units);
   r.names.path = nameFile;
   UERRFILEOPEN(units);
-  define(r);
-  runPass(r, 1);
+  units.open(NAMEUNIT, nameFile, Form::Formatted, Status::Old, Action::Read);
+  units.write(0, "(1X,'Using NAME file: ',A)"_f, nameFile);
+  try {
+    define(r);
+    runPass(r, 1);
+  } catch (const std::bad_alloc&) {
+    allocationFailed(r.space, units);
+  } catch (const std::length_error&) {
+    allocationFailed(r.space, units);
+  }
   UELAPSEDTIME(r.start, r.NOTICECOUNT, r.names, units);
-  SGLO1BAS6CLOSE(r.names, units);
+  SGLO1BAS6CLOSE(units);
 }

@@ -6,4 +6,6 @@ struct Space {
   long GX = 0, GZ = 0, IG = 0;  // flow grid: real, double, integer
   long X = 0, Z = 0, IX = 0;    // packages defined once in a run
   long RX = 0, IR = 0, RZ = 0;  // packages defined in every pass of a run
+
+  enum class Stage { Grid, Packages, Pass } stage = Stage::Grid;  // whose arrays are missing when memory runs out
 };

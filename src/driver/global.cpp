@@ -1,0 +1,280 @@
+#include "driver/global.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <new>
+
+#include "util/arrays.h"
+#include "util/words.h"
+
+namespace {
+
+constexpr int MAXPERIODS = 1000, MAXLAYERS = 999;
+
+void releaseNotice(int IOUT, Units& units) {
+  units.write(IOUT, "(/,"
+                    "' This program computes heads and flows of ground water',/,"
+                    "' from the description of an aquifer that it is given.',/,"
+                    "' It can show whether that description is consistent;',/,"
+                    "' it cannot show that it is true.',/,"
+                    "' ',/,"
+                    "' Before the results are used, please look at',/,"
+                    "'   - the units of length and time: one of each for all',/,"
+                    "'     input, whatever the names printed below,',/,"
+                    "'   - the volumetric budget: inflow and outflow of every',/,"
+                    "'     time step should differ by much less than 1 percent,',/,"
+                    "'   - heads against measurements, and cells that went dry.',/,"
+                    "' The program comes without warranty of any kind.')"_f);
+}
+
+void readOptions(Clock::time_point start, NameFile& names, Units& units) {
+  Words options(UREADCOMMENT(names.BAS, 0, units), names.BAS, units.LIST, units);
+  units.write(units.GLOBAL, "()"_f);
+  for (std::string option = options.keyword(); !option.empty(); option = options.keyword()) {
+    if (option == "FREE") {
+      names.FREEFLAG = true;
+      units.write(units.GLOBAL, "(1X,'THE FREE FORMAT OPTION HAS BEEN SELECTED')"_f);
+    } else if (option == "PRINTTIME") {
+      names.PRINTTIMEFLAG = true;
+      runStamp("Run start", start, units.GLOBAL, units);
+      units.write(units.GLOBAL, "()"_f);
+    } else if (option == "SHOWPROGRESS") {
+      names.SHOWPROGFLAG = true;
+    }
+  }
+  units.rewind(names.BAS);
+}
+
+void checkSizes(const Grid& grid, const Time& time, Units& units) {
+  if (time.NPER > MAXPERIODS) {
+    units.write(units.GLOBAL, "(1X,'THE MAXIMUM NUMBER OF STRESS PERIODS IS:',I5,/,"
+                              "1X,'ABORTING BECAUSE THE MAXIMUM IS EXCEEDED')"_f, MAXPERIODS);
+    USTOP();
+  }
+  if (grid.NLAY > MAXLAYERS) {
+    units.write(units.LIST, "(/,1X,'YOU HAVE SPECIFIED MORE THAN 999 MODEL LAYERS',/,"
+                            "1X,'SPACE IS RESERVED FOR A MAXIMUM OF 999 LAYERS')"_f);
+    USTOP();
+  }
+  if (grid.NLAY < 1 || grid.NROW < 1 || grid.NCOL < 1 || time.NPER < 0) {
+    units.write(units.GLOBAL, "(/,1X,'A GRID NEEDS AT LEAST ONE LAYER, ONE ROW AND ONE COLUMN, AND THE NUMBER OF STRESS ',"
+                              "'PERIODS',/,1X,'CANNOT BE NEGATIVE -- STOP EXECUTION (GLO1BAS6DF)')"_f);
+    USTOP();
+  }
+  // Cells are numbered by an int, and arrays of them have a margin of one plane at both ends.
+  const long plane = static_cast<long>(grid.NROW) * grid.NCOL;
+  if (plane > INT_MAX / (grid.NLAY + 2)) {
+    units.write(units.GLOBAL, "(/,1X,'THE GRID HAS MORE CELLS THAN AN ARRAY CAN HOLD: ABOUT',1P,E10.3,"
+                              "' -- STOP EXECUTION (GLO1BAS6DF)')"_f,
+                static_cast<double>(plane) * grid.NLAY);
+    USTOP();
+  }
+}
+
+void readHeader(const NameFile& names, Grid& grid, Time& time, Units& units) {
+  const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
+  if (IN <= 0) {
+    units.writeFree(IOUT, " DIS file must be specified for AQUILEX to run");
+    USTOP();
+  }
+  units.write(IOUT, "(/,1X,'DISCRETIZATION INPUT DATA READ FROM UNIT ',I4)"_f, IN);
+  Words header(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
+  grid.NLAY = header.integer();
+  grid.NROW = header.integer();
+  grid.NCOL = header.integer();
+  time.NPER = header.integer();
+  time.ITIMEUNIT = header.integer();
+  time.ILENGTHUNIT = header.integer();
+  units.write(IOUT, "(1X,I4,' LAYERS',I10,' ROWS',I10,' COLUMNS',/,1X,I4,' STRESS PERIOD(S) IN SIMULATION')"_f, grid.NLAY,
+              grid.NROW, grid.NCOL, time.NPER);
+  checkSizes(grid, time, units);
+
+  const char* const timeNames[] = {"UNDEFINED", "SECONDS", "MINUTES", "HOURS", "DAYS", "YEARS"};
+  const char* const lengthNames[] = {"UNDEFINED", "FEET", "METERS", "CENTIMETERS"};
+  if (time.ITIMEUNIT < 0 || time.ITIMEUNIT > 5) time.ITIMEUNIT = 0;
+  if (time.ILENGTHUNIT < 0 || time.ILENGTHUNIT > 3) time.ILENGTHUNIT = 0;
+  units.write(IOUT, "(1X,'MODEL TIME UNIT IS ',A,/,1X,'MODEL LENGTH UNIT IS ',A)"_f, timeNames[time.ITIMEUNIT],
+              lengthNames[time.ILENGTHUNIT]);
+}
+
+// Asks the system for the memory of the flow grid in one piece. Array by array it would grant more than it has, and end
+// the program when the last one is used.
+void tryMemory(const Space& space) {
+  const auto bytes = static_cast<std::size_t>(space.GX) * sizeof(Real) + static_cast<std::size_t>(space.GZ) * sizeof(double) +
+                     static_cast<std::size_t>(space.IG) * sizeof(int);
+  void* volatile all = ::operator new(bytes);
+  ::operator delete(all);
+}
+
+void readPeriods(int IN, Time& time, Units& units) {
+  const int IOUT = units.GLOBAL;
+  time.PERLEN = Numbered<Real>(time.NPER);
+  time.NSTEP = Numbered<int>(time.NPER);
+  time.TSMULT = Numbered<Real>(time.NPER);
+  time.SSFLAG = Numbered<int>(time.NPER);
+  const auto demand = [&](bool met, std::string_view text) {
+    if (met) return;
+    units.write(IOUT, "(/,1X,A)"_f, text);
+    USTOP();
+  };
+  units.write(IOUT, "(1X,//,1X,'STRESS PERIOD     LENGTH       TIME STEPS','     MULTIPLIER FOR DELT    SS FLAG',/,"
+                    "1X,76('-'))"_f);
+  for (int n = 1; n <= time.NPER; ++n) {
+    Words period(IN, IOUT, units);
+    time.PERLEN[n] = period.real();
+    time.NSTEP[n] = period.integer();
+    time.TSMULT[n] = period.real();
+    const std::string state = period.keyword();
+    if (state != "SS" && state != "TR") {
+      units.write(IOUT, "(' SSFLAG MUST BE EITHER \"SS\" OR \"TR\"',' -- STOP EXECUTION (GLO1BAS6RP)')"_f);
+      USTOP();
+    }
+    time.SSFLAG[n] = state == "SS" ? 1 : 0;
+    units.write(IOUT, "(1X,I8,1P,G21.7,I7,0P,F25.3,A11)"_f, n, time.PERLEN[n], time.NSTEP[n], time.TSMULT[n], state);
+    demand(time.NSTEP[n] >= 1, "THERE MUST BE AT LEAST ONE TIME STEP IN EVERY STRESS PERIOD");
+    demand(time.PERLEN[n] != 0 || state == "SS", "PERLEN MUST NOT BE 0.0 FOR TRANSIENT STRESS PERIODS");
+    demand(time.TSMULT[n] > 0, "TSMULT MUST BE GREATER THAN 0.0");
+    demand(time.PERLEN[n] >= 0, "PERLEN CANNOT BE LESS THAN 0.0 FOR ANY STRESS PERIOD");
+  }
+
+  const auto steady = std::ranges::count(time.SSFLAG, 1);
+  time.SIMTYPE = time.NPER == 0 ? -1 : steady == time.NPER ? 0 : steady == 0 ? 1 : -1;
+  units.write(IOUT, "(/,1X,A)"_f,
+              time.SIMTYPE == 0 ? "STEADY-STATE SIMULATION"
+              : time.SIMTYPE == 1 ? "TRANSIENT SIMULATION" : "COMBINED STEADY-STATE AND TRANSIENT SIMULATION");
+}
+
+}  // namespace
+
+void GLO1BAS6DF(Clock::time_point start, NameFile& names, Grid& grid, Time& time, Units& units) {
+  runStamp("Run start", start, 0, units);
+  units.write(0, "()"_f);
+  SGLO1BAS6OPEN(names, units);
+  releaseNotice(0, units);
+  releaseNotice(units.LIST, units);
+  if (units.GLOBAL != units.LIST) releaseNotice(units.GLOBAL, units);
+  readOptions(start, names, units);
+  readHeader(names, grid, time, units);
+}
+
+void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space& space, Units& units) {
+  const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
+  units.write(IOUT, "(' THE SOLUTE-TRANSPORT PROCESS IS ',A)"_f, names.unit("QSL") < 1 ? "INACTIVE" : "ACTIVE");
+  SGLO1BAS6IPAR({}, units);
+  SGLO1BAS6ZONEMULTAL(names.unit("ZONE"), names.unit("MULT"), parameters, units);
+
+  grid.CBEDFLAG = Numbered<int>(grid.NLAY);
+  units.readFree(IN, grid.CBEDFLAG.all());
+  grid.CBEDFLAG[grid.NLAY] = 0;
+  units.writeFree(IOUT, " Confining bed flag for each layer:");
+  units.write(IOUT, "(20I4)"_f, grid.CBEDFLAG.all());
+  grid.BOTINDEX = Numbered<int>(grid.NLAY);
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    grid.BOTINDEX[k] = k + grid.NCBED;
+    if (grid.CBEDFLAG[k] != 0) grid.CBEDFLAG[k] = ++grid.NCBED;
+  }
+  grid.NBOT = grid.NLAY + grid.NCBED;
+
+  const long plane = grid.plane(), nodes = grid.nodes();
+  space.GX = plane * parameters.MULTARRAY.size() + grid.NCOL + grid.NROW + plane * (grid.NBOT + 1) + 7 * nodes +
+             plane * (grid.NLAY - 1);
+  space.GZ = nodes;
+  space.IG = plane * parameters.ZONEARRAY.size() + nodes;
+  tryMemory(space);
+  grid.DELR = Numbered<Real>(grid.NCOL);
+  grid.DELC = Numbered<Real>(grid.NROW);
+  grid.BOTELEV.resize(static_cast<std::size_t>(plane) * (static_cast<std::size_t>(grid.NBOT) + 1));
+}
+
+void GLO1BAS6RP(const NameFile& names, Grid& grid, Time& time, Parameters& parameters, Units& units) {
+  const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
+  UREAD1DREAL(grid.DELR.all(), "                    DELR", IN, IOUT, units);
+  UREAD1DREAL(grid.DELC.all(), "                    DELC", IN, IOUT, units);
+  const auto readElevation = [&](int p, std::string_view label, int layer) {
+    const auto n = static_cast<std::size_t>(grid.plane());
+    UREAD2DREAL(std::span(grid.BOTELEV).subspan(static_cast<std::size_t>(p) * n, n), label, grid.NROW, grid.NCOL, layer,
+                IN, IOUT, units);
+  };
+  readElevation(0, "TOP ELEVATION OF LAYER 1", 0);
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    readElevation(grid.BOTINDEX[k], "  MODEL LAYER BOTTOM EL.", k);
+    if (grid.CBEDFLAG[k] != 0) readElevation(grid.BOTINDEX[k] + 1, "BOT. EL. OF QUASI-3D BED", k);
+  }
+  readPeriods(IN, time, units);
+  units.write(IOUT, "(//)"_f);
+  SGLO1BAS6ZONEMULTRP(names.unit("ZONE"), names.unit("MULT"), grid, parameters, units);
+}
+
+SensitivityMode SGLO1BAS6IPAR(const Processes& p, Units& units) {
+  const auto say = [&](std::string_view text) { units.write(units.GLOBAL, "(1X,A)"_f, text); };
+  const auto needsBoth = [&] {
+    units.write(units.GLOBAL, "(/,1X,' ERROR--WHEN PES PROCESS IS ACTIVE, BOTH SEN AND',' OBS PROCESSES',/,"
+                              "1X,' MUST ALSO BE ACTIVE -- STOP EXECUTION (SGLO1BAS6IPAR)')"_f);
+    USTOP();
+  };
+
+  units.write(units.GLOBAL, "()"_f);
+  say(p.observation ? "THE OBSERVATION PROCESS IS ACTIVE" : "THE OBSERVATION PROCESS IS INACTIVE");
+  if (p.estimation && !p.observation) needsBoth();
+  if (!p.sensitivity) say("THE SENSITIVITY PROCESS IS INACTIVE");
+  else if (p.ISENALL < 0 && (p.estimation || !p.observation)) say("THE SENSITIVITY PROCESS IS ACTIVE, BUT ISENALL < 0");
+  else if (p.ISENALL > 0 && p.estimation) say("THE SENSITIVITY PROCESS IS ACTIVE, AND ISENALL > 0");
+  else say("THE SENSITIVITY PROCESS IS ACTIVE");
+  if (p.estimation && !p.sensitivity) needsBoth();
+  if (!p.estimation) say("THE PARAMETER-ESTIMATION PROCESS IS INACTIVE");
+  else if (p.MAXITER > 0) say("THE PARAMETER-ESTIMATION PROCESS IS ACTIVE");
+  else if (p.MAXITER == 0) say("THE PARAMETER-ESTIMATION PROCESS IS ACTIVE, BUT MAX-ITER = 0");
+
+  const char* mode = p.MAXITER == 0 ? "SENSITIVITY ANALYSIS TO EVALUATE POTENTIAL FOR PARAMETER ESTIMATION"
+                                    : "PARAMETER ESTIMATION";
+  if (!p.sensitivity) mode = p.observation ? "FORWARD WITH OBSERVATIONS" : "FORWARD";
+  else if (p.ISENALL < 0) mode = p.observation ? "FORWARD WITH OBSERVATIONS AND PARAMETER-VALUE SUBSTITUTION"
+                                               : "FORWARD WITH PARAMETER-VALUE SUBSTITUTION";
+  else if (!p.estimation || p.ISENALL > 0) mode = p.observation ? "PARAMETER SENSITIVITY WITH OBSERVATIONS"
+                                                                : "PARAMETER SENSITIVITY";
+  units.write(units.GLOBAL, "(/,1X,' MODE: ',A,/)"_f, mode);
+
+  if (p.estimation) return SensitivityMode::Estimation;
+  if (p.sensitivity) return p.observation ? SensitivityMode::Both : SensitivityMode::SensitivitiesOnly;
+  return p.observation ? SensitivityMode::ObservationsOnly : SensitivityMode::Neither;
+}
+
+void USPACEGX(Space& space, Units& units) {
+  units.write(units.GLOBAL, "(1X,/,1X,I10,'  ELEMENTS OF GX ARRAY USED OUT OF ',I10)"_f, space.GX, space.GX);
+  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF GZ ARRAY USED OUT OF ',I10)"_f, space.GZ, space.GZ);
+  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF IG ARRAY USED OUT OF ',I10)"_f, space.IG, space.IG);
+  space.stage = Space::Stage::Packages;
+}
+
+void USPACEX(Space& space, Units& units) {
+  const long none = 0, one = 1;
+  units.write(units.GLOBAL, "(1X,/,1X,I10,'  ELEMENTS OF X ARRAY USED OUT OF ',I10)"_f, space.X, std::max(space.X, one));
+  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF Z ARRAY USED OUT OF ',I10)"_f, space.Z, std::max(space.Z, one));
+  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF IX ARRAY USED OUT OF ',I10)"_f, space.IX, std::max(space.IX, one));
+  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF XHS ARRAY USED OUT OF ',I10)"_f, none, one);
+  space.stage = Space::Stage::Pass;
+}
+
+void USPACERX(const Space& space, Units& units) {
+  const long one = 1;
+  units.write(units.LIST, "(1X,/,1X,I10,'  ELEMENTS OF RX ARRAY USED OUT OF ',I10)"_f, space.RX, std::max(space.RX, one));
+  units.write(units.LIST, "(1X,I10,'  ELEMENTS OF RZ ARRAY USED OUT OF ',I10)"_f, space.RZ, std::max(space.RZ, one));
+  units.write(units.LIST, "(1X,I10,'  ELEMENTS OF IR ARRAY USED OUT OF ',I10)"_f, space.IR, std::max(space.IR, one));
+}
+
+void allocationFailed(const Space& space, Units& units) {
+  const int code = ENOMEM;
+  switch (space.stage) {
+    case Space::Stage::Grid:
+      units.write(0, "(1X,'ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED,',' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
+      break;
+    case Space::Stage::Packages:
+      units.write(0, "(1X,'ALLOCATION OF ARRAYS X, Z, IX, AND XHS FAILED,',/,1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f,
+                  code);
+      break;
+    case Space::Stage::Pass:
+      units.write(0, "(1X,'ALLOCATION OF ARRAYS RX, IR, RZ FAILED,',/,1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
+  }
+  USTOP();
+}

@@ -1,0 +1,198 @@
+#include "driver/namefile.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "driver/runstamps.h"
+#include "util/words.h"
+
+namespace {
+
+// Types that later versions will read. Whoever builds a package takes its type out.
+constexpr std::string_view notBuilt[] = {
+    "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",  "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB",
+    "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1", "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
+
+bool isBlank(std::string_view line) { return line.find_first_not_of(" \t\r") == std::string_view::npos; }
+
+std::string padded(std::string text, std::size_t width) {
+  text.resize(std::max(width, text.size()), ' ');
+  return text;
+}
+
+// The next line that lists a file. Comments among the entries are copied to GLOBAL.
+std::optional<Words> nextEntry(Units& units, bool echo) {
+  std::string line;
+  while (units.tryReadLine(NAMEUNIT, line, 0) == Outcome::Read) {
+    if (isBlank(line)) continue;
+    if (line[0] != '#') return Words(line + ' ', NAMEUNIT, units.GLOBAL, units);
+    if (echo) units.write(units.GLOBAL, "(A)"_f, line);
+  }
+  return std::nullopt;
+}
+
+[[noreturn]] void notABeginning(Units& units) {
+  units.writeFree(0, " FIRST ENTRY IN NAME FILE MUST BE \"GLOBAL\" OR \"LIST\".");
+  USTOP();
+}
+
+[[noreturn]] void noBasicPackage(Units& units) {
+  units.writeFree(units.GLOBAL, " BAS PACKAGE FILE HAS NOT BEEN OPENED.");
+  USTOP();
+}
+
+// The first two entries tell whether LIST is a file of its own beside GLOBAL.
+bool hasSeparateList(Units& units) {
+  std::optional<Words> first = nextEntry(units, false);
+  if (!first) {
+    units.writeFree(0, " NAME FILE IS EMPTY.");
+    USTOP();
+  }
+  const std::string type = first->keyword();
+  if (type != "GLOBAL" && type != "LIST") notABeginning(units);
+  std::optional<Words> second = nextEntry(units, false);
+  if (!second) noBasicPackage(units);
+  const bool separate = second->keyword() == "LIST";
+  units.rewind(NAMEUNIT);
+  return separate;
+}
+
+void banner(int IOUT, Units& units) {
+  const std::string indent(40 - (VERSION.size() + 8) / 2, ' ');
+  units.write(IOUT, "(34X,'AQUILEX-2000',/,6X,A,/,A,'VERSION ',A,/)"_f, TITLE, indent, VERSION);
+}
+
+// How a type's file is opened.
+struct Opening {
+  Form form = Form::Formatted;
+  Status status = Status::Unknown;
+  Action action = Action::ReadWrite;
+
+  std::string statusName() const {
+    return status == Status::Old ? "OLD" : status == Status::Replace ? "REPLACE" : "UNKNOWN";
+  }
+  std::string formName() const { return form == Form::Binary ? "BINARY" : "FORMATTED"; }
+};
+
+void checkUnit(int unit, Units& units) {
+  if (unit >= 1 && (unit < 96 || unit > 99)) return;
+  units.write(units.GLOBAL, "(1X,'UNIT',I6,' CANNOT BE GIVEN TO A FILE: UNITS BEGIN AT 1, AND 96 TO 99 ARE TAKEN')"_f,
+              unit);
+  USTOP();
+}
+
+void openFailed(const NameFile::Entry& entry, const Opening& how, int IOUT, Units& units) {
+  units.write(IOUT, "(/,1X,'*** ERROR OPENING FILE \"',A,'\" ON UNIT ',I5,/,7X,'SPECIFIED FILE STATUS: ',A,/,"
+                    "7X,'SPECIFIED FILE FORMAT: ',A,/,7X,'SPECIFIED FILE ACCESS: SEQUENTIAL',/,"
+                    "7X,'SPECIFIED FILE ACTION: ',A,/,2X,'-- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
+              entry.path, entry.unit, how.statusName(), how.formName(), how.action == Action::Read ? "READ" : "READWRITE");
+}
+
+void openListed(const NameFile::Entry& entry, const Opening& how, Units& units) {
+  units.close(entry.unit);
+  if (units.tryOpen(entry.unit, entry.path, how.form, how.status, how.action)) return;
+  openFailed(entry, how, 0, units);
+  if (units.GLOBAL > 0) openFailed(entry, how, units.GLOBAL, units);
+  USTOP();
+}
+
+// The first entry: the file that gets GLOBAL's output, and that of LIST too when it has no file of its own.
+void openGlobal(const NameFile::Entry& entry, bool separateList, Units& units) {
+  if (entry.type != "GLOBAL" && entry.type != "LIST") notABeginning(units);
+  openListed(entry, {Form::Formatted, Status::Replace, Action::ReadWrite}, units);
+  units.GLOBAL = entry.unit;
+  if (entry.type == "LIST") units.LIST = entry.unit;
+  banner(units.GLOBAL, units);
+  if (separateList)
+    units.write(units.GLOBAL, "(/,1X,'This model run produced both GLOBAL and LIST files.  This is the GLOBAL file.',/)"_f);
+  else
+    units.write(units.GLOBAL, "(/,1X,'This model run combines GLOBAL and LIST output into this single file.',/)"_f);
+  units.write(units.GLOBAL, "(1X,'GLOBAL LISTING FILE: ',A,/,25X,'UNIT ',I4)"_f, entry.path, entry.unit);
+}
+
+void open(const NameFile::Entry& entry, Words& words, NameFile& names, Units& units) {
+  Opening how;
+  if (entry.type == "LIST") {
+    how.status = Status::Replace;
+  } else if (entry.type == "BAS6") {
+    names.BAS = entry.unit;
+    how = {Form::Formatted, Status::Old, Action::Read};
+  } else if (entry.type.starts_with("DATA")) {
+    if (entry.type.ends_with("(BINARY)")) how.form = Form::Binary;
+    const std::string status = words.keyword();
+    if (status == "OLD") how.status = Status::Old;
+    if (status == "REPLACE") how.status = Status::Replace;
+  } else {
+    names.IUNIT[static_cast<std::size_t>(std::ranges::find(CUNIT, entry.type) - CUNIT.begin())] = entry.unit;
+    how = {Form::Formatted, Status::Old, Action::Read};
+  }
+  units.write(units.GLOBAL, "(/,1X,'OPENING ',A,/,1X,'FILE TYPE:',A,'   UNIT ',I4,3X,'STATUS:',A,/,"
+                            "1X,'FORMAT:',A,3X,'ACCESS:SEQUENTIAL')"_f,
+              entry.path, entry.type, entry.unit, how.statusName(), padded(how.formName(), 20));
+  openListed(entry, how, units);
+  if (entry.type == "LIST") units.LIST = entry.unit;
+}
+
+void checkType(const std::string& type, Units& units) {
+  for (const char* known : {"LIST", "BAS6", "DATA", "DATA(BINARY)", "DATAGLO", "DATAGLO(BINARY)"})
+    if (type == known) return;
+  if (type.empty() || std::ranges::find(CUNIT, type) == CUNIT.end()) {
+    units.write(units.GLOBAL, "(1X,'ILLEGAL FILE TYPE IN NAME FILE: ',A)"_f, type);
+    USTOP();
+  }
+  if (std::ranges::find(notBuilt, type) != std::end(notBuilt)) {
+    units.write(units.GLOBAL, "(1X,'FILE TYPE ',A,' IS NOT AVAILABLE IN THIS VERSION -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
+                type);
+    USTOP();
+  }
+}
+
+void stopIf(bool wrong, std::string_view message, Units& units) {
+  if (!wrong) return;
+  units.write(units.GLOBAL, "(/,1X,A,' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f, message);
+  USTOP();
+}
+
+// A type without a file would be passed over without a word, and so would a second layer flow package.
+void checkPackages(const NameFile& names, Units& units) {
+  const auto listed = [&](auto... types) { return (... + (names.unit(types) > 0 ? 1 : 0)); };
+  const int flowPackages = listed(FileType("BCF6"), FileType("LPF"), FileType("HUF2"));
+  stopIf(flowPackages == 0, "THE NAME FILE LISTS NO LAYER FLOW PACKAGE: BCF6, LPF OR HUF2", units);
+  stopIf(flowPackages > 1, "THE NAME FILE LISTS MORE THAN ONE LAYER FLOW PACKAGE (BCF6, LPF, HUF2)", units);
+  stopIf(listed(FileType("SIP"), FileType("DE4"), FileType("SOR"), FileType("PCG"), FileType("LMG")) == 0,
+         "THE NAME FILE LISTS NO SOLVER: SIP, DE4, SOR OR PCG", units);
+}
+
+}  // namespace
+
+void SGLO1BAS6OPEN(NameFile& names, Units& units) {
+  units.GLOBAL = units.LIST = 0;
+  const bool separateList = hasSeparateList(units);
+  while (std::optional<Words> words = nextEntry(units, !names.entries.empty())) {
+    NameFile::Entry entry;
+    entry.type = words->keyword();
+    entry.unit = words->integer();
+    entry.path = words->word();
+    checkUnit(entry.unit, units);
+    if (names.entries.empty()) {
+      openGlobal(entry, separateList, units);
+    } else {
+      checkType(entry.type, units);
+      open(entry, *words, names, units);
+      if (names.entries.size() == 1 && separateList) {
+        banner(units.LIST, units);
+        units.write(units.LIST, "(/,1X,'This model run produced both GLOBAL and LIST files.  This is the LIST file.',/)"_f);
+      }
+    }
+    names.entries.push_back(entry);
+  }
+  if (names.BAS == 0) noBasicPackage(units);
+  if (units.LIST == 0) units.LIST = units.GLOBAL;
+  units.close(NAMEUNIT);
+  if (names.unit("DIS") > 0) checkPackages(names, units);  // without DIS, its own message comes first
+}
+
+void SGLO1BAS6CLOSE(Units& units) {
+  units.closeRun();
+  units.GLOBAL = units.LIST = 0;
+}

@@ -1,0 +1,76 @@
+#include "driver/runstamps.h"
+
+#include <algorithm>
+#include <ctime>
+
+namespace {
+
+const char ERRORFILE[] = "aqlxerr.p00";
+
+}  // namespace
+
+void UERRFILEOPEN(Units& units) {
+  units.ERRFLAG = 0;
+  units.open(Units::ERRUNIT, ERRORFILE, Form::Formatted, Status::Unknown, Action::ReadWrite);
+}
+
+void UERRFILEDEL(Units& units) { units.closeAndDelete(Units::ERRUNIT); }
+
+void errorFileReport(Units& units) {
+  units.write(0, "(/,' Error condition or warning reported',/,/,' File \"',A,'\" contains a description of the error or "
+                 "warning')"_f, ERRORFILE);
+  units.close(Units::ERRUNIT);
+}
+
+void UERRSTOP(Units& units) {
+  if (units.ERRFLAG != 0) errorFileReport(units);
+  else UERRFILEDEL(units);
+  USTOP();
+}
+
+void UERRCHECK(Units& units) {
+  if (units.ERRFLAG > 0) UERRSTOP(units);
+}
+
+void runStamp(std::string_view event, Clock::time_point when, int IOUT, Units& units) {
+  const std::time_t seconds = Clock::to_time_t(when);
+  const std::tm t = *std::localtime(&seconds);
+  units.write(IOUT, "(1X,A,' date and time (yyyy/mm/dd hh:mm:ss): ',I4,'/',I2.2,'/',I2.2,1X,I2,':',I2.2,':',I2.2)"_f,
+              event, t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec);
+}
+
+void elapsedTime(Clock::duration elapsed, int IOUT, Units& units) {
+  using namespace std::chrono;
+  const long total = std::max(0L, static_cast<long>(duration_cast<milliseconds>(elapsed).count()));
+  const int milli = static_cast<int>(total % 1000), seconds = static_cast<int>(total / 1000 % 60);
+  const int minutes = static_cast<int>(total / 60000 % 60), hours = static_cast<int>(total / 3600000 % 24);
+  const int days = static_cast<int>(total / 86400000);
+  const int rounded = seconds + (milli >= 500 ? 1 : 0);
+  if (days > 0)
+    units.write(IOUT, "(1X,'Elapsed run time: ',I3,' Days, ',I2,' Hours, ',I2,' Minutes, ',I2,' Seconds',/)"_f, days,
+                hours, minutes, rounded);
+  else if (hours > 0)
+    units.write(IOUT, "(1X,'Elapsed run time: ',I2,' Hours, ',I2,' Minutes, ',I2,' Seconds',/)"_f, hours, minutes,
+                rounded);
+  else if (minutes > 0)
+    units.write(IOUT, "(1X,'Elapsed run time: ',I2,' Minutes, ',I2,'.',I3.3,' Seconds',/)"_f, minutes, seconds, milli);
+  else
+    units.write(IOUT, "(1X,'Elapsed run time: ',I2,'.',I3.3,' Seconds',/)"_f, seconds, milli);
+}
+
+void UELAPSEDTIME(Clock::time_point start, int NOTICECOUNT, const NameFile& names, Units& units) {
+  if (NOTICECOUNT == 1)
+    units.write(units.GLOBAL, "(/,1X,'A Message has been generated concerning',' this simulation.')"_f);
+  if (NOTICECOUNT > 1)
+    units.write(units.GLOBAL, "(/,1X,I3,1X,'Messages have been generated concerning',' this simulation.')"_f,
+                NOTICECOUNT);
+  if (NOTICECOUNT > 0) units.write(units.GLOBAL, "(' Search above for \"NOTICE\".')"_f);
+
+  const Clock::time_point end = Clock::now();
+  runStamp("Run end", end, 0, units);
+  elapsedTime(end - start, 0, units);
+  if (!names.PRINTTIMEFLAG) return;
+  units.write(units.GLOBAL, "()"_f);
+  runStamp("Run end", end, units.GLOBAL, units);
+  elapsedTime(end - start, units.GLOBAL, units);
+}

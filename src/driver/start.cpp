@@ -1,0 +1,83 @@
+#include "driver/start.h"
+
+#include <filesystem>
+
+#include "driver/run.h"
+#include "driver/runstamps.h"
+#include "util/words.h"
+
+namespace {
+
+constexpr int REPORT = 97, BATCHLIST = 98;
+
+bool exists(const std::string& path) {
+  std::error_code ignored;
+  return std::filesystem::exists(path, ignored) && !std::filesystem::is_directory(path, ignored);
+}
+
+std::string trimmed(const std::string& line) {
+  const auto first = line.find_first_not_of(" \t\r");
+  return first == std::string::npos ? "" : line.substr(first, line.find_last_not_of(" \t\r") - first + 1);
+}
+
+int normalTermination(int status, Units& units) {
+  units.write(0, "(1X,'Normal termination of AQUILEX-2000')"_f);
+  return status;
+}
+
+// A name without a file is reported, and the batch goes on.
+int runBatch(Units& units) {
+  units.open(BATCHLIST, "aquilex.bf", Form::Formatted, Status::Old, Action::Read);
+  units.open(REPORT, "aqlbatch.rpt", Form::Formatted, Status::Unknown, Action::ReadWrite);
+  units.writeFree(REPORT, " Runs: AQUILEX MODEL BATCH-MODE REPORT");
+  int status = 0;
+  std::string line;
+  while (units.tryReadLine(BATCHLIST, line, 0) == Outcome::Read) {
+    const std::string name = trimmed(line);
+    if (name.empty()) continue;
+    units.write(REPORT, "(/,1X,A)"_f, name);
+    if (exists(name)) {
+      simulate(name, units);
+    } else {
+      units.writeFree(REPORT, " Specified name file does not exist.");
+      units.writeFree(REPORT, " Processing will continue with the next name file in aquilex.bf.");
+      status = 1;
+    }
+  }
+  units.close(BATCHLIST);
+  units.close(REPORT);
+  return normalTermination(status, units);
+}
+
+std::string askForName(Units& units) {
+  units.writeFree(0, " Enter the name of the NAME FILE: ");
+  return Words(units.readLine(0, 0) + ' ', 0, 0, units).word();
+}
+
+int runOne(std::string name, Units& units) {
+  if (trimmed(name).empty()) name = askForName(units);
+  if (name.empty()) return normalTermination(0, units);
+  if (!exists(name)) {
+    const std::string longer = trimmed(name) + ".nam";
+    if (!exists(longer)) {
+      units.write(0, "(1X,'Can''t find name file ',A,' or ',A)"_f, name, longer);
+      return normalTermination(1, units);
+    }
+    name = longer;
+  }
+  simulate(name, units);
+  UERRCHECK(units);
+  if (units.ERRFLAG < 0) {  // only warnings: the results are there
+    errorFileReport(units);
+    return 0;
+  }
+  UERRFILEDEL(units);
+  return normalTermination(0, units);
+}
+
+}  // namespace
+
+int runNameFiles(const std::string& argument, Units& units) {
+  units.write(0, "(/,34X,'AQUILEX-2000',/,4X,A,/,29X,'Version ',A,/)"_f, TITLE, VERSION);
+  return exists("aquilex.bf") ? runBatch(units) : runOne(argument, units);
+}
