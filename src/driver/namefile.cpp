@@ -1,6 +1,7 @@
 #include "driver/namefile.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <optional>
 
 #include "driver/runstamps.h"
@@ -153,14 +154,19 @@ void stopIf(bool wrong, std::string_view message, Units& units) {
   USTOP();
 }
 
-// A type without a file would be passed over without a word, and so would a second layer flow package.
+// One package computes the flow between cells, and one solver the heads.
 void checkPackages(const NameFile& names, Units& units) {
-  const auto listed = [&](auto... types) { return (... + (names.unit(types) > 0 ? 1 : 0)); };
-  const int flowPackages = listed(FileType("BCF6"), FileType("LPF"), FileType("HUF2"));
-  stopIf(flowPackages == 0, "THE NAME FILE LISTS NO LAYER FLOW PACKAGE: BCF6, LPF OR HUF2", units);
-  stopIf(flowPackages > 1, "THE NAME FILE LISTS MORE THAN ONE LAYER FLOW PACKAGE (BCF6, LPF, HUF2)", units);
-  stopIf(listed(FileType("SIP"), FileType("DE4"), FileType("SOR"), FileType("PCG"), FileType("LMG")) == 0,
-         "THE NAME FILE LISTS NO SOLVER: SIP, DE4, SOR OR PCG", units);
+  const auto listed = [&](std::initializer_list<FileType> types) {
+    return std::ranges::count_if(types, [&](FileType type) { return names.unit(type) > 0; });
+  };
+  const auto demandOne = [&](std::ptrdiff_t count, std::string_view what) {
+    if (count == 1) return;
+    units.write(units.GLOBAL, "(/,1X,'THE NAME FILE MUST LIST ONE ',A,'; IT LISTS',I2,' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
+                what, static_cast<int>(count));
+    USTOP();
+  };
+  demandOne(listed({"BCF6", "LPF", "HUF2"}), "LAYER FLOW PACKAGE (BCF6, LPF OR HUF2)");
+  if (names.unit("LMG") == 0) demandOne(listed({"SIP", "DE4", "SOR", "PCG"}), "SOLVER (SIP, DE4, SOR OR PCG)");
 }
 
 }  // namespace

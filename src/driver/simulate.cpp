@@ -5,6 +5,7 @@
 #include "driver/global.h"
 #include "driver/run.h"
 #include "flow/lpf.h"
+#include "solvers/lmg.h"
 #include "solvers/pcg.h"
 
 Run::Run(Units& units) : units(units) {}
@@ -17,14 +18,15 @@ void define(Run& r) {
   Units& units = r.units;
   GLO1BAS6DF(r.start, r.names, r.grid, r.time, units);
   GLO1BAS6AL(r.names, r.grid, r.parameters, r.space, units);
-  USPACEGX(r.space, units);
   r.flow = Flow(r.grid);
   r.budget.BUFF = r.grid.cells<Real>();
+  USPACEGX(r.space, units);
   GLO1BAS6RP(r.names, r.grid, r.time, r.parameters, units);
 
   const bool FREEFLAG = r.names.FREEFLAG;
   if (int IN = r.names.unit("LPF")) r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.flow, r.space, units);
   if (int IN = r.names.unit("PCG")) r.pcg = PCG2AL(IN, r.grid, FREEFLAG, r.space, units);
+  if (r.names.unit("LMG")) LMGAL(units);
   USPACEX(r.space, units);
   if (r.pcg) PCG2RP(*r.pcg, FREEFLAG, units);
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);

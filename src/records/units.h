@@ -35,6 +35,7 @@ class Units {
   void close(int unit);        // nothing happens when the unit isn't open
   void closeAndDelete(int unit);
   void closeAll();
+  void closeRun();             // every unit but 96 to 98, which the next name file of a batch goes on using
   bool isOpen(int unit) const;
   int unitOf(const std::string& path) const;  // 0 when no unit has that file
   int firstFree() const;
