@@ -45,6 +45,7 @@ class Words {
   const std::string& text() const { return line; }
 
  private:
+  std::string next(int NCODE);
   std::string line;
   int ICOL = 1, IN, IOUT;
   Units* units;

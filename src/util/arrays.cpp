@@ -1,0 +1,158 @@
+#include "util/arrays.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <type_traits>
+
+#include "util/printers.h"
+#include "util/words.h"
+
+namespace {
+
+constexpr int ownUnit = 99;  // for files that a control record names
+
+// What the control record of an array says.
+template <class T>
+struct Control {
+  int unit = 0;                  // where the values are; 0 a constant, below 0 binary records
+  T multiplier = 0;              // or the constant itself
+  std::string format;            // 20 characters
+  int CODE = 0;                  // print code
+  std::optional<Format> layout;  // of formatted values; none for free format
+  bool opened = false;           // the file is to be closed after the array
+};
+
+[[noreturn]] void refuse(std::string_view line, std::string_view LABEL, int LAYERCODE, int IOUT, Units& units) {
+  units.write(IOUT, "(1X,/,1X,'ERROR READING ARRAY CONTROL RECORD FOR ',A,A,':')"_f, LABEL,
+              forLayer(std::max(LAYERCODE, 0)));
+  units.write(IOUT, "(1X,A)"_f, line);
+  USTOP();
+}
+
+template <class T>
+T number(Words& record) {
+  if constexpr (std::is_same_v<T, int>) return record.integer();
+  else return record.real();
+}
+
+// Reads the record and opens the file that it names. "(BINARY)" means something only where `binary` is set.
+template <class T>
+Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int IN, int IOUT, Units& units) {
+  Control<T> c;
+  Words record(IN, IOUT, units);
+  const std::string place = record.keyword();
+  std::string file;
+  if (place == "CONSTANT") {
+    c.multiplier = number<T>(record);
+    return c;
+  }
+  if (place == "INTERNAL" || place == "EXTERNAL" || place == "OPEN/CLOSE") {
+    if (place == "INTERNAL") c.unit = IN;
+    if (place == "EXTERNAL") c.unit = record.integer();
+    if (place == "OPEN/CLOSE") {
+      c.opened = true;
+      c.unit = ownUnit;
+      file = record.word();
+      units.write(IOUT, "(1X,/,1X,'OPENING FILE ON UNIT ',I4,':',/,1X,A)"_f, ownUnit, file);
+    }
+    c.multiplier = number<T>(record);
+    if (c.unit == 0) return c;
+    c.format = record.keyword();
+    c.format.resize(20, ' ');
+    binary = binary && c.format.starts_with("(BINARY) ");
+    if (c.opened) units.open(ownUnit, file, binary ? Form::Binary : Form::Formatted, Status::Old, Action::Read);
+    if (binary && c.unit > 0) c.unit = -c.unit;
+    c.CODE = record.integer();
+  } else {
+    const Format& fixed = std::is_same_v<T, int> ? "(I10,I10,A20,I10)"_f : "(I10,F10.0,A20,I10)"_f;
+    if (!scanText(record.text(), fixed, c.unit, c.multiplier, c.format, c.CODE))
+      refuse(record.text(), LABEL, LAYERCODE, IOUT, units);
+  }
+  if (c.unit > 0 && !c.format.starts_with("(FREE) ")) {
+    c.layout = Format::fromUser(c.format);
+    if (!c.layout) refuse(record.text(), LABEL, LAYERCODE, IOUT, units);
+  }
+  return c;
+}
+
+// The next values of a formatted file, beginning with a new record.
+template <class T>
+void readValues(std::span<T> values, const Control<T>& c, Units& units) {
+  if (c.layout) units.read(c.unit, *c.layout, values);
+  else units.readFree(c.unit, values);
+}
+
+template <class T>
+void multiply(std::span<T> A, T factor) {
+  if (factor != 0 && factor != 1)
+    for (T& a : A) a *= factor;
+}
+
+void readBinary(std::span<int> IA, int unit, Units& units) { units.readBinary(unit, IA); }
+
+// Real arrays follow a header, as in the files of saved heads.
+void readBinary(std::span<Real> A, int unit, Units& units) {
+  int KSTP, KPER, columns, rows, layer;
+  Real PERTIME, TOTIM;
+  std::string text(16, ' ');
+  units.readBinary(unit, KSTP, KPER, PERTIME, TOTIM, text, columns, rows, layer);
+  units.readBinary(unit, A);
+}
+
+template <class T>
+void readPlane(std::span<T> A, std::string_view LABEL, int NROWS, int NCOLS, int LAYERCODE, int IN, int IOUT,
+               Units& units) {
+  constexpr bool integer = std::is_same_v<T, int>;
+  const Control<T> c = readControl<T>(LABEL, LAYERCODE, true, IN, IOUT, units);
+  if (c.unit == 0) {
+    std::fill(A.begin(), A.end(), c.multiplier);
+    if (integer) units.write(IOUT, "(1X,/,1X,A,' =',I15,A)"_f, LABEL, c.multiplier, forLayer(std::max(LAYERCODE, 0)));
+    else printConstant(c.multiplier, LABEL, std::max(LAYERCODE, 0), IOUT, units);
+    return;
+  }
+  if (c.unit > 0) {
+    units.write(IOUT, "(1X,/,/,/,11X,A,A,/,1X,'READING ON UNIT ',I4,' WITH FORMAT: ',A)"_f, LABEL, forLayer(LAYERCODE),
+                c.unit, c.format);
+    const auto columns = static_cast<std::size_t>(NCOLS);
+    for (std::size_t i = 0; i < static_cast<std::size_t>(NROWS); ++i)
+      readValues(A.subspan(i * columns, columns), c, units);
+  } else {
+    units.write(IOUT, integer || LAYERCODE > 0 ? "(1X,/,/,/,11X,A,A,/,1X,'READING BINARY ON UNIT ',I4)"_f
+                                               : "(1X,/,/,/,1X,A,A,/,1X,'READING BINARY ON UNIT ',I4)"_f,
+                LABEL, forLayer(LAYERCODE), -c.unit);
+    readBinary(A, -c.unit, units);
+  }
+  if (c.opened) units.close(ownUnit);
+  multiply(A, c.multiplier);
+  if (c.CODE < 0) return;
+  if constexpr (integer) UPRINT2DINT(A, NCOLS, NROWS, c.CODE, IOUT, units);
+  else UPRINT2DREAL(A, LABEL, 0, 0, NCOLS, NROWS, 0, c.CODE, IOUT, units);
+}
+
+}  // namespace
+
+void UREAD2DREAL(std::span<Real> A, std::string_view LABEL, int NROWS, int NCOLS, int LAYERCODE, int IN, int IOUT,
+                 Units& units) {
+  readPlane(A, LABEL, NROWS, NCOLS, LAYERCODE, IN, IOUT, units);
+}
+
+void UREAD2DINT(std::span<int> IA, std::string_view LABEL, int NROWS, int NCOLS, int LAYERCODE, int IN, int IOUT,
+                Units& units) {
+  readPlane(IA, LABEL, NROWS, NCOLS, LAYERCODE, IN, IOUT, units);
+}
+
+void UREAD1DREAL(std::span<Real> A, std::string_view LABEL, int IN, int IOUT, Units& units) {
+  const Control<Real> c = readControl<Real>(LABEL, 0, false, IN, IOUT, units);
+  if (c.unit <= 0) {
+    std::fill(A.begin(), A.end(), c.multiplier);
+    printConstant(c.multiplier, LABEL, 0, IOUT, units);
+    return;
+  }
+  units.write(IOUT, "(1X,/,/,/,11X,A,/,1X,'READING ON UNIT ',I4,' WITH FORMAT: ',A20)"_f, LABEL, c.unit, c.format);
+  readValues(A, c, units);
+  if (c.opened) units.close(ownUnit);
+  multiply(A, c.multiplier);
+  if (c.CODE == 0) units.write(IOUT, "(1(1X,1P,G12.5,9(1X,G12.5)))"_f, A);
+  if (c.CODE > 0) units.write(IOUT, "(1(1X,1P,G12.5,4(1X,G12.5)))"_f, A);
+}

@@ -1,0 +1,66 @@
+#include "util/budgetrecords.h"
+
+namespace {
+
+void header(std::string_view TEXT, int UNIT, int NLAY, const Grid& grid, const Time& time, Units& units) {
+  units.writeBinary(UNIT, time.KSTP, time.KPER, TEXT, grid.NCOL, grid.NROW, NLAY);
+}
+
+void compactHeader(std::string_view writer, int method, std::string_view TEXT, int UNIT, const Grid& grid,
+                   const Time& time, Units& units) {
+  if (units.LIST > 0)
+    units.write(units.LIST, "(1X,A,' SAVING \"',A,'\" ON UNIT',I4,' AT TIME STEP',I3,', STRESS PERIOD',I4)"_f, writer,
+                TEXT, UNIT, time.KSTP, time.KPER);
+  header(TEXT, UNIT, -grid.NLAY, grid, time, units);
+  units.writeBinary(UNIT, method, time.DELT, time.PERTIME, time.TOTIM);
+}
+
+}  // namespace
+
+void UBUDSV(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time,
+            Units& units) {
+  units.write(units.LIST, "(1X,'UBUDSV SAVING \"',A,'\" ON UNIT',I3,' AT TIME STEP',I3,', STRESS PERIOD ',I4)"_f, TEXT,
+              UNIT, time.KSTP, time.KPER);
+  header(TEXT, UNIT, grid.NLAY, grid, time, units);
+  units.writeBinary(UNIT, BUFF);
+}
+
+void UBDSV1(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time,
+            Units& units) {
+  compactHeader("UBDSV1", 1, TEXT, UNIT, grid, time, units);
+  units.writeBinary(UNIT, BUFF);
+}
+
+void UBDSV2(std::string_view TEXT, int UNIT, int NLIST, const Grid& grid, const Time& time, Units& units) {
+  compactHeader("UBDSV2", 2, TEXT, UNIT, grid, time, units);
+  units.writeBinary(UNIT, NLIST);
+}
+
+void UBDSV3(std::string_view TEXT, int UNIT, const Cells<Real>& BUFF, std::span<const int> INDICATOR, int OPTION,
+            const Grid& grid, const Time& time, Units& units) {
+  if (OPTION == 1) {
+    compactHeader("UBDSV3", 4, TEXT, UNIT, grid, time, units);
+    units.writeBinary(UNIT, BUFF.layer(1));
+    return;
+  }
+  compactHeader("UBDSV3", 3, TEXT, UNIT, grid, time, units);
+  units.writeBinary(UNIT, INDICATOR);
+  // A column and row without a layer has no value.
+  std::vector<Real> values(INDICATOR.size());
+  for (std::size_t n = 0; n < values.size(); ++n) {
+    const int k = INDICATOR[n];
+    if (k >= 1 && k <= grid.NLAY) values[n] = BUFF.layer(k)[n];
+  }
+  units.writeBinary(UNIT, std::span<const Real>(values));
+}
+
+void UBDSV4(std::string_view TEXT, int UNIT, std::span<const std::string> AUXNAMES, int NLIST, const Grid& grid,
+            const Time& time, Units& units) {
+  compactHeader("UBDSV4", 5, TEXT, UNIT, grid, time, units);
+  units.writeBinary(UNIT, static_cast<int>(AUXNAMES.size()) + 1);
+  for (std::string name : AUXNAMES) {
+    name.resize(16, ' ');
+    units.writeBinary(UNIT, name);
+  }
+  units.writeBinary(UNIT, NLIST);
+}
