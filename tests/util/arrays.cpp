@@ -1,0 +1,124 @@
+#include "util/arrays.h"
+
+#include "util/desk.h"
+
+namespace {
+
+const std::string label = "  HYD. COND. ALONG ROWS ";
+
+// Columns 1-10, 11-20, 21-40 and 41-50 of a control record in fixed form.
+std::string fixed(const std::string& place, const std::string& multiplier, const std::string& format,
+                  const std::string& code) {
+  const auto right = [](const std::string& text, std::size_t width) { return std::string(width - text.size(), ' ') + text; };
+  return right(place, 10) + right(multiplier, 10) + format + std::string(20 - format.size(), ' ') + right(code, 10) + "\n";
+}
+
+template <class... T>
+void saveBinary(Desk& desk, const std::string& name, const T&... values) {
+  desk.units.open(50, name, Form::Binary, Status::Replace, Action::ReadWrite);
+  desk.units.writeBinary(50, values...);
+  desk.units.close(50);
+}
+
+}  // namespace
+
+// Two rows of three values, however they come.
+TEST(Arrays, EveryFormOfTheControlRecord) {
+  const std::vector<Real> values{1.5, 2.5, 3.5, 4.5, 5.5, 6.5}, same(6, 2.5);
+  const struct { std::string input; std::vector<Real> array; } reals[] = {
+      {"constant 2.5\n", same},
+      {"INTERNAL 1.0 (FREE) -1\n1.5 2.5 3.5\n4.5,5.5\n6.5 the rest of a record is skipped\n", values},
+      {"internal 0 (free) -1\n1.5 2.5 3.5\n4.5 5.5 6.5\n", values},  // multiplier 0: none
+      {"INTERNAL 2.5 (FREE) -1\n3*1\n3*1\n", same},
+      {"INTERNAL 0.5 (3F4.0) -1\n  3.  5.  7.\n  9. 11. 13.\n", values},
+      {"INTERNAL 1 (2F2.1) -1\n1525\n35\n4555\n65\n", values},
+      {"EXTERNAL 40 1 (FREE) -1\n", values},
+      {"OPEN/CLOSE 'two rows.txt' 1 (FREE) -1\n", values},
+      {"OPEN/CLOSE real.bin 1 (BINARY) -1\n", values},
+      {"EXTERNAL 41 1 (BINARY) -1\n", values},
+      {fixed("0", "2.5", "", ""), same},
+      {fixed("11", "1.0", "(FREE)", "-1") + "1.5 2.5 3.5\n4.5 5.5 6.5\n", values},
+      {fixed("40", "", "(3F4.0)", "-1"), values},
+      {fixed("-41", "1.", "anything", "-1"), values},
+  };
+  const std::vector<int> counts{1, 2, 3, 4, 5, 6}, sevens(6, 7);
+  const struct { std::string input; std::vector<int> array; } integers[] = {
+      {"CONSTANT 7\n", sevens},
+      {"INTERNAL 7 (FREE) -1\n3*1\n3*1\n", sevens},
+      {"OPEN/CLOSE integer.bin 1 (BINARY) -1\n", counts},
+      {fixed("0", "7", "", ""), sevens},
+      {fixed("11", "1", "(3I1)", "-1") + "123\n456\n", counts},
+  };
+  const auto prepare = [&](Desk& desk) {
+    Desk::file("two rows.txt", " 1.5 2.5 3.5\n 4.5 5.5 6.5\n");
+    saveBinary(desk, "real.bin", 1, 1, Real(1), Real(1), "            HEAD", 3, 2, 1, values);
+    saveBinary(desk, "integer.bin", counts);
+    desk.units.open(40, "two rows.txt", Form::Formatted, Status::Old, Action::Read);
+    desk.units.open(41, "real.bin", Form::Binary, Status::Old, Action::Read);
+  };
+  for (const auto& c : reals) {
+    Desk desk(c.input);
+    prepare(desk);
+    std::vector<Real> a(6);
+    UREAD2DREAL(a, label, 2, 3, 1, Desk::IN, Desk::IOUT, desk.units);
+    EXPECT_EQ(a, c.array) << c.input;
+    EXPECT_FALSE(desk.units.isOpen(99)) << c.input;
+  }
+  for (const auto& c : integers) {
+    Desk desk(c.input);
+    prepare(desk);
+    std::vector<int> a(6);
+    UREAD2DINT(a, label, 2, 3, 1, Desk::IN, Desk::IOUT, desk.units);
+    EXPECT_EQ(a, c.array) << c.input;
+  }
+}
+
+TEST(Arrays, OfOneDimension) {
+  const std::vector<Real> widths{100, 100, 50};
+  const struct { std::string input; std::vector<Real> array; std::string listing; } cases[] = {
+      {"INTERNAL 10 (FREE) 0\n2*10.\n5\n", widths,
+       "\n\n\n\n             HYD. COND. ALONG ROWS\n READING ON UNIT   11 WITH FORMAT: (FREE)\n"
+       "  100.00       100.00       50.000\n"},
+      {fixed("-5", "3.5", "", ""), std::vector<Real>(3, 3.5), "\n   HYD. COND. ALONG ROWS  =   3.50000\n"},
+  };
+  for (const auto& c : cases) {
+    Desk desk(c.input);
+    std::vector<Real> a(3);
+    UREAD1DREAL(a, label, Desk::IN, Desk::IOUT, desk.units);
+    EXPECT_EQ(a, c.array) << c.input;
+    EXPECT_EQ(desk.listing(), c.listing);
+  }
+}
+
+TEST(Arrays, AreEchoedUnderTheirLabel) {
+  const std::string layout = "\n           1       2\n ...................\n   1      1.0     2.0\n";
+  const struct { std::string input; int layer; std::string listing; } cases[] = {
+      {"CONSTANT 2\n", 3, "\n   HYD. COND. ALONG ROWS  =   2.00000     FOR LAYER   3\n"},
+      {"CONSTANT 2\n", -1, "\n   HYD. COND. ALONG ROWS  =   2.00000\n"},
+      {"INTERNAL 1 (FREE) 3\n1 2\n", -1,
+       "\n\n\n\n             HYD. COND. ALONG ROWS  FOR CROSS SECTION\n READING ON UNIT   11 WITH FORMAT: (FREE)\n" + layout},
+      {"OPEN/CLOSE real.bin 1 (BINARY) 3\n", 3,
+       "\n OPENING FILE ON UNIT   99:\n real.bin\n\n\n\n\n             HYD. COND. ALONG ROWS  FOR LAYER   3\n"
+       " READING BINARY ON UNIT   99\n" + layout},
+      {"OPEN/CLOSE real.bin 1 (BINARY) 3\n", 0,
+       "\n OPENING FILE ON UNIT   99:\n real.bin\n\n\n\n\n   HYD. COND. ALONG ROWS\n READING BINARY ON UNIT   99\n" + layout},
+  };
+  for (const auto& c : cases) {
+    Desk desk(c.input);
+    saveBinary(desk, "real.bin", 1, 1, Real(1), Real(1), "            HEAD", 2, 1, 1, std::vector<Real>{1, 2});
+    std::vector<Real> a(2);
+    UREAD2DREAL(a, label, 1, 2, c.layer, Desk::IN, Desk::IOUT, desk.units);
+    EXPECT_EQ(desk.listing(), c.listing) << c.input;
+  }
+}
+
+TEST(Arrays, BadControlRecordsStopTheRun) {
+  const std::string cases[] = {"HEADS\n", "INTERNAL 1 (3F) -1\n1 2 3\n", fixed("11", "1", "(free)", "-1") + "1 2 3\n"};
+  for (const std::string& input : cases) {
+    Desk desk(input);
+    std::vector<Real> a(3);
+    EXPECT_THROW(UREAD2DREAL(a, label, 1, 3, 2, Desk::IN, Desk::IOUT, desk.units), Stop) << input;
+    EXPECT_EQ(desk.listing(), "\n ERROR READING ARRAY CONTROL RECORD FOR   HYD. COND. ALONG ROWS  FOR LAYER   2:\n " +
+                                  input.substr(0, input.find('\n') + 1));
+  }
+}

@@ -1,0 +1,141 @@
+#include "util/parameters.h"
+
+#include "util/desk.h"
+
+namespace {
+
+// One layer of 3 rows and 4 columns. Multiplier arrays M1 (1 to 12 row by row), TWO (2) and F3 = (M1 + TWO) * M1; one zone
+// array.
+struct Plane {
+  Desk desk;
+  Grid grid;
+  Parameters parameters;
+
+  explicit Plane(const std::string& input) : desk(input) {
+    grid.NCOL = 4, grid.NROW = 3, grid.NLAY = 1;
+    Desk::file("mult.txt", "# arrays\n3\nM1\nINTERNAL 1 (FREE) -1\n1 2 3 4\n5 6 7 8\n9 10 11 12\n"
+                           "two\nCONSTANT 2\nF3 FUNCTION\nm1 + TWO * M1 -1\n");
+    Desk::file("zone.txt", "1\nZ\nINTERNAL 1 (FREE) -1\n1 2 3 1\n2 3 1 2\n3 1 2 3\n");
+    desk.units.open(21, "mult.txt", Form::Formatted, Status::Old, Action::Read);
+    desk.units.open(22, "zone.txt", Form::Formatted, Status::Old, Action::Read);
+    SGLO1BAS6ZONEMULTAL(22, 21, parameters, desk.units);
+    SGLO1BAS6ZONEMULTRP(22, 21, grid, parameters, desk.units);
+  }
+  Parameters::Parameter& define(bool layers, bool instances) {
+    return UPARARRRP(Desk::IN, Desk::IOUT, grid, layers, instances, 1, parameters, desk.units);
+  }
+};
+
+}  // namespace
+
+// Recharge from a parameter with two instances and from one without, in three stress periods. The numbers are
+// 0.5·F3 in zone 1, 1.0·F3 in zone 3 (which is listed twice) and 0.01·M1 everywhere.
+TEST(ParameterArrays, ZonesMultipliersAndInstances) {
+  Plane p("RA RCH 0.5 1 INSTANCES 2\nspr\nF3 Z 1 3 3\naut\nNONE Z 2\n"
+          "RB RCH 0.01 1\nM1 ALL\n"
+          "RA spr\nRB\n"
+          "ra AUT 3\n"
+          "RB\n");
+  p.define(false, true);
+  p.define(false, true);
+  const struct { int parameters; std::vector<double> plane; } periods[] = {
+      {2, {1.51, 0.02, 15.03, 12.04, 0.05, 48.06, 31.57, 0.08, 99.09, 60.10, 0.11, 168.12}},
+      {1, {0, 0.5, 0, 0, 0.5, 0, 0, 0.5, 0, 0, 0.5, 0}},
+      {1, {0.01, 0.02, 0.03, 0.04, 0.05, 0.06, 0.07, 0.08, 0.09, 0.10, 0.11, 0.12}},
+  };
+  int CODE = -1;
+  for (const auto& period : periods) {
+    p.parameters.deactivate("RCH");
+    std::vector<Real> RECH(12, 7);
+    UPARARRSUB2(RECH, 0, period.parameters, Desk::IN, Desk::IOUT, "RCH", "                RECHARGE", "RCH", CODE, p.grid,
+                p.parameters, p.desk.units);
+    for (std::size_t n = 0; n < 12; ++n) EXPECT_NEAR(RECH[n], period.plane[n], 1e-12) << n;
+  }
+  EXPECT_EQ(CODE, 3);  // from the record of the second period
+}
+
+// Two parameters of a type add up; a third one belongs to another type.
+TEST(ParameterArrays, OfALayer) {
+  Plane p("H1 HK 2 2\n1 TWO Z 1 2\n1 NONE ALL\nH2 HK 10 1\n1 NONE Z 3\nS SS 1 0\n");
+  for (int n = 0; n < 3; ++n) p.define(true, false);
+  std::vector<Real> HK(12);
+  UPARARRSUB1(HK, 1, "HK", Desk::IOUT, "  HYD. COND. ALONG ROWS ", -1, p.grid, p.parameters, p.desk.units);
+  EXPECT_EQ(HK, (std::vector<Real>{6, 6, 12, 6, 6, 12, 6, 6, 12, 6, 6, 12}));
+}
+
+// Zone 3 is left without a value; row 1, column 3 is no-flow.
+TEST(ParameterArrays, MustCoverActiveCells) {
+  Plane p("H1 HK 2 1\n1 NONE Z 1 2\n");
+  p.define(true, false);
+  Cells<int> IBOUND = p.grid.cells<int>(1);
+  IBOUND[2] = 0;
+  EXPECT_THROW(UPARARRCK(IBOUND, Desk::IOUT, 1, p.grid, "HK", p.parameters, p.desk.units), Stop);
+  const std::string listing = p.desk.listing();
+  EXPECT_NE(listing.find(" ROW:     2, COLUMN:     2 IN LAYER   1 NOT DEFINED FOR PARAMETER TYPE HK\n"
+                         " ROW:     3, COLUMN:     1 IN LAYER   1 NOT DEFINED FOR PARAMETER TYPE HK\n"
+                         " ROW:     3, COLUMN:     4 IN LAYER   1 NOT DEFINED FOR PARAMETER TYPE HK\n"
+                         "\n PARAMETER DEFINITIONS INCOMPLETE -- STOP EXECUTION (UPARARRCK)\n"), std::string::npos) << listing;
+}
+
+TEST(Parameters, DefinitionsInTheListing) {
+  Plane p("HK_1 HK 2.5 1\n1 NONE Z 3 0 7\n");
+  p.define(true, false);
+  const std::string listing = p.desk.listing();
+  EXPECT_NE(listing.find("\n PARAMETER NAME:HK_1         TYPE:HK     CLUSTERS:   1\n"
+                         " Parameter value from package file is:   2.5000\n"
+                         "                LAYER:   1    MULTIPLIER ARRAY: NONE          ZONE ARRAY: Z\n"
+                         "                ZONE VALUES:    3\n"), std::string::npos) << listing;
+}
+
+TEST(Parameters, KeepAValueTheyHadBefore) {
+  Plane p("hk_1 HK 2.5 0\n");
+  auto& listed = p.parameters.table.emplace_back();
+  listed.PARNAM = "HK_1", listed.B = 4, listed.PARINST = -99;
+  EXPECT_EQ(&p.define(true, false), &listed);
+  EXPECT_EQ(listed.B, 4);
+  EXPECT_EQ(listed.PARINST, 0);
+  EXPECT_NE(p.desk.listing().find(" This value has been changed to:         4.0000    , as read from\n"),
+            std::string::npos) << p.desk.listing();
+}
+
+TEST(Parameters, MistakesStopTheRun) {
+  const struct { std::string definitions, message; } cases[] = {
+      {"A HK 1 0\na HK 1 0\n", "Duplicate parameter name: A"},
+      {"A HK 1 1\n2 NONE ALL\n", "Layer     2 of the cluster is outside of the grid"},
+      {"A VKCB 1 1\n1 NONE ALL\n", "no confining bed can lie below it"},
+      {"A HK 1 1\n1 MX ALL\n", "Multiplier array has not been defined"},
+      {"A HK 1 1\n1 NONE ZX 1\n", "Zone array has not been defined"},
+      {"A HK 1 1\n1 NONE Z\n", "There were no zone values specified in the cluster"},
+      {"A HK 1 -1\n", "is below 0"},
+      {"A HK 1 5001\n", " 5001 CLUSTERS WERE SPECIFIED, BUT THERE IS SPACE FOR ONLY 5000"},
+      {"A HK 1 0 INSTANCES 0\n", "*** ERROR: NUMINST SPECIFIED LESS THAN 1 FOR PARAMETER \"A         \""},
+      {"A HK 1 0 INSTANCES 1001\n", "1001 instances have been specified"},
+      {"A HK 1 0 INSTANCES 2\none\nONE\n", "*** ERROR: \"ONE       \" IS A DUPLICATE INSTANCE NAME"},
+  };
+  for (const auto& c : cases) {
+    Plane p(c.definitions);
+    EXPECT_THROW(while (true) p.define(true, true), Stop) << c.definitions;
+    EXPECT_NE(p.desk.listing().find(c.message), std::string::npos) << c.definitions << p.desk.listing();
+  }
+}
+
+TEST(Parameters, MistakesInAPeriodStopTheRun) {
+  const struct { std::string records, message; } cases[] = {
+      {"\n", " Blank parameter name in the RCH file."},
+      {"NEW\n", "The above parameter must be defined prior to its use"},
+      {"E\n", " Named parameter:E          was defined as type:EVT\n"},
+      {"R\n", "Blank instance name in the RCH file for parameter R"},
+      {"R three\n", "The RCH file specifies undefined instance \"THREE     \" for parameter R"},
+      {"R one\nR two\n", "*** ERROR: PARAMETER \"R         \" HAS ALREADY BEEN ACTIVATED THIS STRESS PERIOD"},
+  };
+  for (const auto& c : cases) {
+    Plane p("R RCH 1 0 INSTANCES 2\none\ntwo\nE EVT 1 0\n" + c.records);
+    p.define(false, true);
+    p.define(false, true);
+    std::vector<Real> RECH(12);
+    int CODE = -1;
+    EXPECT_THROW(UPARARRSUB2(RECH, 0, 2, Desk::IN, Desk::IOUT, "RCH", "                RECHARGE", "RCH", CODE, p.grid,
+                             p.parameters, p.desk.units), Stop) << c.records;
+    EXPECT_NE(p.desk.listing().find(c.message), std::string::npos) << c.records << p.desk.listing();
+  }
+}
