@@ -1,6 +1,6 @@
 #include "util/arrays.h"
 
-#include "util/desk.h"
+#include "files.h"
 
 namespace {
 
@@ -14,10 +14,10 @@ std::string fixed(const std::string& place, const std::string& multiplier, const
 }
 
 template <class... T>
-void saveBinary(Desk& desk, const std::string& name, const T&... values) {
-  desk.units.open(50, name, Form::Binary, Status::Replace, Action::ReadWrite);
-  desk.units.writeBinary(50, values...);
-  desk.units.close(50);
+void saveBinary(Files& files, const std::string& name, const T&... values) {
+  files.units.open(50, name, Form::Binary, Status::Replace, Action::ReadWrite);
+  files.units.writeBinary(50, values...);
+  files.units.close(50);
 }
 
 }  // namespace
@@ -49,26 +49,29 @@ TEST(Arrays, EveryFormOfTheControlRecord) {
       {fixed("0", "7", "", ""), sevens},
       {fixed("11", "1", "(3I1)", "-1") + "123\n456\n", counts},
   };
-  const auto prepare = [&](Desk& desk) {
-    Desk::file("two rows.txt", " 1.5 2.5 3.5\n 4.5 5.5 6.5\n");
-    saveBinary(desk, "real.bin", 1, 1, Real(1), Real(1), "            HEAD", 3, 2, 1, values);
-    saveBinary(desk, "integer.bin", counts);
-    desk.units.open(40, "two rows.txt", Form::Formatted, Status::Old, Action::Read);
-    desk.units.open(41, "real.bin", Form::Binary, Status::Old, Action::Read);
+  const auto prepare = [&](Files& files) {
+    std::filesystem::current_path(files.path(""));
+    std::ofstream("two rows.txt") << " 1.5 2.5 3.5\n 4.5 5.5 6.5\n";
+    saveBinary(files, "real.bin", 1, 1, Real(1), Real(1), "            HEAD", 3, 2, 1, values);
+    saveBinary(files, "integer.bin", counts);
+    files.units.open(40, "two rows.txt", Form::Formatted, Status::Old, Action::Read);
+    files.units.open(41, "real.bin", Form::Binary, Status::Old, Action::Read);
   };
   for (const auto& c : reals) {
-    Desk desk(c.input);
-    prepare(desk);
+    Files files;
+    files.input(11, c.input);
+    prepare(files);
     std::vector<Real> a(6);
-    UREAD2DREAL(a, label, 2, 3, 1, Desk::IN, Desk::IOUT, desk.units);
+    UREAD2DREAL(a, label, 2, 3, 1, 11, 10, files.units);
     EXPECT_EQ(a, c.array) << c.input;
-    EXPECT_FALSE(desk.units.isOpen(99)) << c.input;
+    EXPECT_FALSE(files.units.isOpen(99)) << c.input;
   }
   for (const auto& c : integers) {
-    Desk desk(c.input);
-    prepare(desk);
+    Files files;
+    files.input(11, c.input);
+    prepare(files);
     std::vector<int> a(6);
-    UREAD2DINT(a, label, 2, 3, 1, Desk::IN, Desk::IOUT, desk.units);
+    UREAD2DINT(a, label, 2, 3, 1, 11, 10, files.units);
     EXPECT_EQ(a, c.array) << c.input;
   }
 }
@@ -82,11 +85,12 @@ TEST(Arrays, OfOneDimension) {
       {fixed("-5", "3.5", "", ""), std::vector<Real>(3, 3.5), "\n   HYD. COND. ALONG ROWS  =   3.50000\n"},
   };
   for (const auto& c : cases) {
-    Desk desk(c.input);
+    Files files;
+    files.input(11, c.input);
     std::vector<Real> a(3);
-    UREAD1DREAL(a, label, Desk::IN, Desk::IOUT, desk.units);
+    UREAD1DREAL(a, label, 11, 10, files.units);
     EXPECT_EQ(a, c.array) << c.input;
-    EXPECT_EQ(desk.listing(), c.listing);
+    EXPECT_EQ(files.listing(), c.listing);
   }
 }
 
@@ -104,21 +108,24 @@ TEST(Arrays, AreEchoedUnderTheirLabel) {
        "\n OPENING FILE ON UNIT   99:\n real.bin\n\n\n\n\n   HYD. COND. ALONG ROWS\n READING BINARY ON UNIT   99\n" + layout},
   };
   for (const auto& c : cases) {
-    Desk desk(c.input);
-    saveBinary(desk, "real.bin", 1, 1, Real(1), Real(1), "            HEAD", 2, 1, 1, std::vector<Real>{1, 2});
+    Files files;
+    files.input(11, c.input);
+    std::filesystem::current_path(files.path(""));
+    saveBinary(files, "real.bin", 1, 1, Real(1), Real(1), "            HEAD", 2, 1, 1, std::vector<Real>{1, 2});
     std::vector<Real> a(2);
-    UREAD2DREAL(a, label, 1, 2, c.layer, Desk::IN, Desk::IOUT, desk.units);
-    EXPECT_EQ(desk.listing(), c.listing) << c.input;
+    UREAD2DREAL(a, label, 1, 2, c.layer, 11, 10, files.units);
+    EXPECT_EQ(files.listing(), c.listing) << c.input;
   }
 }
 
 TEST(Arrays, BadControlRecordsStopTheRun) {
   const std::string cases[] = {"HEADS\n", "INTERNAL 1 (3F) -1\n1 2 3\n", fixed("11", "1", "(free)", "-1") + "1 2 3\n"};
   for (const std::string& input : cases) {
-    Desk desk(input);
+    Files files;
+    files.input(11, input);
     std::vector<Real> a(3);
-    EXPECT_THROW(UREAD2DREAL(a, label, 1, 3, 2, Desk::IN, Desk::IOUT, desk.units), Stop) << input;
-    EXPECT_EQ(desk.listing(), "\n ERROR READING ARRAY CONTROL RECORD FOR   HYD. COND. ALONG ROWS  FOR LAYER   2:\n " +
+    EXPECT_THROW(UREAD2DREAL(a, label, 1, 3, 2, 11, 10, files.units), Stop) << input;
+    EXPECT_EQ(files.listing(), "\n ERROR READING ARRAY CONTROL RECORD FOR   HYD. COND. ALONG ROWS  FOR LAYER   2:\n " +
                                   input.substr(0, input.find('\n') + 1));
   }
 }

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "util/desk.h"
+#include "files.h"
 
 namespace {
 
@@ -32,13 +32,13 @@ TEST(BudgetRecords, ByteByByte) {
   const auto method = [](int m) { return bytes(m, Real(0.5), Real(1.5), Real(11.5)); };
   ASSERT_EQ(full.size(), 36u);
 
-  Desk desk;
-  Units& units = desk.units;
+  Files files;
+  Units& units = files.units;
   const auto written = [&](auto write) {
-    units.open(40, "flows.bin", Form::Binary, Status::Replace, Action::ReadWrite);
+    units.open(40, files.path("flows.bin"), Form::Binary, Status::Replace, Action::ReadWrite);
     write();
     units.close(40);
-    return desk.read("flows.bin");
+    return files.read("flows.bin");
   };
   const std::string values = bytes(Real(1), Real(2), Real(3), Real(4));
 
@@ -59,7 +59,7 @@ TEST(BudgetRecords, ByteByByte) {
             }), compact + method(5) + bytes(2, std::string("IFACE           "), 1, 1, Real(8), Real(6)));
   EXPECT_EQ(written([&] { UBDSV4(wells, 40, {}, 0, grid, time, units); }), compact + method(5) + bytes(1, 0));
 
-  const std::string listing = desk.listing();
+  const std::string listing = files.listing();
   EXPECT_EQ(listing.substr(0, listing.find('\n', listing.find('\n') + 1)),
             " UBUDSV SAVING \"           WELLS\" ON UNIT 40 AT TIME STEP  3, STRESS PERIOD    2\n"
             " UBDSV1 SAVING \"           WELLS\" ON UNIT  40 AT TIME STEP  3, STRESS PERIOD   2");

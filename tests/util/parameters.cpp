@@ -1,28 +1,27 @@
 #include "util/parameters.h"
 
-#include "util/desk.h"
+#include "files.h"
 
 namespace {
 
 // One layer of 3 rows and 4 columns. Multiplier arrays M1 (1 to 12 row by row), TWO (2) and F3 = (M1 + TWO) * M1; one zone
 // array.
 struct Plane {
-  Desk desk;
+  Files files;
   Grid grid;
   Parameters parameters;
 
-  explicit Plane(const std::string& input) : desk(input) {
+  explicit Plane(const std::string& input) {
     grid.NCOL = 4, grid.NROW = 3, grid.NLAY = 1;
-    Desk::file("mult.txt", "# arrays\n3\nM1\nINTERNAL 1 (FREE) -1\n1 2 3 4\n5 6 7 8\n9 10 11 12\n"
+    files.input(11, input);
+    files.input(21, "# arrays\n3\nM1\nINTERNAL 1 (FREE) -1\n1 2 3 4\n5 6 7 8\n9 10 11 12\n"
                            "two\nCONSTANT 2\nF3 FUNCTION\nm1 + TWO * M1 -1\n");
-    Desk::file("zone.txt", "1\nZ\nINTERNAL 1 (FREE) -1\n1 2 3 1\n2 3 1 2\n3 1 2 3\n");
-    desk.units.open(21, "mult.txt", Form::Formatted, Status::Old, Action::Read);
-    desk.units.open(22, "zone.txt", Form::Formatted, Status::Old, Action::Read);
-    SGLO1BAS6ZONEMULTAL(22, 21, parameters, desk.units);
-    SGLO1BAS6ZONEMULTRP(22, 21, grid, parameters, desk.units);
+    files.input(22, "1\nZ\nINTERNAL 1 (FREE) -1\n1 2 3 1\n2 3 1 2\n3 1 2 3\n");
+    SGLO1BAS6ZONEMULTAL(22, 21, parameters, files.units);
+    SGLO1BAS6ZONEMULTRP(22, 21, grid, parameters, files.units);
   }
   Parameters::Parameter& define(bool layers, bool instances) {
-    return UPARARRRP(Desk::IN, Desk::IOUT, grid, layers, instances, 1, parameters, desk.units);
+    return UPARARRRP(11, 10, grid, layers, instances, 1, parameters, files.units);
   }
 };
 
@@ -47,8 +46,8 @@ TEST(ParameterArrays, ZonesMultipliersAndInstances) {
   for (const auto& period : periods) {
     p.parameters.deactivate("RCH");
     std::vector<Real> RECH(12, 7);
-    UPARARRSUB2(RECH, 0, period.parameters, Desk::IN, Desk::IOUT, "RCH", "                RECHARGE", "RCH", CODE, p.grid,
-                p.parameters, p.desk.units);
+    UPARARRSUB2(RECH, 0, period.parameters, 11, 10, "RCH", "                RECHARGE", "RCH", CODE, p.grid,
+                p.parameters, p.files.units);
     for (std::size_t n = 0; n < 12; ++n) EXPECT_NEAR(RECH[n], period.plane[n], 1e-12) << n;
   }
   EXPECT_EQ(CODE, 3);  // from the record of the second period
@@ -59,7 +58,7 @@ TEST(ParameterArrays, OfALayer) {
   Plane p("H1 HK 2 2\n1 TWO Z 1 2\n1 NONE ALL\nH2 HK 10 1\n1 NONE Z 3\nS SS 1 0\n");
   for (int n = 0; n < 3; ++n) p.define(true, false);
   std::vector<Real> HK(12);
-  UPARARRSUB1(HK, 1, "HK", Desk::IOUT, "  HYD. COND. ALONG ROWS ", -1, p.grid, p.parameters, p.desk.units);
+  UPARARRSUB1(HK, 1, "HK", 10, "  HYD. COND. ALONG ROWS ", -1, p.grid, p.parameters, p.files.units);
   EXPECT_EQ(HK, (std::vector<Real>{6, 6, 12, 6, 6, 12, 6, 6, 12, 6, 6, 12}));
 }
 
@@ -69,8 +68,8 @@ TEST(ParameterArrays, MustCoverActiveCells) {
   p.define(true, false);
   Cells<int> IBOUND = p.grid.cells<int>(1);
   IBOUND[2] = 0;
-  EXPECT_THROW(UPARARRCK(IBOUND, Desk::IOUT, 1, p.grid, "HK", p.parameters, p.desk.units), Stop);
-  const std::string listing = p.desk.listing();
+  EXPECT_THROW(UPARARRCK(IBOUND, 10, 1, p.grid, "HK", p.parameters, p.files.units), Stop);
+  const std::string listing = p.files.listing();
   EXPECT_NE(listing.find(" ROW:     2, COLUMN:     2 IN LAYER   1 NOT DEFINED FOR PARAMETER TYPE HK\n"
                          " ROW:     3, COLUMN:     1 IN LAYER   1 NOT DEFINED FOR PARAMETER TYPE HK\n"
                          " ROW:     3, COLUMN:     4 IN LAYER   1 NOT DEFINED FOR PARAMETER TYPE HK\n"
@@ -80,7 +79,7 @@ TEST(ParameterArrays, MustCoverActiveCells) {
 TEST(Parameters, DefinitionsInTheListing) {
   Plane p("HK_1 HK 2.5 1\n1 NONE Z 3 0 7\n");
   p.define(true, false);
-  const std::string listing = p.desk.listing();
+  const std::string listing = p.files.listing();
   EXPECT_NE(listing.find("\n PARAMETER NAME:HK_1         TYPE:HK     CLUSTERS:   1\n"
                          " Parameter value from package file is:   2.5000\n"
                          "                LAYER:   1    MULTIPLIER ARRAY: NONE          ZONE ARRAY: Z\n"
@@ -94,8 +93,8 @@ TEST(Parameters, KeepAValueTheyHadBefore) {
   EXPECT_EQ(&p.define(true, false), &listed);
   EXPECT_EQ(listed.B, 4);
   EXPECT_EQ(listed.PARINST, 0);
-  EXPECT_NE(p.desk.listing().find(" This value has been changed to:         4.0000    , as read from\n"),
-            std::string::npos) << p.desk.listing();
+  EXPECT_NE(p.files.listing().find(" This value has been changed to:         4.0000    , as read from\n"),
+            std::string::npos) << p.files.listing();
 }
 
 TEST(Parameters, MistakesStopTheRun) {
@@ -115,7 +114,7 @@ TEST(Parameters, MistakesStopTheRun) {
   for (const auto& c : cases) {
     Plane p(c.definitions);
     EXPECT_THROW(while (true) p.define(true, true), Stop) << c.definitions;
-    EXPECT_NE(p.desk.listing().find(c.message), std::string::npos) << c.definitions << p.desk.listing();
+    EXPECT_NE(p.files.listing().find(c.message), std::string::npos) << c.definitions << p.files.listing();
   }
 }
 
@@ -134,8 +133,8 @@ TEST(Parameters, MistakesInAPeriodStopTheRun) {
     p.define(false, true);
     std::vector<Real> RECH(12);
     int CODE = -1;
-    EXPECT_THROW(UPARARRSUB2(RECH, 0, 2, Desk::IN, Desk::IOUT, "RCH", "                RECHARGE", "RCH", CODE, p.grid,
-                             p.parameters, p.desk.units), Stop) << c.records;
-    EXPECT_NE(p.desk.listing().find(c.message), std::string::npos) << c.records << p.desk.listing();
+    EXPECT_THROW(UPARARRSUB2(RECH, 0, 2, 11, 10, "RCH", "                RECHARGE", "RCH", CODE, p.grid,
+                             p.parameters, p.files.units), Stop) << c.records;
+    EXPECT_NE(p.files.listing().find(c.message), std::string::npos) << c.records << p.files.listing();
   }
 }

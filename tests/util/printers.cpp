@@ -2,14 +2,14 @@
 
 #include <numeric>
 
-#include "util/desk.h"
+#include "files.h"
 
 TEST(Printers, WrapLongRows) {
-  Desk desk;
+  Files files;
   std::vector<Real> a(2 * 16);
   std::iota(a.begin(), a.end(), Real(1));
-  UPRINT2DREAL(a, "            HEAD", 3, 2, 16, 2, 1, 3, Desk::IOUT, desk.units);
-  EXPECT_EQ(desk.listing(),
+  UPRINT2DREAL(a, "            HEAD", 3, 2, 16, 2, 1, 3, 10, files.units);
+  EXPECT_EQ(files.listing(),
             "1\n"
             "              HEAD IN LAYER   1 AT END OF TIME STEP   3 IN STRESS PERIOD    2\n"
             "  " + std::string(75, '-') + "\n"
@@ -27,12 +27,12 @@ TEST(Printers, WrapLongRows) {
 }
 
 TEST(Printers, StripsRepeatTheirHeading) {
-  Desk desk;
+  Files files;
   const std::vector<Real> a{1, 2, 3, 4, 5, 6};
-  UPRINT2DSTRIP(a, "        DRAWDOWN", 1, 1, 6, 1, -1, 19, Desk::IOUT, desk.units);
+  UPRINT2DSTRIP(a, "        DRAWDOWN", 1, 1, 6, 1, -1, 19, 10, files.units);
   const std::string title = "1\n         DRAWDOWN FOR CROSS SECTION AT END OF TIME STEP  1 IN STRESS PERIOD    1\n " +
                             std::string(79, '-') + "\n\n";
-  EXPECT_EQ(desk.listing(), title +
+  EXPECT_EQ(files.listing(), title +
                                 "                1            2            3            4            5\n"
                                 " " + std::string(68, '.') + "\n"
                                 "   1   1.0000       2.0000       3.0000       4.0000       5.0000\n" + title +
@@ -58,20 +58,20 @@ TEST(Printers, EveryPrintCode) {
     text.pop_back();
     return text.substr(text.rfind('\n') + 1);
   };
-  Desk desk;
+  Files files;
   for (const auto& c : reals) {
-    UPRINT2DREAL(std::vector<Real>{0.5}, "", 0, 0, 1, 1, 0, c.code, Desk::IOUT, desk.units);
-    EXPECT_EQ(lastLine(desk.listing()), c.row) << "print code " << c.code;
+    UPRINT2DREAL(std::vector<Real>{0.5}, "", 0, 0, 1, 1, 0, c.code, 10, files.units);
+    EXPECT_EQ(lastLine(files.listing()), c.row) << "print code " << c.code;
   }
   for (const auto& c : integers) {
-    UPRINT2DINT(std::vector<int>{3}, 1, 1, c.code, Desk::IOUT, desk.units);
-    EXPECT_EQ(lastLine(desk.listing()), c.row) << "integer print code " << c.code;
+    UPRINT2DINT(std::vector<int>{3}, 1, 1, c.code, 10, files.units);
+    EXPECT_EQ(lastLine(files.listing()), c.row) << "integer print code " << c.code;
   }
 }
 
 TEST(Printers, ColumnNumbers) {
-  Desk desk;
-  UCOLNUMBERS(8, 12, 4, 3, 3, Desk::IOUT, desk.units);
-  UCOLNUMBERS(1, 10, 1, 10, 13, Desk::IOUT, desk.units);  // wider than a line
-  EXPECT_EQ(desk.listing(), "\n        8  9 10\n       11 12\n .............\n\n " + std::string(130, '.') + "\n");
+  Files files;
+  UCOLNUMBERS(8, 12, 4, 3, 3, 10, files.units);
+  UCOLNUMBERS(1, 10, 1, 10, 13, 10, files.units);  // wider than a line
+  EXPECT_EQ(files.listing(), "\n        8  9 10\n       11 12\n .............\n\n " + std::string(130, '.') + "\n");
 }

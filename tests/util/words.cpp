@@ -1,6 +1,6 @@
 #include "util/words.h"
 
-#include "util/desk.h"
+#include "files.h"
 
 namespace {
 
@@ -58,27 +58,30 @@ TEST(Words, Convert) {
 }
 
 TEST(Words, ThatAreNoNumberStopTheRun) {
-  Desk desk("LAYER x1 'a b'\n");
-  Words record(Desk::IN, Desk::IOUT, desk.units);
+  Files files;
+  files.input(11, "LAYER x1 'a b'\n");
+  Words record(11, 10, files.units);
   EXPECT_EQ(record.keyword(), "LAYER");
   EXPECT_THROW(record.integer(), Stop);
-  EXPECT_EQ(desk.listing(), "\n FILE UNIT   11 : ERROR CONVERTING \"x1\" TO AN INTEGER IN LINE:\n LAYER x1 'a b'\n");
+  EXPECT_EQ(files.listing(), "\n FILE UNIT   11 : ERROR CONVERTING \"x1\" TO AN INTEGER IN LINE:\n LAYER x1 'a b'\n");
 }
 
 TEST(Words, CommentsAreEchoed) {
-  Desk desk("# model A  \n#" + std::string(100, '-') + "\n # data\n");
-  EXPECT_EQ(UREADCOMMENT(Desk::IN, Desk::IOUT, desk.units), columns200(" # data"));
-  EXPECT_EQ(desk.listing(), " # model A\n #" + std::string(78, '-') + "\n");
+  Files files;
+  files.input(11, "# model A  \n#" + std::string(100, '-') + "\n # data\n");
+  EXPECT_EQ(UREADCOMMENT(11, 10, files.units), columns200(" # data"));
+  EXPECT_EQ(files.listing(), " # model A\n #" + std::string(78, '-') + "\n");
 }
 
 // Data end in column 199, whatever follows; the name of a file can be longer.
 TEST(Words, LongLines) {
   const std::string blanks(190, ' '), name(300, 'n');
-  Desk desk("1" + blanks + " 2345678901234\nOPEN/CLOSE " + name + " 5\n");
-  Words data(Desk::IN, Desk::IOUT, desk.units);
+  Files files;
+  files.input(11, "1" + blanks + " 2345678901234\nOPEN/CLOSE " + name + " 5\n");
+  Words data(11, 10, files.units);
   EXPECT_EQ(data.integer(), 1);
   EXPECT_EQ(data.integer(), 2345678);
-  Words file(Desk::IN, Desk::IOUT, desk.units);
+  Words file(11, 10, files.units);
   file.word();
   EXPECT_EQ(file.word(), name);
   EXPECT_EQ(file.integerIfAny(), 5);
