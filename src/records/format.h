@@ -1,9 +1,13 @@
 #pragma once
+#include <algorithm>
 #include <cstddef>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
+
+#include "records/formatreader.h"
 
 // Edit descriptors: how a formatted record is laid out, as in (1X,I4,' LAYERS',2F10.3).
 //
@@ -20,6 +24,8 @@ struct OutItem {
 
   OutItem(const int& v) : kind(Int), data(&v), count(1) {}
   OutItem(const long& v) : kind(Long), data(&v), count(1) {}
+  OutItem(const long long& v) : kind(Long), data(&v), count(1) {}
+  OutItem(const std::size_t& v) : kind(Long), data(&v), count(1) {}  // sizes stay far below 2^63
   OutItem(const float& v) : kind(Float), data(&v), count(1) {}
   OutItem(const double& v) : kind(Double), data(&v), count(1) {}
   OutItem(const std::string& v) : kind(Text), data(v.data()), count(v.size()) {}
@@ -31,6 +37,8 @@ struct OutItem {
   OutItem(std::span<int> v) : OutItem(std::span<const int>(v)) {}
   OutItem(std::span<float> v) : OutItem(std::span<const float>(v)) {}
   OutItem(std::span<double> v) : OutItem(std::span<const double>(v)) {}
+  OutItem(bool) = delete;
+  OutItem(char) = delete;
 };
 
 // One item of an input list: where the value goes.
@@ -48,15 +56,66 @@ struct InItem {
   InItem(std::span<double> v) : kind(Double), data(v.data()), count(v.size()) {}
 };
 
-class Format {
- public:
-  // The format of a text that a user typed; nothing when it isn't one.
-  static std::optional<Format> fromUser(std::string_view text);
-
- private:
-  // (to be settled with the format reader)
+// The items of one call, as the spans that the record layer takes.
+template <class... T>
+struct OutItems {
+  OutItem items[sizeof...(T) + 1];
+  OutItems(const T&... v) : items{OutItem(v)..., OutItem("")} {}
+  operator std::span<const OutItem>() const { return {items, sizeof...(T)}; }
+};
+template <class... T>
+struct InItems {
+  std::string none;
+  InItem items[sizeof...(T) + 1];
+  InItems(T&... v) : items{InItem(v)..., InItem(none)} {}
+  operator std::span<const InItem>() const { return {items, sizeof...(T)}; }
 };
 
-// Records on text buffers instead of files.
-// std::string formatText(const Format& f, items...);   several records are joined by '\n'
-// bool scanText(std::string_view text, const Format& f, items...);  false: the text doesn't fit the format
+class Format {
+ public:
+  // The format of a text that a user typed; nothing when it isn't one. Whatever follows the last parenthesis is comment.
+  static std::optional<Format> fromUser(std::string_view text);
+
+  explicit Format(std::string_view text);  // of a text that has been checked; see ""_f
+
+  std::string text;
+  std::vector<Edit> steps;
+  std::size_t again = 0;  // the step to go on from when the items outlast the format: its last group
+};
+
+// The text of a format in the source. One that isn't right does not compile; the error names the reason.
+template <std::size_t N>
+struct FormatText {
+  char text[N];
+  consteval FormatText(const char (&t)[N]) {
+    std::copy_n(t, N, text);
+    FormatReader reader(std::string_view(t, N - 1), [](const Edit&) {});
+    if (const char* error = reader.read()) throw error;
+    if (reader.end() != N - 1) throw "something follows the last parenthesis";
+  }
+};
+template <FormatText T>
+const Format& operator""_f() {
+  static const Format format(std::string_view(T.text, sizeof T.text - 1));
+  return format;
+}
+
+// Records on texts instead of files. Several records are joined by '\n'.
+std::string formatText(const Format& f, std::span<const OutItem> items);
+bool scanText(std::string_view text, const Format& f, std::span<const InItem> items);
+bool scanFree(std::string_view text, std::span<const InItem> items);
+
+template <class... T>
+std::string formatText(const Format& f, const T&... items) {
+  return formatText(f, std::span<const OutItem>(OutItems<T...>(items...)));
+}
+// False when the text doesn't hold what the format asks for. Items already read keep their new values.
+template <class... T>
+bool scanText(std::string_view text, const Format& f, T&&... items) {
+  return scanText(text, f, std::span<const InItem>(InItems<std::remove_reference_t<T>...>(items...)));
+}
+// The same in free form.
+template <class... T>
+bool scanFree(std::string_view text, T&&... items) {
+  return scanFree(text, std::span<const InItem>(InItems<std::remove_reference_t<T>...>(items...)));
+}

@@ -3,6 +3,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 
 #include "records/format.h"
 #include "records/stop.h"
@@ -16,6 +17,9 @@ enum class Outcome { Read, EndOfFile, Bad };       // of a read whose caller dea
 //
 // A call that fails ends the run with one report on the listing and the screen: what was wanted, the unit, the file,
 // the line number and the line. The calls named `try...` leave that to their caller.
+//
+// Files can be read or written from where they stand; the first write cuts the file there, so that nothing of an older,
+// longer file stays behind the new records.
 class Units {
  public:
   int LIST = 0;    // listing of the present pass; 0 before it is open, so that messages reach the screen
@@ -28,42 +32,47 @@ class Units {
   ~Units();
   Units(const Units&) = delete;
 
+  // A unit that is open is closed first. One file can be on several units as long as all of them only read it.
   bool tryOpen(int unit, const std::string& path, Form form, Status status, Action action);
   void open(int unit, const std::string& path, Form form, Status status, Action action);
-  int openScratch(Form form);  // on the first free unit; the file vanishes when it is closed
-  void rewind(int unit);       // the next write cuts the file there
+  bool tryOpenScratch(int unit, Form form);  // a file without a name that vanishes when it is closed
+  int openScratch(Form form);                // the same on the first free unit
+  void rewind(int unit);
+  void backspace(int unit);    // the line read last will be read again
   void close(int unit);        // nothing happens when the unit isn't open
   void closeAndDelete(int unit);
-  void closeAll();
   void closeRun();             // every unit but 96 to 98, which the next name file of a batch goes on using
+  bool closeAll();             // false when a file could not be written to its end; the screen then says so
   bool isOpen(int unit) const;
   int unitOf(const std::string& path) const;  // 0 when no unit has that file
-  int firstFree() const;
+  int firstFree(int from = 1) const;
   std::string path(int unit) const;
   int line(int unit) const;    // number of the line read last, from 1
   void flush(int unit);
 
   // Formatted records. One call writes or reads at least one whole record.
   template <class... T>
-  void write(int unit, const Format& f, const T&... items) { put(unit, f, pack(items...)); }
+  void write(int unit, const Format& f, const T&... items) { put(unit, f, OutItems<T...>(items...)); }
   template <class... T>
-  void read(int unit, const Format& f, T&&... items) { get(unit, f, unpack(items...)); }
+  void read(int unit, const Format& f, T&&... items) { get(unit, f, In<T...>(items...)); }
   template <class... T>
-  Outcome tryRead(int unit, const Format& f, T&&... items) { return tryGet(unit, f, unpack(items...)); }
+  Outcome tryRead(int unit, const Format& f, T&&... items) { return tryGet(unit, f, In<T...>(items...)); }
 
   // List-directed records: numbers and words in free form.
   template <class... T>
-  void writeFree(int unit, const T&... items) { putFree(unit, pack(items...)); }
+  void writeFree(int unit, const T&... items) { putFree(unit, OutItems<T...>(items...)); }
   template <class... T>
-  void readFree(int unit, T&&... items) { getFree(unit, unpack(items...)); }
+  void readFree(int unit, T&&... items) { getFree(unit, In<T...>(items...)); }
   template <class... T>
-  Outcome tryReadFree(int unit, T&&... items) { return tryGetFree(unit, unpack(items...)); }
+  Outcome tryReadFree(int unit, T&&... items) { return tryGetFree(unit, In<T...>(items...)); }
 
   // Values as they lie in memory; a text has its own length, and a std::string is read at the length it comes with.
   template <class... T>
-  void writeBinary(int unit, const T&... items) { putBinary(unit, pack(items...)); }
+  void writeBinary(int unit, const T&... items) { putBinary(unit, OutItems<T...>(items...)); }
   template <class... T>
-  void readBinary(int unit, T&&... items) { getBinary(unit, unpack(items...)); }
+  void readBinary(int unit, T&&... items) { getBinary(unit, In<T...>(items...)); }
+  template <class... T>
+  Outcome tryReadBinary(int unit, T&&... items) { return tryGetBinary(unit, In<T...>(items...)); }
 
   // The next line as text, cut or padded with blanks to `width` columns; a width of 0 leaves it as it is.
   std::string readLine(int unit, std::size_t width = 200);
@@ -72,24 +81,11 @@ class Units {
   // The file and the line that were read last: where the input is at fault when a check fails while reading.
   // Empty once `forgetLastRead` has said that the reading is over.
   std::string lastRead() const;
-  void forgetLastRead();
+  void forgetLastRead() { latest = nullptr; }
 
  private:
   template <class... T>
-  struct Pack {
-    OutItem items[sizeof...(T) + 1];
-    operator std::span<const OutItem>() const { return {items, sizeof...(T)}; }
-  };
-  template <class... T>
-  struct Unpack {
-    InItem items[sizeof...(T) + 1];
-    operator std::span<const InItem>() const { return {items, sizeof...(T)}; }
-  };
-  static inline int none = 0;
-  template <class... T>
-  static Pack<T...> pack(const T&... items) { return {{OutItem(items)..., OutItem(none)}}; }
-  template <class... T>
-  static Unpack<T...> unpack(T&... items) { return {{InItem(items)..., InItem(none)}}; }
+  using In = InItems<std::remove_reference_t<T>...>;
 
   void put(int unit, const Format& f, std::span<const OutItem> items);
   void get(int unit, const Format& f, std::span<const InItem> items);
@@ -99,7 +95,20 @@ class Units {
   Outcome tryGetFree(int unit, std::span<const InItem> items);
   void putBinary(int unit, std::span<const OutItem> items);
   void getBinary(int unit, std::span<const InItem> items);
+  Outcome tryGetBinary(int unit, std::span<const InItem> items);
 
-  struct File;
-  std::unique_ptr<File[]> files;
+  class File;
+  const char* connect(int unit, const std::string& path, Form form, Status status, Action action);  // why it failed
+  File& find(int unit);
+  File& find(int unit, Form form);
+  template <class Work>
+  void writing(int unit, Work work);
+  template <class Work>
+  void reading(int unit, Form form, Work work);
+  template <class Work>
+  Outcome tryReading(int unit, Form form, Work work);
+  [[noreturn]] void fail(const std::string& doing, const std::string& what, const std::string& line = "");
+
+  std::unordered_map<int, std::unique_ptr<File>> files;
+  const File* latest = nullptr;  // the file that was read last
 };

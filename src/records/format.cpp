@@ -1,0 +1,54 @@
+#include "records/format.h"
+
+#include "records/records.h"
+
+Format::Format(std::string_view t) : text(t) {
+  std::vector<std::size_t> open;
+  FormatReader reader(std::string_view(text), [&](Edit e) {
+    if (e.kind == Edit::Open) {
+      if (open.empty()) again = steps.size();
+      open.push_back(steps.size());
+    } else if (e.kind == Edit::Close) {
+      e.start = open.back() + 1;
+      open.pop_back();
+    }
+    steps.push_back(e);
+  });
+  reader.read();
+}
+
+std::optional<Format> Format::fromUser(std::string_view text) {
+  constexpr std::size_t longest = 2000;
+  if (text.size() > longest || FormatReader(text, [](const Edit&) {}).read()) return std::nullopt;
+  return Format(text);
+}
+
+std::string formatText(const Format& f, std::span<const OutItem> items) {
+  Pen pen;
+  writeRecords(pen, f, items);
+  std::string text(pen.text());
+  text.pop_back();
+  return text;
+}
+
+bool scanText(std::string_view text, const Format& f, std::span<const InItem> items) {
+  TextSource source(text);
+  try {
+    readRecords(source, f, items);
+    return true;
+  } catch (const BadRecord&) {
+  } catch (const EndOfRecords&) {
+  }
+  return false;
+}
+
+bool scanFree(std::string_view text, std::span<const InItem> items) {
+  TextSource source(text);
+  try {
+    readFreeRecords(source, items);
+    return true;
+  } catch (const BadRecord&) {
+  } catch (const EndOfRecords&) {
+  }
+  return false;
+}

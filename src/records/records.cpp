@@ -1,0 +1,449 @@
+#include "records/records.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstring>
+
+#include "records/numbers.h"
+
+void Pen::grow(std::size_t columns) {
+  const std::size_t wanted = std::max(2 * size, std::max<std::size_t>(1024, at + columns));
+  std::unique_ptr<char[]> larger(new char[wanted]);
+  if (end > 0) std::memcpy(larger.get(), room.get(), end);
+  room = std::move(larger);
+  size = wanted;
+}
+
+void Pen::toColumn(std::size_t column) {
+  const std::size_t target = start + column - 1;
+  if (target > end) {
+    at = end;
+    const std::size_t columns = target - end;
+    std::memset(field(columns), ' ', columns);
+  }
+  at = target;
+}
+
+void Pen::endRecord() {
+  at = end;
+  *field(1) = '\n';
+  start = at;
+  if (file && start > (1 << 16)) flush();
+}
+
+void Pen::append(const void* bytes, std::size_t count) {
+  if (count > (1 << 16) && file) {
+    flush();
+    if (std::fwrite(bytes, 1, count, file) != count) throw BadRecord{"THE FILE CAN'T BE WRITTEN"};
+    return;
+  }
+  if (count > 0) std::memcpy(field(count), bytes, count);
+  start = at;
+  if (file && start > (1 << 16)) flush();
+}
+
+void Pen::flush() {
+  const std::size_t count = start;
+  start = at = end = 0;
+  if (count > 0 && std::fwrite(room.get(), 1, count, file) != count) throw BadRecord{"THE FILE CAN'T BE WRITTEN"};
+}
+
+bool TextSource::next(std::string_view& line) {
+  if (done) return false;
+  const std::size_t end = std::min(rest.find('\n'), rest.size());
+  line = rest.substr(0, end);
+  done = end == rest.size();
+  rest.remove_prefix(done ? end : end + 1);
+  return true;
+}
+
+namespace {
+
+// The steps of a format in the order in which they are carried out, groups as often as they say.
+class Walk {
+ public:
+  explicit Walk(const Format& f) : f(f) {}
+  const Edit* next() {  // nullptr at the end of the format
+    while (at < f.steps.size()) {
+      const Edit& e = f.steps[at++];
+      if (e.kind == Edit::Open) left[depth++] = e.repeat;
+      else if (e.kind != Edit::Close) return &e;
+      else if (--left[depth - 1] > 0) at = e.start;
+      else --depth;
+    }
+    return nullptr;
+  }
+  void again() { at = f.again; }
+
+ private:
+  const Format& f;
+  std::size_t at = 0;
+  int depth = 0;
+  int left[FormatLimits::maxNesting];
+};
+
+bool takesItem(const Edit& e) { return e.kind <= Edit::Text; }
+
+// The items of a call, one value after another.
+template <class Item>
+class Items {
+ public:
+  explicit Items(std::span<const Item> items) : item(items.data()), last(items.data() + items.size()) { settle(); }
+  bool none() const { return item == last; }
+  const Item& run() const { return *item; }
+  template <class T>
+  T* numbers() const { return static_cast<T*>(item->data) + used; }
+  int atMost(int wanted) const {  // of the values left in this run
+    return static_cast<int>(std::min<std::size_t>(static_cast<std::size_t>(wanted), item->count - used));
+  }
+  void pass(int values) {
+    used += static_cast<std::size_t>(values);
+    if (item->kind == Item::Text || used == item->count) ++item, used = 0;
+    settle();
+  }
+
+ private:
+  void settle() { while (item != last && item->count == 0 && item->kind != Item::Text) ++item; }
+  const Item* item;
+  const Item* last;
+  std::size_t used = 0;
+};
+
+const char* nameOf(int kind, int text) { return kind == text ? "A TEXT" : kind <= 1 ? "AN INTEGER" : "A REAL NUMBER"; }
+
+template <class T>
+void putNumbers(Pen& pen, const Edit& e, int scale, const T* v, int count) {
+  const std::size_t width = static_cast<std::size_t>(e.width);
+  char* to = pen.field(width * static_cast<std::size_t>(count));
+  for (int n = 0; n < count; ++n, to += width) {
+    if constexpr (std::is_integral_v<T>) putInteger(to, e.width, e.digits, v[n]);
+    else if (e.kind == Edit::Fixed) putFixed(to, e.width, e.digits, scale, v[n]);
+    else if (e.kind == Edit::General) putGeneral(to, e, scale, v[n]);
+    else putExponent(to, e, scale, v[n]);
+  }
+}
+
+void putText(Pen& pen, int columns, std::string_view text) {
+  const std::size_t width = columns > 0 ? static_cast<std::size_t>(columns) : text.size();
+  const std::size_t shown = std::min(width, text.size());
+  char* to = pen.field(width);
+  std::memset(to, ' ', width - shown);
+  if (shown > 0) std::memcpy(to + width - shown, text.data(), shown);
+}
+
+void putItems(Pen& pen, const Edit& e, int scale, Items<OutItem>& items) {
+  for (int left = e.repeat; left > 0 && !items.none();) {
+    const OutItem& run = items.run();
+    const bool integer = run.kind == OutItem::Int || run.kind == OutItem::Long;
+    const bool fits = run.kind == OutItem::Text ? e.kind == Edit::Text
+                      : integer                 ? e.kind == Edit::Integer || e.kind == Edit::General
+                                                : e.kind != Edit::Text && e.kind != Edit::Integer;
+    if (!fits) throw BadRecord{std::string("THE FORMAT HAS NO FIELD FOR ") + nameOf(run.kind, OutItem::Text)};
+    const int count = run.kind == OutItem::Text ? 1 : items.atMost(left);
+    switch (run.kind) {
+      case OutItem::Int: putNumbers(pen, e, scale, items.numbers<const int>(), count); break;
+      case OutItem::Long: putNumbers(pen, e, scale, items.numbers<const long>(), count); break;
+      case OutItem::Float: putNumbers(pen, e, scale, items.numbers<const float>(), count); break;
+      case OutItem::Double: putNumbers(pen, e, scale, items.numbers<const double>(), count); break;
+      case OutItem::Text: putText(pen, e.width, {static_cast<const char*>(run.data), run.count}); break;
+    }
+    items.pass(count);
+    left -= count;
+  }
+}
+
+}  // namespace
+
+void writeRecords(Pen& pen, const Format& f, std::span<const OutItem> list) {
+  Items<OutItem> items(list);
+  Walk walk(f);
+  int scale = 0;
+  bool used = false;  // an item since the format began anew
+  for (;;) {
+    const Edit* e = walk.next();
+    if (!e) {
+      pen.endRecord();
+      if (items.none()) return;
+      if (!used) throw BadRecord{"THE FORMAT HAS NO FIELD FOR THE VALUES"};
+      used = false;
+      walk.again();
+      continue;
+    }
+    if (items.none() && (takesItem(*e) || e->kind == Edit::Colon)) return pen.endRecord();
+    switch (e->kind) {
+      case Edit::Constant:
+        std::memcpy(pen.field(static_cast<std::size_t>(e->width)), f.text.data() + e->start,
+                    static_cast<std::size_t>(e->width));
+        break;
+      case Edit::Blanks: pen.blanks(static_cast<std::size_t>(e->width)); break;
+      case Edit::Column: pen.toColumn(static_cast<std::size_t>(e->width)); break;
+      case Edit::Record:
+        for (int n = 0; n < e->repeat; ++n) pen.endRecord();
+        break;
+      case Edit::Scale: scale = e->width; break;
+      default:
+        if (!takesItem(*e)) break;
+        putItems(pen, *e, scale, items);
+        used = true;
+    }
+  }
+}
+
+void writeFreeRecord(Pen& pen, std::span<const OutItem> list) {
+  bool afterText = false;
+  for (const OutItem& item : list) {
+    const bool text = item.kind == OutItem::Text;
+    if (text && !afterText) pen.blanks(1);
+    if (text) putText(pen, 0, {static_cast<const char*>(item.data), item.count});
+    afterText = text;
+    for (std::size_t n = 0; n < item.count && !text; ++n) {
+      if (item.kind >= OutItem::Float) pen.blanks(1);
+      switch (item.kind) {
+        case OutItem::Int: putInteger(pen.field(12), 12, -1, static_cast<const int*>(item.data)[n]); break;
+        case OutItem::Long: putInteger(pen.field(21), 21, -1, static_cast<const long*>(item.data)[n]); break;
+        case OutItem::Float: putFree(pen.field(16), static_cast<const float*>(item.data)[n]); break;
+        default: putFree(pen.field(25), static_cast<const double*>(item.data)[n]);
+      }
+    }
+  }
+  pen.endRecord();
+}
+
+namespace {
+
+// The record being read, column by column.
+struct Line {
+  std::string_view text;
+  std::size_t at = 0;
+
+  // The next columns; fewer where the line is shorter. A comma ends the field of a number early.
+  std::string_view field(int width, bool number) {
+    std::string_view f = at < text.size() ? text.substr(at, static_cast<std::size_t>(width)) : std::string_view();
+    const std::size_t comma = number ? f.find(',') : f.npos;
+    if (comma == f.npos) {
+      at += static_cast<std::size_t>(width);
+      return f;
+    }
+    at += comma + 1;
+    return f.substr(0, comma);
+  }
+};
+
+[[noreturn]] void badValue(std::string_view wanted, std::string_view found, std::size_t column) {
+  throw BadRecord{std::string(wanted) + " IS WANTED, NOT \"" + std::string(found.substr(0, 100)) + '"', column};
+}
+
+template <class T>
+void getNumbers(Line& line, const Edit& e, int scale, bool blankZero, T* v, int count) {
+  for (int n = 0; n < count; ++n) {
+    const std::size_t column = line.at + 1;
+    const std::string_view field = line.field(e.width, true);
+    bool good;
+    if constexpr (std::is_integral_v<T>) good = getInteger(field, blankZero, v[n]);
+    else good = getReal(field, e.digits, scale, blankZero, v[n]);
+    if (!good) badValue(std::is_integral_v<T> ? "AN INTEGER" : "A REAL NUMBER", field, column);
+  }
+}
+
+void getText(Line& line, int width, std::string& text) {
+  if (width == 0) width = static_cast<int>(line.text.size() - std::min(line.at, line.text.size()));
+  text = line.field(width, false);
+  text.resize(static_cast<std::size_t>(width), ' ');
+}
+
+void getItems(Line& line, const Edit& e, int scale, bool blankZero, Items<InItem>& items) {
+  for (int left = e.repeat; left > 0 && !items.none();) {
+    const InItem& run = items.run();
+    const bool fits = run.kind == InItem::Text  ? e.kind == Edit::Text
+                      : run.kind == InItem::Int ? e.kind == Edit::Integer || e.kind == Edit::General
+                                                : e.kind != Edit::Text && e.kind != Edit::Integer;
+    if (!fits) throw BadRecord{std::string("THE FORMAT HAS NO FIELD FOR ") + nameOf(run.kind + 1, InItem::Text + 1)};
+    const int count = run.kind == InItem::Text ? 1 : items.atMost(left);
+    switch (run.kind) {
+      case InItem::Int: getNumbers(line, e, scale, blankZero, items.numbers<int>(), count); break;
+      case InItem::Float: getNumbers(line, e, scale, blankZero, items.numbers<float>(), count); break;
+      case InItem::Double: getNumbers(line, e, scale, blankZero, items.numbers<double>(), count); break;
+      case InItem::Text: getText(line, e.width, *static_cast<std::string*>(run.data)); break;
+    }
+    items.pass(count);
+    left -= count;
+  }
+}
+
+Line nextLine(Source& source) {
+  Line line;
+  if (!source.next(line.text)) throw EndOfRecords{};
+  return line;
+}
+
+}  // namespace
+
+void readRecords(Source& source, const Format& f, std::span<const InItem> list) {
+  Items<InItem> items(list);
+  Walk walk(f);
+  int scale = 0;
+  bool blankZero = false, used = false;
+  Line line = nextLine(source);
+  for (;;) {
+    const Edit* e = walk.next();
+    if (!e) {
+      if (items.none()) return;
+      if (!used) throw BadRecord{"THE FORMAT HAS NO FIELD FOR THE VALUES"};
+      used = false;
+      walk.again();
+      line = nextLine(source);
+      continue;
+    }
+    if (items.none() && (takesItem(*e) || e->kind == Edit::Colon)) return;
+    switch (e->kind) {
+      case Edit::Constant:
+      case Edit::Blanks: line.at += static_cast<std::size_t>(e->width); break;
+      case Edit::Column: line.at = static_cast<std::size_t>(e->width) - 1; break;
+      case Edit::Record:
+        for (int n = 0; n < e->repeat; ++n) line = nextLine(source);
+        break;
+      case Edit::Scale: scale = e->width; break;
+      case Edit::BlankZero: blankZero = e->width; break;
+      default:
+        if (!takesItem(*e)) break;
+        getItems(line, *e, scale, blankZero, items);
+        used = true;
+    }
+  }
+}
+
+namespace {
+
+// Free-form input: values separated by blanks, tabs, line ends, or one comma (or semicolon) among them. Two commas with
+// nothing between leave an item as it was, r*value stands for r values, and a slash ends the reading.
+class FreeReader {
+ public:
+  explicit FreeReader(Source& source) : source(source) { nextLine(); }
+
+  template <class T>
+  void numbers(T* v, std::size_t count) {
+    for (std::size_t n = 0; n < count; ++n) {
+      if (repeats == 0 && !quick(v[n]) && !find()) return;
+      if (repeats == 0) continue;
+      --repeats;
+      if (!value.empty() && !convert(v[n]))
+        badValue(std::is_integral_v<T> ? "AN INTEGER" : "A REAL NUMBER", value, column);
+    }
+  }
+  void text(std::string& t) {
+    if (repeats == 0 && !find()) return;
+    --repeats;
+    if (quoted || !value.empty()) t = value;
+  }
+
+ private:
+  static bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r'; }
+  static bool isSeparator(char c) { return isBlank(c) || c == ',' || c == ';' || c == '/'; }
+
+  void nextLine() {
+    std::string_view line;
+    if (!source.next(line)) throw EndOfRecords{};
+    first = at = line.data();
+    end = at + line.size();
+  }
+
+  // The usual case: a plain number that ends at a separator.
+  template <class T>
+  bool quick(T& v) {
+    const char* p = at;
+    while (p < end && isBlank(*p)) ++p;
+    T number;
+    const auto [stop, error] = std::from_chars(p, end, number);
+    if (error != std::errc() || (stop < end && !isSeparator(*stop))) return false;
+    v = number;
+    at = stop;
+    comma = false;
+    return true;
+  }
+
+  // The next value with its repeats; false when a slash has ended the reading.
+  bool find() {
+    if (finished) return false;
+    for (;; ++at) {
+      while (at < end && isBlank(*at)) ++at;
+      if (at == end) {
+        nextLine();
+        --at;
+        continue;
+      }
+      if (*at != ',' && *at != ';') break;
+      if (comma) {  // nothing between two of them
+        ++at;
+        return take(1, {});
+      }
+      comma = true;
+    }
+    if (*at == '/') return finished = true, false;
+    comma = false;
+    column = static_cast<std::size_t>(at - first) + 1;
+
+    long times = 1;
+    const char* p = at;
+    while (p < end && *p >= '0' && *p <= '9') ++p;
+    if (p > at && p < end && *p == '*') {
+      if (std::from_chars(at, p, times).ec != std::errc() || times == 0) badValue("A COUNT", {at, end}, column);
+      at = p + 1;
+    }
+    if (at < end && (*at == '\'' || *at == '"')) return quotedText(times);
+    const char* start = at;
+    while (at < end && !isSeparator(*at)) ++at;
+    return take(times, {start, at});
+  }
+
+  bool quotedText(long times) {
+    const char quote = *at++;
+    std::string text;
+    for (;; ++at) {
+      while (at == end) nextLine();
+      if (*at == quote) {
+        ++at;
+        if (at == end || *at != quote) break;
+      }
+      text += *at;
+    }
+    take(times, text);
+    quoted = true;
+    return true;
+  }
+
+  bool take(long times, std::string_view v) {
+    repeats = times;
+    value = v;
+    quoted = false;
+    return true;
+  }
+
+  bool convert(int& v) const { return !quoted && getInteger(value, false, v); }
+  template <class T>
+  bool convert(T& v) const { return !quoted && getReal(value, 0, 0, false, v); }
+
+  Source& source;
+  const char* first = nullptr;
+  const char* at = nullptr;
+  const char* end = nullptr;
+  bool comma = true;  // since the last value; a record that begins with one leaves out its first value
+  bool finished = false;
+  long repeats = 0;   // of `value` still to come
+  std::string value;  // empty: the item keeps what it had
+  bool quoted = false;
+  std::size_t column = 0;
+};
+
+}  // namespace
+
+void readFreeRecords(Source& source, std::span<const InItem> items) {
+  FreeReader reader(source);
+  for (const InItem& item : items) {
+    switch (item.kind) {
+      case InItem::Int: reader.numbers(static_cast<int*>(item.data), item.count); break;
+      case InItem::Float: reader.numbers(static_cast<float*>(item.data), item.count); break;
+      case InItem::Double: reader.numbers(static_cast<double*>(item.data), item.count); break;
+      case InItem::Text: reader.text(*static_cast<std::string*>(item.data)); break;
+    }
+  }
+}

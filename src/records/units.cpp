@@ -1,0 +1,457 @@
+#include "records/units.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <vector>
+
+#include "records/records.h"
+
+namespace fs = std::filesystem;
+
+// A file at work: read through one buffer, written through a Pen.
+class Units::File : public Source {
+ public:
+  File(std::FILE* stream, std::string path, Form form, bool readOnly)
+      : stream(stream), path(std::move(path)), form(form), readOnly(readOnly) {
+    if (!isScreen()) std::setvbuf(stream, nullptr, _IONBF, 0);
+    pen.file = stream;
+  }
+  ~File() { finish(); }
+  File(const File&) = delete;
+
+  bool finish() {  // false when the file doesn't take what was written
+    if (!stream) return true;
+    bool good = true;
+    try {
+      if (state == Writing || isScreen()) pen.flush();
+    } catch (const BadRecord&) {
+      good = false;
+    }
+    if (!isScreen()) good = std::fclose(stream) == 0 && good;
+    stream = nullptr;
+    return good;
+  }
+
+  // The pen, with the file cut where it stands.
+  Pen& write() {
+    if (state == Writing) return pen;
+    if (readOnly) throw BadRecord{"THE FILE CAN ONLY BE READ"};
+    if (!isScreen()) cut(state == Reading ? offset - (full - next_) : 0);
+    state = Writing;
+    return pen;
+  }
+
+  bool next(std::string_view& text) override {
+    if (isScreen()) return typed(text);
+    startReading();
+    std::size_t searched = 0;
+    for (;;) {
+      const char* from = room.data() + next_;
+      const auto* end = full > next_ + searched
+                            ? static_cast<const char*>(std::memchr(from + searched, '\n', full - next_ - searched))
+                            : nullptr;
+      searched = full - next_;
+      if (!end && fill()) continue;
+      last = next_;
+      if (!end && next_ == full) return false;
+      from = room.data() + next_;
+      const std::size_t length = end ? static_cast<std::size_t>(end - from) : full - next_;
+      next_ += length + (end != nullptr);
+      ++line;
+      text = {from, length};
+      if (!text.empty() && text.back() == '\r') text.remove_suffix(1);
+      current = text;
+      return true;
+    }
+  }
+
+  void bytes(void* to, std::size_t count) {
+    startReading();
+    char* out = static_cast<char*>(to);
+    while (count > 0) {
+      if (next_ == full && !fill()) throw EndOfRecords{};
+      const std::size_t part = std::min(count, full - next_);
+      std::memcpy(out, room.data() + next_, part);
+      next_ += part, out += part, count -= part;
+    }
+  }
+
+  void rewind() {
+    if (state == Writing) pen.flush();
+    std::rewind(stream);
+    state = Ready;
+    next_ = full = last = offset = 0;
+    line = 0;
+  }
+  void backspace() {
+    if (state != Reading || last == next_) return;
+    next_ = last;
+    --line;
+  }
+
+  bool isScreen() const { return path.empty() && stream == stdout; }
+
+  std::FILE* stream;
+  const std::string path;  // empty for the screen and scratch files
+  const Form form;
+  const bool readOnly;
+  int line = 0;
+  std::string_view current;  // the line read last
+
+  Pen pen;
+
+ private:
+  static constexpr std::size_t longestLine = std::size_t(1) << 28;
+
+  void startReading() {
+    if (state == Reading) return;
+    if (state == Writing) {  // nothing stands behind the record written last
+      pen.flush();
+      std::fseek(stream, 0, SEEK_CUR);
+      offset = static_cast<std::size_t>(std::ftell(stream));
+    }
+    state = Reading;
+    next_ = full = last = 0;
+  }
+
+  // More bytes behind those not yet read, which move to the front.
+  bool fill() {
+    if (next_ > 0) std::memmove(room.data(), room.data() + next_, full - next_);
+    full -= next_, next_ = 0;
+    if (full == room.size()) {
+      if (full >= longestLine) throw BadRecord{"A LINE HAS NO END"};
+      room.resize(std::max<std::size_t>(2 * full, 1 << 17));
+    }
+    const std::size_t count = std::fread(room.data() + full, 1, room.size() - full, stream);
+    if (count == 0 && std::ferror(stream)) throw BadRecord{"THE FILE CAN'T BE READ"};
+    full += count, offset += count;
+    return count > 0;
+  }
+
+  void cut(std::size_t size) {
+    if (path.empty()) return cutScratch(size);
+    std::error_code error;
+    if (!fs::is_regular_file(path, error)) return;
+    fs::resize_file(path, size, error);
+    if (error || std::fseek(stream, static_cast<long>(size), SEEK_SET)) throw BadRecord{"THE FILE CAN'T BE CUT"};
+  }
+  void cutScratch(std::size_t size) {  // it has no name to cut it by
+    std::vector<char> kept(size);
+    std::rewind(stream);
+    std::FILE* fresh = std::tmpfile();
+    if (!fresh || std::fread(kept.data(), 1, size, stream) != size || std::fwrite(kept.data(), 1, size, fresh) != size)
+      throw BadRecord{"THE SCRATCH FILE CAN'T BE WRITTEN"};
+    std::fclose(stream);
+    pen.file = stream = fresh;
+    std::setvbuf(stream, nullptr, _IONBF, 0);
+  }
+
+  bool typed(std::string_view& text) {
+    std::fflush(stdout);
+    keyboard.clear();
+    int c;
+    while ((c = std::getchar()) != EOF && c != '\n') keyboard += static_cast<char>(c);
+    if (c == EOF && keyboard.empty()) return false;
+    ++line;
+    if (!keyboard.empty() && keyboard.back() == '\r') keyboard.pop_back();
+    text = current = keyboard;
+    return true;
+  }
+
+  enum { Ready, Reading, Writing } state = Ready;
+  std::vector<char> room;
+  std::size_t next_ = 0, full = 0;  // room[next_ .. full) is read ahead
+  std::size_t last = 0;             // where the line read last begins
+  std::size_t offset = 0;           // of room[full] in the file
+  std::string keyboard;
+};
+
+namespace {
+
+bool isFile(const std::string& path) {
+  std::error_code error;
+  return fs::is_regular_file(path, error);
+}
+bool sameFile(const std::string& a, const std::string& b) {
+  std::error_code error;
+  return isFile(a) && isFile(b) && fs::equivalent(a, b, error);
+}
+
+}  // namespace
+
+Units::Units() { files.emplace(0, new File(stdout, "", Form::Formatted, false)); }
+Units::~Units() { closeAll(); }
+
+const char* Units::connect(int unit, const std::string& path, Form form, Status status, Action action) {
+  std::error_code error;
+  if (unit < 1) return "UNITS ARE NUMBERED FROM 1";
+  if (path.empty() || path.find('\0') != path.npos) return "THIS IS NO FILE NAME";
+  if (fs::is_directory(path, error)) return "THIS IS A FOLDER";
+  const bool exists = fs::exists(path, error);
+  if (!exists && (status == Status::Old || action == Action::Read)) return "THERE IS NO SUCH FILE";
+  close(unit);
+  for (const auto& [number, other] : files)
+    if ((action == Action::ReadWrite || !other->readOnly) && sameFile(path, other->path))
+      return "ANOTHER UNIT USES THE FILE, AND ONE OF THEM MAY WRITE IT";
+
+  bool readOnly = action == Action::Read;
+  const bool fresh = !exists || status == Status::Replace;
+  std::FILE* stream = std::fopen(path.c_str(), readOnly ? "rb" : fresh ? "w+b" : "r+b");
+  if (!stream && !fresh && !readOnly) {  // a protected file can still be read
+    readOnly = true;
+    stream = std::fopen(path.c_str(), "rb");
+  }
+  if (!stream) return "THE SYSTEM DOES NOT OPEN IT";
+  files[unit] = std::make_unique<File>(stream, path, form, readOnly);
+  return nullptr;
+}
+
+bool Units::tryOpen(int unit, const std::string& path, Form form, Status status, Action action) {
+  return connect(unit, path, form, status, action) == nullptr;
+}
+
+void Units::open(int unit, const std::string& path, Form form, Status status, Action action) {
+  if (const char* why = connect(unit, path, form, status, action))
+    fail("OPENING FILE \"" + path + "\" ON UNIT " + std::to_string(unit), why);
+}
+
+bool Units::tryOpenScratch(int unit, Form form) {
+  if (unit < 1 || isOpen(unit)) return false;
+  std::FILE* stream = std::tmpfile();
+  if (!stream) return false;
+  files[unit] = std::make_unique<File>(stream, "", form, false);
+  return true;
+}
+
+int Units::openScratch(Form form) {
+  const int unit = firstFree();
+  if (!tryOpenScratch(unit, form)) fail("OPENING A SCRATCH FILE", "THE SYSTEM DOES NOT OPEN IT");
+  return unit;
+}
+
+void Units::rewind(int unit) {
+  writing(unit, [](File& f) { f.rewind(); });
+}
+void Units::flush(int unit) {
+  writing(unit, [](File& f) { f.pen.flush(); });
+}
+void Units::backspace(int unit) { find(unit).backspace(); }
+
+void Units::close(int unit) {
+  const auto found = files.find(unit);
+  if (unit == 0 || found == files.end()) return;
+  const std::unique_ptr<File> file = std::move(found->second);
+  files.erase(found);
+  if (latest == file.get()) latest = nullptr;
+  if (!file->finish()) fail("WRITING FILE \"" + file->path + "\" ON UNIT " + std::to_string(unit), "THE FILE CAN'T BE WRITTEN");
+}
+
+void Units::closeAndDelete(int unit) {
+  const std::string name = path(unit);
+  close(unit);
+  std::error_code error;
+  if (!name.empty()) fs::remove(name, error);
+}
+
+void Units::closeRun() {
+  std::vector<int> open;
+  for (const auto& [unit, file] : files)
+    if (unit < 96 || unit > 98) open.push_back(unit);
+  for (int unit : open) close(unit);
+}
+
+bool Units::closeAll() {
+  bool good = true;
+  latest = nullptr;
+  for (auto& [unit, file] : files) {
+    if (unit == 0 || file->finish()) continue;
+    std::printf(" ERROR WRITING FILE \"%s\" ON UNIT %d: THE FILE CAN'T BE WRITTEN\n", file->path.c_str(), unit);
+    good = false;
+  }
+  std::erase_if(files, [](const auto& f) { return f.first != 0; });
+  return good;
+}
+
+bool Units::isOpen(int unit) const { return files.contains(unit); }
+
+int Units::unitOf(const std::string& path) const {
+  for (const auto& [unit, file] : files)
+    if (unit != 0 && (file->path == path || sameFile(file->path, path))) return unit;
+  return 0;
+}
+
+int Units::firstFree(int from) const {
+  int unit = std::max(from, 1);
+  while (isOpen(unit) || (unit >= 96 && unit <= 99)) ++unit;  // the program's own
+  return unit;
+}
+
+std::string Units::path(int unit) const {
+  const auto found = files.find(unit);
+  return found == files.end() ? "" : found->second->path;
+}
+
+int Units::line(int unit) const {
+  const auto found = files.find(unit);
+  return found == files.end() ? 0 : found->second->line;
+}
+
+std::string Units::lastRead() const {
+  if (!latest) return "";
+  return "LINE " + std::to_string(latest->line) + " OF FILE \"" + latest->path + '"';
+}
+
+Units::File& Units::find(int unit) {
+  const auto found = files.find(unit);
+  if (found == files.end()) fail("ON UNIT " + std::to_string(unit), "NO FILE IS OPEN ON THIS UNIT");
+  return *found->second;
+}
+
+Units::File& Units::find(int unit, Form form) {
+  File& f = find(unit);
+  if (f.form != form)
+    fail("ON UNIT " + std::to_string(unit) + ", FILE \"" + f.path + '"',
+         f.form == Form::Binary ? "THE FILE IS BINARY, A FORMATTED ONE IS NEEDED" : "THE FILE IS FORMATTED, A BINARY ONE IS NEEDED");
+  return f;
+}
+
+template <class Work>
+void Units::writing(int unit, Work work) {
+  File& f = find(unit);
+  try {
+    work(f);
+  } catch (const BadRecord& bad) {
+    f.pen.drop();
+    fail("WRITING FILE \"" + f.path + "\" ON UNIT " + std::to_string(unit), bad.what);
+  }
+}
+
+template <class Work>
+void Units::reading(int unit, Form form, Work work) {
+  File& f = find(unit, form);
+  latest = &f;
+  try {
+    return work(f);
+  } catch (const EndOfRecords&) {
+    fail("READING FILE \"" + f.path + "\" ON UNIT " + std::to_string(unit), "THE FILE ENDS AFTER LINE " + std::to_string(f.line));
+  } catch (const BadRecord& bad) {
+    fail("READING LINE " + std::to_string(f.line) + " OF FILE \"" + f.path + "\" ON UNIT " + std::to_string(unit), bad.what,
+         std::string(f.current));
+  }
+}
+
+template <class Work>
+Outcome Units::tryReading(int unit, Form form, Work work) {
+  File& f = find(unit, form);
+  latest = &f;
+  try {
+    work(f);
+    return Outcome::Read;
+  } catch (const EndOfRecords&) {
+    return Outcome::EndOfFile;
+  } catch (const BadRecord&) {
+    return Outcome::Bad;
+  }
+}
+
+void Units::fail(const std::string& doing, const std::string& what, const std::string& line) {
+  std::string report = "\n ERROR " + doing + ":\n " + what + '\n';
+  if (!line.empty()) report += ' ' + line + '\n';
+  latest = nullptr;
+  for (int unit : {LIST != 0 ? LIST : GLOBAL, 0}) {
+    const auto found = files.find(unit);
+    if (found == files.end() || found->second->form == Form::Binary) continue;
+    try {
+      Pen& pen = found->second->write();
+      pen.append(report.data(), report.size());
+      pen.flush();
+    } catch (const BadRecord&) {  // the listing itself may be what can't be written
+    }
+    if (unit == 0) break;
+  }
+  std::fflush(stdout);
+  USTOP();
+}
+
+void Units::put(int unit, const Format& f, std::span<const OutItem> items) {
+  find(unit, Form::Formatted);
+  writing(unit, [&](File& file) {
+    writeRecords(file.write(), f, items);
+    if (unit == 0) file.pen.flush(), std::fflush(stdout);
+  });
+}
+void Units::putFree(int unit, std::span<const OutItem> items) {
+  find(unit, Form::Formatted);
+  writing(unit, [&](File& file) {
+    writeFreeRecord(file.write(), items);
+    if (unit == 0) file.pen.flush(), std::fflush(stdout);
+  });
+}
+
+void Units::get(int unit, const Format& f, std::span<const InItem> items) {
+  reading(unit, Form::Formatted, [&](File& file) { readRecords(file, f, items); });
+}
+Outcome Units::tryGet(int unit, const Format& f, std::span<const InItem> items) {
+  return tryReading(unit, Form::Formatted, [&](File& file) { readRecords(file, f, items); });
+}
+void Units::getFree(int unit, std::span<const InItem> items) {
+  reading(unit, Form::Formatted, [&](File& file) { readFreeRecords(file, items); });
+}
+Outcome Units::tryGetFree(int unit, std::span<const InItem> items) {
+  return tryReading(unit, Form::Formatted, [&](File& file) { readFreeRecords(file, items); });
+}
+
+namespace {
+
+std::size_t widthOf(OutItem::Kind kind) {
+  return kind == OutItem::Text ? 1 : kind == OutItem::Int || kind == OutItem::Float ? 4 : 8;
+}
+
+void readBytes(auto& file, std::span<const InItem> items) {
+  for (const InItem& item : items) {
+    if (item.kind == InItem::Text) {
+      std::string& text = *static_cast<std::string*>(item.data);
+      file.bytes(text.data(), text.size());
+    } else {
+      file.bytes(item.data, item.count * (item.kind == InItem::Double ? 8 : 4));
+    }
+  }
+}
+
+}  // namespace
+
+void Units::putBinary(int unit, std::span<const OutItem> items) {
+  find(unit, Form::Binary);
+  writing(unit, [&](File& file) {
+    Pen& pen = file.write();
+    for (const OutItem& item : items) pen.append(item.data, item.count * widthOf(item.kind));
+  });
+}
+void Units::getBinary(int unit, std::span<const InItem> items) {
+  reading(unit, Form::Binary, [&](File& file) { readBytes(file, items); });
+}
+Outcome Units::tryGetBinary(int unit, std::span<const InItem> items) {
+  return tryReading(unit, Form::Binary, [&](File& file) { readBytes(file, items); });
+}
+
+namespace {
+
+void takeLine(Source& source, std::string& line, std::size_t width) {
+  std::string_view text;
+  if (!source.next(text)) throw EndOfRecords{};
+  line = width == 0 ? text : text.substr(0, width);
+  if (width > 0) line.resize(width, ' ');
+}
+
+}  // namespace
+
+std::string Units::readLine(int unit, std::size_t width) {
+  std::string line;
+  reading(unit, Form::Formatted, [&](File& file) { takeLine(file, line, width); });
+  return line;
+}
+Outcome Units::tryReadLine(int unit, std::string& line, std::size_t width) {
+  return tryReading(unit, Form::Formatted, [&](File& file) { takeLine(file, line, width); });
+}

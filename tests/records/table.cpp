@@ -1,0 +1,94 @@
+// Every row of records.tsv: records written and read as another implementation of edit descriptors does it.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <deque>
+#include <fstream>
+#include <variant>
+
+#include "records/records.h"
+
+namespace {
+
+std::vector<std::string> split(const std::string& text, char separator) {
+  std::vector<std::string> parts{""};
+  for (char c : text) c == separator ? parts.push_back("") : parts.back().push_back(c);
+  return parts;
+}
+
+std::string unescaped(const std::string& text) {
+  std::string s;
+  for (std::size_t n = 0; n < text.size(); ++n)
+    if (text[n] == '\\' && n + 1 < text.size()) s += text[++n] == 'n' ? '\n' : text[n] == 't' ? '\t' : text[n];
+    else s += text[n];
+  return s;
+}
+
+std::string withoutTrailingBlanks(const std::string& text) {
+  std::string s;
+  for (const std::string& line : split(text, '\n')) s += line.substr(0, line.find_last_not_of(' ') + 1) + '\n';
+  return s;
+}
+
+std::string written(const std::string& format, const std::string& given) {
+  std::deque<std::variant<int, float, double, std::string>> values;
+  std::vector<OutItem> items;
+  for (const std::string& item : split(given, '|')) {
+    if (item.empty()) continue;
+    const std::string value = item.substr(2);
+    if (item[0] == 'i') values.emplace_back(std::stoi(value));
+    if (item[0] == 'r') values.emplace_back(std::strtod(value.c_str(), nullptr));
+    if (item[0] == 'q') values.emplace_back(std::strtof(value.c_str(), nullptr));
+    if (item[0] == 's') values.emplace_back(value);
+    items.push_back(std::visit([](const auto& v) { return OutItem(v); }, values.back()));
+  }
+  Pen pen;
+  if (format == "*") writeFreeRecord(pen, items);
+  else writeRecords(pen, Format::fromUser(format).value(), items);
+  return std::string(pen.text().substr(0, pen.text().size() - 1));
+}
+
+// What is read, item by item, checked against the expected values.
+void expectRead(const std::string& format, const std::string& given, const std::string& expected) {
+  const std::string types = given.substr(0, given.find(' ')), text = given.substr(types.size() + 1);
+  std::deque<int> integers(types.size(), -777);
+  std::deque<double> reals(types.size(), -777);
+  std::deque<std::string> texts(types.size(), "~");
+  std::vector<InItem> items;
+  for (std::size_t n = 0; n < types.size(); ++n)
+    items.push_back(types[n] == 'i' ? InItem(integers[n]) : types[n] == 'r' ? InItem(reals[n]) : InItem(texts[n]));
+  const std::span<const InItem> all(items);
+  const bool good = format == "*" ? scanFree(text, all) : scanText(text, Format::fromUser(format).value(), all);
+  ASSERT_EQ(good, expected != "error");
+  if (!good) return;
+  const std::vector<std::string> wanted = split(expected, '|');
+  ASSERT_EQ(wanted.size(), types.size());
+  for (std::size_t n = 0; n < wanted.size(); ++n) {
+    const std::string value = wanted[n].substr(2);
+    EXPECT_EQ(integers[n], types[n] == 'i' ? std::stoi(value) : -777);
+    EXPECT_EQ(withoutTrailingBlanks(texts[n]), (types[n] == 's' ? value : "~") + "\n");
+    const double r = types[n] == 'r' ? std::strtod(value.c_str(), nullptr) : -777;
+    EXPECT_TRUE(reals[n] == r || (std::isnan(reals[n]) && std::isnan(r))) << reals[n];
+    EXPECT_EQ(std::signbit(reals[n]), std::signbit(r));
+  }
+}
+
+TEST(Records, Table) {
+  std::ifstream table(SOURCE_DIR "/tests/records/records.tsv");
+  int rows = 0;
+  for (std::string line; std::getline(table, line);) {
+    if (line[0] == '#') continue;
+    SCOPED_TRACE(line);
+    const std::vector<std::string> row = split(line, '\t');
+    ASSERT_EQ(row.size(), 4u);
+    if (row[0] == "read") {
+      expectRead(row[1], unescaped(row[2]), row[3]);
+    } else {
+      EXPECT_EQ(withoutTrailingBlanks(written(row[1], row[2])), withoutTrailingBlanks(unescaped(row[3])));
+    }
+    ++rows;
+  }
+  EXPECT_GT(rows, 250);
+}
+
+}  // namespace
