@@ -1,0 +1,40 @@
+#include "solvers/report.h"
+
+#include <algorithm>
+
+bool tableWanted(int IQUIET, bool closed, const Time& time, int IPRTINT) {
+  if (IQUIET == 1 || IQUIET == 2) return false;
+  if (!closed) return true;
+  return IQUIET != 3 && (time.lastStep() || time.KSTP % IPRTINT == 0);
+}
+
+void reportIterations(int count, std::string_view text, const Time& time, Units& units) {
+  if (time.KSTP == 1) units.write(units.LIST, "(1X)"_f);
+  units.write(units.LIST, "(I5,A,I4,' IN STRESS PERIOD ',I4)"_f, count, text, time.KSTP, time.KPER);
+}
+
+void reportChanges(std::span<const Largest> changes, Units& units) {
+  const int LIST = units.LIST;
+  units.write(LIST, "(/,'MAXIMUM HEAD CHANGE FOR EACH ITERATION:',/)"_f);
+  units.write(LIST, "(5('   HEAD CHANGE'),/,5(' LAYER,ROW,COL'),/,70('-'))"_f);
+  for (std::size_t n = 0; n < changes.size(); n += 5) {
+    double values[5];
+    int places[15];
+    const std::size_t count = std::min<std::size_t>(5, changes.size() - n);
+    for (std::size_t i = 0; i < count; ++i) {
+      const Largest& c = changes[n + i];
+      values[i] = c.value;
+      places[3 * i] = c.place.layer, places[3 * i + 1] = c.place.row, places[3 * i + 2] = c.place.column;
+    }
+    units.write(LIST, "(5G14.4)"_f, std::span<const double>(values, count));
+    units.write(LIST, "(5(:,' (',I3,',',I3,',',I3,')'))"_f, std::span<const int>(places, 3 * count));
+  }
+  units.write(LIST, "(1X)"_f);
+}
+
+Solved reportNotFinite(Place place, Units& units) {
+  return reportFailure(units,
+                       "(/,' THE SOLVER MET A HEAD OR A CHANGE THAT IS NOT A FINITE NUMBER AT LAYER',I4,',  ROW',I6,"
+                       "',  COLUMN',I6,/,' CHECK THE INPUT FOR THIS CELL AND ITS NEIGHBORS.')"_f,
+                       place.layer, place.row, place.column);
+}
