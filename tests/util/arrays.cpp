@@ -80,8 +80,8 @@ TEST(Arrays, OfOneDimension) {
   const std::vector<Real> widths{100, 100, 50};
   const struct { std::string input; std::vector<Real> array; std::string listing; } cases[] = {
       {"INTERNAL 10 (FREE) 0\n2*10.\n5\n", widths,
-       "\n\n\n\n             HYD. COND. ALONG ROWS\n READING ON UNIT   11 WITH FORMAT: (FREE)\n"
-       "  100.00       100.00       50.000\n"},
+       "\n\n\n             HYD. COND. ALONG ROWS\n READING ON UNIT   11 WITH FORMAT: (FREE)\n"
+       "   100.00       100.00       50.000\n"},
       {fixed("-5", "3.5", "", ""), std::vector<Real>(3, 3.5), "\n   HYD. COND. ALONG ROWS  =   3.50000\n"},
   };
   for (const auto& c : cases) {
@@ -100,12 +100,12 @@ TEST(Arrays, AreEchoedUnderTheirLabel) {
       {"CONSTANT 2\n", 3, "\n   HYD. COND. ALONG ROWS  =   2.00000     FOR LAYER   3\n"},
       {"CONSTANT 2\n", -1, "\n   HYD. COND. ALONG ROWS  =   2.00000\n"},
       {"INTERNAL 1 (FREE) 3\n1 2\n", -1,
-       "\n\n\n\n             HYD. COND. ALONG ROWS  FOR CROSS SECTION\n READING ON UNIT   11 WITH FORMAT: (FREE)\n" + layout},
+       "\n\n\n             HYD. COND. ALONG ROWS  FOR CROSS SECTION\n READING ON UNIT   11 WITH FORMAT: (FREE)\n" + layout},
       {"OPEN/CLOSE real.bin 1 (BINARY) 3\n", 3,
-       "\n OPENING FILE ON UNIT   99:\n real.bin\n\n\n\n\n             HYD. COND. ALONG ROWS  FOR LAYER   3\n"
+       "\n OPENING FILE ON UNIT   99:\n real.bin\n\n\n\n             HYD. COND. ALONG ROWS  FOR LAYER   3\n"
        " READING BINARY ON UNIT   99\n" + layout},
       {"OPEN/CLOSE real.bin 1 (BINARY) 3\n", 0,
-       "\n OPENING FILE ON UNIT   99:\n real.bin\n\n\n\n\n   HYD. COND. ALONG ROWS\n READING BINARY ON UNIT   99\n" + layout},
+       "\n OPENING FILE ON UNIT   99:\n real.bin\n\n\n\n   HYD. COND. ALONG ROWS\n READING BINARY ON UNIT   99\n" + layout},
   };
   for (const auto& c : cases) {
     Files files;

@@ -81,7 +81,7 @@ TEST(Parameters, DefinitionsInTheListing) {
   p.define(true, false);
   const std::string listing = p.files.listing();
   EXPECT_NE(listing.find("\n PARAMETER NAME:HK_1         TYPE:HK     CLUSTERS:   1\n"
-                         " Parameter value from package file is:   2.5000\n"
+                         " Parameter value from package file is:    2.5000\n"
                          "                LAYER:   1    MULTIPLIER ARRAY: NONE          ZONE ARRAY: Z\n"
                          "                ZONE VALUES:    3\n"), std::string::npos) << listing;
 }
@@ -93,7 +93,7 @@ TEST(Parameters, KeepAValueTheyHadBefore) {
   EXPECT_EQ(&p.define(true, false), &listed);
   EXPECT_EQ(listed.B, 4);
   EXPECT_EQ(listed.PARINST, 0);
-  EXPECT_NE(p.files.listing().find(" This value has been changed to:         4.0000    , as read from\n"),
+  EXPECT_NE(p.files.listing().find(" This value has been changed to:          4.0000    , as read from\n"),
             std::string::npos) << p.files.listing();
 }
 

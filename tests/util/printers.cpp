@@ -73,5 +73,5 @@ TEST(Printers, ColumnNumbers) {
   Files files;
   UCOLNUMBERS(8, 12, 4, 3, 3, 10, files.units);
   UCOLNUMBERS(1, 10, 1, 10, 13, 10, files.units);  // wider than a line
-  EXPECT_EQ(files.listing(), "\n        8  9 10\n       11 12\n .............\n\n " + std::string(130, '.') + "\n");
+  EXPECT_EQ(files.listing(), "\n       8  9 10\n      11 12\n .............\n\n " + std::string(130, '.') + "\n");
 }
