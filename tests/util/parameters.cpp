@@ -86,6 +86,17 @@ TEST(Parameters, DefinitionsInTheListing) {
                          "                ZONE VALUES:    3\n"), std::string::npos) << listing;
 }
 
+// Clusters name units (SAND is number 2, an unknown one gets 0) or, for two types, a layer or any number.
+TEST(Parameters, OfHydrogeologicUnits) {
+  Plane p("a HK 2 2\nsand NONE Z 1\nPEAT M1 ALL\nb LVDA 2 1\n7 NONE ALL\nc SYTP 2 1\n7 NONE ALL\n");
+  const std::vector<std::string> units{"CLAY", "SAND"};
+  for (int n = 0; n < 3; ++n) UPARHUFRP(11, 10, units, 1, p.parameters, p.files.units);
+  const int numbers[] = {2, 0, 7, 1};
+  for (std::size_t n = 0; n < 4; ++n) EXPECT_EQ(p.parameters.PARCLUSTER[n].layer, numbers[n]) << n;
+  EXPECT_EQ(p.parameters.PARCLUSTER[1].multiplier, 1);
+  EXPECT_EQ(p.parameters.table[0].PARNAM, "A");
+}
+
 TEST(Parameters, KeepAValueTheyHadBefore) {
   Plane p("hk_1 HK 2.5 0\n");
   auto& listed = p.parameters.table.emplace_back();
