@@ -20,12 +20,12 @@ void releaseNotice(int IOUT, Units& units) {
                     "' it cannot show that it is true.',/,"
                     "' ',/,"
                     "' Before the results are used, please look at',/,"
-                    "'   - the units of length and time: one of each for all',/,"
-                    "'     input, whatever the names printed below,',/,"
-                    "'   - the volumetric budget: inflow and outflow of every',/,"
-                    "'     time step should differ by much less than 1 percent,',/,"
-                    "'   - heads against measurements, and cells that went dry.',/,"
-                    "' The program comes without warranty of any kind.')"_f);
+                    "'   - the units of length and time: the same in all input,',/,"
+                    "'   - the volumetric budget: inflow and outflow should',/,"
+                    "'     differ by much less than 1 percent,',/,"
+                    "'   - cells that went dry or were wetted again,',/,"
+                    "'   - lines marked WARNING or NOTICE in the listing,',/,"
+                    "'   - simulated heads and flows against measured ones.')"_f);
 }
 
 void readOptions(Clock::time_point start, NameFile& names, Units& units) {
@@ -37,8 +37,7 @@ void readOptions(Clock::time_point start, NameFile& names, Units& units) {
       units.write(units.GLOBAL, "(1X,'THE FREE FORMAT OPTION HAS BEEN SELECTED')"_f);
     } else if (option == "PRINTTIME") {
       names.PRINTTIMEFLAG = true;
-      runStamp("Run start", start, units.GLOBAL, units);
-      units.write(units.GLOBAL, "()"_f);
+      runStartStamp(start, units.GLOBAL, units);
     } else if (option == "SHOWPROGRESS") {
       names.SHOWPROGFLAG = true;
     }
@@ -58,8 +57,8 @@ void checkSizes(const Grid& grid, const Time& time, Units& units) {
     USTOP();
   }
   if (grid.NLAY < 1 || grid.NROW < 1 || grid.NCOL < 1 || time.NPER < 0) {
-    units.write(units.GLOBAL, "(/,1X,'A GRID NEEDS AT LEAST ONE LAYER, ONE ROW AND ONE COLUMN, AND THE NUMBER OF STRESS ',"
-                              "'PERIODS',/,1X,'CANNOT BE NEGATIVE -- STOP EXECUTION (GLO1BAS6DF)')"_f);
+    units.write(units.GLOBAL, "(/,1X,'A GRID HAS AT LEAST ONE LAYER, ONE ROW AND ONE COLUMN,',/,1X,"
+                              "'AND NO FEWER THAN 0 STRESS PERIODS -- STOP EXECUTION (GLO1BAS6DF)')"_f);
     USTOP();
   }
   // Cells are numbered by an int, and arrays of them have a margin of one plane at both ends.
@@ -86,24 +85,25 @@ void readHeader(const NameFile& names, Grid& grid, Time& time, Units& units) {
   time.NPER = header.integer();
   time.ITIMEUNIT = header.integer();
   time.ILENGTHUNIT = header.integer();
-  units.write(IOUT, "(1X,I4,' LAYERS',I10,' ROWS',I10,' COLUMNS',/,1X,I4,' STRESS PERIOD(S) IN SIMULATION')"_f, grid.NLAY,
-              grid.NROW, grid.NCOL, time.NPER);
+  units.write(IOUT, "(1X,I4,' LAYERS',I10,' ROWS',I10,' COLUMNS',/,1X,I4,' STRESS PERIOD(S) IN SIMULATION')"_f,
+              grid.NLAY, grid.NROW, grid.NCOL, time.NPER);
   checkSizes(grid, time, units);
 
-  const char* const timeNames[] = {"UNDEFINED", "SECONDS", "MINUTES", "HOURS", "DAYS", "YEARS"};
-  const char* const lengthNames[] = {"UNDEFINED", "FEET", "METERS", "CENTIMETERS"};
+  const char* const timeUnits[] = {"MODEL TIME UNIT IS UNDEFINED", "MODEL TIME UNIT IS SECONDS",
+                                   "MODEL TIME UNIT IS MINUTES",   "MODEL TIME UNIT IS HOURS",
+                                   "MODEL TIME UNIT IS DAYS",      "MODEL TIME UNIT IS YEARS"};
+  const char* const lengthUnits[] = {"MODEL LENGTH UNIT IS UNDEFINED", "MODEL LENGTH UNIT IS FEET",
+                                     "MODEL LENGTH UNIT IS METERS", "MODEL LENGTH UNIT IS CENTIMETERS"};
   if (time.ITIMEUNIT < 0 || time.ITIMEUNIT > 5) time.ITIMEUNIT = 0;
   if (time.ILENGTHUNIT < 0 || time.ILENGTHUNIT > 3) time.ILENGTHUNIT = 0;
-  units.write(IOUT, "(1X,'MODEL TIME UNIT IS ',A,/,1X,'MODEL LENGTH UNIT IS ',A)"_f, timeNames[time.ITIMEUNIT],
-              lengthNames[time.ILENGTHUNIT]);
+  units.write(IOUT, "(1X,A,/,1X,A)"_f, timeUnits[time.ITIMEUNIT], lengthUnits[time.ILENGTHUNIT]);
 }
 
 // Asks the system for the memory of the flow grid in one piece. Array by array it would grant more than it has, and end
 // the program when the last one is used.
 void tryMemory(const Space& space) {
-  const auto bytes = static_cast<std::size_t>(space.GX) * sizeof(Real) + static_cast<std::size_t>(space.GZ) * sizeof(double) +
-                     static_cast<std::size_t>(space.IG) * sizeof(int);
-  void* volatile all = ::operator new(bytes);
+  constexpr long real = sizeof(Real), dbl = sizeof(double), integer = sizeof(int);
+  void* volatile all = ::operator new(static_cast<std::size_t>(space.GX * real + space.GZ * dbl + space.IG * integer));
   ::operator delete(all);
 }
 
@@ -118,7 +118,7 @@ void readPeriods(int IN, Time& time, Units& units) {
     units.write(IOUT, "(/,1X,A)"_f, text);
     USTOP();
   };
-  units.write(IOUT, "(1X,//,1X,'STRESS PERIOD     LENGTH       TIME STEPS','     MULTIPLIER FOR DELT    SS FLAG',/,"
+  units.write(IOUT, "(1X,//,1X,'STRESS PERIOD     LENGTH       TIME STEPS     MULTIPLIER FOR DELT    SS FLAG',/,"
                     "1X,76('-'))"_f);
   for (int n = 1; n <= time.NPER; ++n) {
     Words period(IN, IOUT, units);
@@ -127,7 +127,7 @@ void readPeriods(int IN, Time& time, Units& units) {
     time.TSMULT[n] = period.real();
     const std::string state = period.keyword();
     if (state != "SS" && state != "TR") {
-      units.write(IOUT, "(' SSFLAG MUST BE EITHER \"SS\" OR \"TR\"',' -- STOP EXECUTION (GLO1BAS6RP)')"_f);
+      units.write(IOUT, "(' SSFLAG MUST BE EITHER \"SS\" OR \"TR\" -- STOP EXECUTION (GLO1BAS6RP)')"_f);
       USTOP();
     }
     time.SSFLAG[n] = state == "SS" ? 1 : 0;
@@ -145,11 +145,15 @@ void readPeriods(int IN, Time& time, Units& units) {
               : time.SIMTYPE == 1 ? "TRANSIENT SIMULATION" : "COMBINED STEADY-STATE AND TRANSIENT SIMULATION");
 }
 
+// An array has at least one element.
+void elements(std::string_view array, long used, int IOUT, Units& units) {
+  units.write(IOUT, "(1X,I10,'  ELEMENTS OF ',A,' ARRAY USED OUT OF ',I10)"_f, used, array, std::max(used, 1L));
+}
+
 }  // namespace
 
 void GLO1BAS6DF(Clock::time_point start, NameFile& names, Grid& grid, Time& time, Units& units) {
-  runStamp("Run start", start, 0, units);
-  units.write(0, "()"_f);
+  runStartStamp(start, 0, units);
   SGLO1BAS6OPEN(names, units);
   releaseNotice(0, units);
   releaseNotice(units.LIST, units);
@@ -160,7 +164,8 @@ void GLO1BAS6DF(Clock::time_point start, NameFile& names, Grid& grid, Time& time
 
 void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space& space, Units& units) {
   const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
-  units.write(IOUT, "(' THE SOLUTE-TRANSPORT PROCESS IS ',A)"_f, names.unit("QSL") < 1 ? "INACTIVE" : "ACTIVE");
+  units.write(IOUT, "(A)"_f, names.unit("QSL") < 1 ? " THE SOLUTE-TRANSPORT PROCESS IS INACTIVE"
+                                                   : " THE SOLUTE-TRANSPORT PROCESS IS ACTIVE");
   SGLO1BAS6IPAR({}, units);
   SGLO1BAS6ZONEMULTAL(names.unit("ZONE"), names.unit("MULT"), parameters, units);
 
@@ -209,7 +214,7 @@ void GLO1BAS6RP(const NameFile& names, Grid& grid, Time& time, Parameters& param
 SensitivityMode SGLO1BAS6IPAR(const Processes& p, Units& units) {
   const auto say = [&](std::string_view text) { units.write(units.GLOBAL, "(1X,A)"_f, text); };
   const auto needsBoth = [&] {
-    units.write(units.GLOBAL, "(/,1X,' ERROR--WHEN PES PROCESS IS ACTIVE, BOTH SEN AND',' OBS PROCESSES',/,"
+    units.write(units.GLOBAL, "(/,1X,' ERROR--WHEN PES PROCESS IS ACTIVE, BOTH SEN AND OBS PROCESSES',/,"
                               "1X,' MUST ALSO BE ACTIVE -- STOP EXECUTION (SGLO1BAS6IPAR)')"_f);
     USTOP();
   };
@@ -241,40 +246,42 @@ SensitivityMode SGLO1BAS6IPAR(const Processes& p, Units& units) {
 }
 
 void USPACEGX(Space& space, Units& units) {
-  units.write(units.GLOBAL, "(1X,/,1X,I10,'  ELEMENTS OF GX ARRAY USED OUT OF ',I10)"_f, space.GX, space.GX);
-  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF GZ ARRAY USED OUT OF ',I10)"_f, space.GZ, space.GZ);
-  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF IG ARRAY USED OUT OF ',I10)"_f, space.IG, space.IG);
+  units.write(units.GLOBAL, "(1X)"_f);
+  elements("GX", space.GX, units.GLOBAL, units);
+  elements("GZ", space.GZ, units.GLOBAL, units);
+  elements("IG", space.IG, units.GLOBAL, units);
   space.stage = Space::Stage::Packages;
 }
 
 void USPACEX(Space& space, Units& units) {
-  const long none = 0, one = 1;
-  units.write(units.GLOBAL, "(1X,/,1X,I10,'  ELEMENTS OF X ARRAY USED OUT OF ',I10)"_f, space.X, std::max(space.X, one));
-  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF Z ARRAY USED OUT OF ',I10)"_f, space.Z, std::max(space.Z, one));
-  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF IX ARRAY USED OUT OF ',I10)"_f, space.IX, std::max(space.IX, one));
-  units.write(units.GLOBAL, "(1X,I10,'  ELEMENTS OF XHS ARRAY USED OUT OF ',I10)"_f, none, one);
+  units.write(units.GLOBAL, "(1X)"_f);
+  elements("X", space.X, units.GLOBAL, units);
+  elements("Z", space.Z, units.GLOBAL, units);
+  elements("IX", space.IX, units.GLOBAL, units);
+  elements("XHS", 0, units.GLOBAL, units);
   space.stage = Space::Stage::Pass;
 }
 
 void USPACERX(const Space& space, Units& units) {
-  const long one = 1;
-  units.write(units.LIST, "(1X,/,1X,I10,'  ELEMENTS OF RX ARRAY USED OUT OF ',I10)"_f, space.RX, std::max(space.RX, one));
-  units.write(units.LIST, "(1X,I10,'  ELEMENTS OF RZ ARRAY USED OUT OF ',I10)"_f, space.RZ, std::max(space.RZ, one));
-  units.write(units.LIST, "(1X,I10,'  ELEMENTS OF IR ARRAY USED OUT OF ',I10)"_f, space.IR, std::max(space.IR, one));
+  units.write(units.LIST, "(1X)"_f);
+  elements("RX", space.RX, units.LIST, units);
+  elements("RZ", space.RZ, units.LIST, units);
+  elements("IR", space.IR, units.LIST, units);
 }
 
 void allocationFailed(const Space& space, Units& units) {
   const int code = ENOMEM;
   switch (space.stage) {
     case Space::Stage::Grid:
-      units.write(0, "(1X,'ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED,',' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
+      units.write(0, "(1X,'ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED, RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
       break;
     case Space::Stage::Packages:
-      units.write(0, "(1X,'ALLOCATION OF ARRAYS X, Z, IX, AND XHS FAILED,',/,1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f,
-                  code);
+      units.write(0, "(1X,'ALLOCATION OF ARRAYS X, Z, IX, AND XHS FAILED,',/,"
+                     "1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
       break;
     case Space::Stage::Pass:
-      units.write(0, "(1X,'ALLOCATION OF ARRAYS RX, IR, RZ FAILED,',/,1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
+      units.write(0, "(1X,'ALLOCATION OF ARRAYS RX, IR, RZ FAILED,',/,"
+                     "1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
   }
   USTOP();
 }

@@ -63,6 +63,11 @@ void banner(int IOUT, Units& units) {
   units.write(IOUT, "(34X,'AQUILEX-2000',/,6X,A,/,A,'VERSION ',A,/)"_f, TITLE, indent, VERSION);
 }
 
+void ownListing(Units& units) {
+  banner(units.LIST, units);
+  units.write(units.LIST, "(/,1X,'This model run produced both GLOBAL and LIST files.  This is the LIST file.',/)"_f);
+}
+
 // How a type's file is opened.
 struct Opening {
   Form form = Form::Formatted;
@@ -86,7 +91,8 @@ void openFailed(const NameFile::Entry& entry, const Opening& how, int IOUT, Unit
   units.write(IOUT, "(/,1X,'*** ERROR OPENING FILE \"',A,'\" ON UNIT ',I5,/,7X,'SPECIFIED FILE STATUS: ',A,/,"
                     "7X,'SPECIFIED FILE FORMAT: ',A,/,7X,'SPECIFIED FILE ACCESS: SEQUENTIAL',/,"
                     "7X,'SPECIFIED FILE ACTION: ',A,/,2X,'-- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
-              entry.path, entry.unit, how.statusName(), how.formName(), how.action == Action::Read ? "READ" : "READWRITE");
+              entry.path, entry.unit, how.statusName(), how.formName(),
+              how.action == Action::Read ? "READ" : "READWRITE");
 }
 
 void openListed(const NameFile::Entry& entry, const Opening& how, Units& units) {
@@ -105,7 +111,8 @@ void openGlobal(const NameFile::Entry& entry, bool separateList, Units& units) {
   if (entry.type == "LIST") units.LIST = entry.unit;
   banner(units.GLOBAL, units);
   if (separateList)
-    units.write(units.GLOBAL, "(/,1X,'This model run produced both GLOBAL and LIST files.  This is the GLOBAL file.',/)"_f);
+    units.write(units.GLOBAL,
+                "(/,1X,'This model run produced both GLOBAL and LIST files.  This is the GLOBAL file.',/)"_f);
   else
     units.write(units.GLOBAL, "(/,1X,'This model run combines GLOBAL and LIST output into this single file.',/)"_f);
   units.write(units.GLOBAL, "(1X,'GLOBAL LISTING FILE: ',A,/,25X,'UNIT ',I4)"_f, entry.path, entry.unit);
@@ -142,8 +149,8 @@ void checkType(const std::string& type, Units& units) {
     USTOP();
   }
   if (std::ranges::find(notBuilt, type) != std::end(notBuilt)) {
-    units.write(units.GLOBAL, "(1X,'FILE TYPE ',A,' IS NOT AVAILABLE IN THIS VERSION -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
-                type);
+    units.write(units.GLOBAL, "(1X,'FILE TYPE ',A,' IS NOT AVAILABLE IN THIS VERSION',"
+                              "' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f, type);
     USTOP();
   }
 }
@@ -161,12 +168,53 @@ void checkPackages(const NameFile& names, Units& units) {
   };
   const auto demandOne = [&](std::ptrdiff_t count, std::string_view what) {
     if (count == 1) return;
-    units.write(units.GLOBAL, "(/,1X,'THE NAME FILE MUST LIST ONE ',A,'; IT LISTS',I2,' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
-                what, static_cast<int>(count));
+    units.write(units.GLOBAL, "(/,1X,'THE NAME FILE MUST LIST ONE ',A,'; IT LISTS',I2,"
+                              "' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f, what, count);
     USTOP();
   };
   demandOne(listed({"BCF6", "LPF", "HUF2"}), "LAYER FLOW PACKAGE (BCF6, LPF OR HUF2)");
   if (names.unit("LMG") == 0) demandOne(listed({"SIP", "DE4", "SOR", "PCG"}), "SOLVER (SIP, DE4, SOR OR PCG)");
+}
+
+// Files that are read whole before the first pass.
+constexpr std::string_view readOnce[] = {"LPF", "HUF2", "SIP", "DE4", "SOR", "PCG", "SEN", "PES"};
+
+void parameterTable(const PassHeading& heading, const Parameters& parameters, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "(/,' CURRENT VALUES OF PARAMETERS LISTED IN THE SEN FILE:',/,/,"
+                    "' PARAMETER   PARAMETER   PARAMETER    FOOT-',/,"
+                    "'    NAME        TYPE       VALUE      NOTE',/,"
+                    "' ----------  ---------  ------------  -----')"_f);
+  for (std::size_t n = 0; n < heading.ISENS.size(); ++n) {
+    const Parameters::Parameter& p = parameters.table[n];
+    units.write(IOUT, "(1X,A,5X,A,4X,1P,G12.5,4X,A)"_f, padded(p.PARNAM, 10), padded(p.PARTYP, 4), p.B,
+                heading.ISENS[n] > 0 ? "*" : " ");
+  }
+  units.write(IOUT, "(' ------------------------------------------',/,' * INDICATES VALUE ADJUSTABLE BY PARAMETER-',/,"
+                    "'   ESTIMATION PROCESS',/)"_f);
+}
+
+// Between two passes, in a listing that holds them all.
+void iterationHeader(const PassHeading& heading, const Parameters& parameters, Units& units) {
+  units.write(units.LIST, "(/,/,16X,43('-'),/,16X,'ITERATION ',I4,' OF PARAMETER-ESTIMATION LOOP',/,16X,43('-'))"_f,
+              heading.pass);
+  parameterTable(heading, parameters, units);
+}
+
+// At the head of a LIST file, which holds the last pass only.
+void listHeader(const PassHeading& heading, const Parameters& parameters, Units& units) {
+  const int IOUT = units.LIST;
+  ownListing(units);
+  if (heading.final) {
+    units.write(IOUT, "(/,1X,'THIS FILE CONTAINS OUTPUT UNIQUE TO FINAL PARAMETER VALUES',/,"
+                      "'   --REGRESSION HAS CONVERGED')"_f);
+    if (!heading.LASTX)
+      units.write(IOUT, "(1X,'SENSITIVITIES ARE CALCULATED USING PREVIOUS SET OF PARAMETER VALUES')"_f);
+  } else {
+    units.write(IOUT, "(/,1X,'THIS FILE CONTAINS OUTPUT UNIQUE TO PARAMETER-ESTIMATION ITERATION ',I5)"_f,
+                heading.iteration);
+  }
+  parameterTable(heading, parameters, units);
 }
 
 }  // namespace
@@ -185,10 +233,7 @@ void SGLO1BAS6OPEN(NameFile& names, Units& units) {
     } else {
       checkType(entry.type, units);
       open(entry, *words, names, units);
-      if (names.entries.size() == 1 && separateList) {
-        banner(units.LIST, units);
-        units.write(units.LIST, "(/,1X,'This model run produced both GLOBAL and LIST files.  This is the LIST file.',/)"_f);
-      }
+      if (names.entries.size() == 1 && separateList) ownListing(units);
     }
     names.entries.push_back(entry);
   }
@@ -196,6 +241,21 @@ void SGLO1BAS6OPEN(NameFile& names, Units& units) {
   if (units.LIST == 0) units.LIST = units.GLOBAL;
   units.close(NAMEUNIT);
   if (names.unit("DIS") > 0) checkPackages(names, units);  // without DIS, its own message comes first
+}
+
+void SGLO1BAS6REWIND(const NameFile& names, const PassHeading& heading, const Parameters& parameters, Units& units) {
+  const int IOUT = units.LIST;
+  const bool oneListing = units.LIST == units.GLOBAL;
+  for (const NameFile::Entry& entry : names.entries) {
+    if (entry.type == "GLOBAL" || (entry.type == "LIST" && oneListing)) {
+      if (oneListing) iterationHeader(heading, parameters, units);
+      continue;
+    }
+    if (entry.type.starts_with("DATAGLO") || std::ranges::find(readOnce, entry.type) != std::end(readOnce)) continue;
+    units.rewind(entry.unit);
+    if (entry.type == "LIST") listHeader(heading, parameters, units);
+    units.write(IOUT, "(/,1X,'REWOUND ',A,/,1X,'FILE TYPE:',A,'   UNIT ',I4)"_f, entry.path, entry.type, entry.unit);
+  }
 }
 
 void SGLO1BAS6CLOSE(Units& units) {

@@ -45,7 +45,7 @@ struct NameFile {
 };
 
 // Reads the name file, which is open on unit NAMEUNIT, opens every listed file and writes the headings of the listings.
-// Stops the run when a type isn't known, when it isn't built yet, or when the layer flow package or the solver is missing.
+// Stops the run when a type isn't known or not built yet, and when the layer flow package or the solver is missing.
 constexpr int NAMEUNIT = 99;
 void SGLO1BAS6OPEN(NameFile& names, Units& units);
 

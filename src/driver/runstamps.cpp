@@ -7,6 +7,13 @@ namespace {
 
 const char ERRORFILE[] = "aqlxerr.p00";
 
+void stamp(std::string_view label, Clock::time_point when, int IOUT, Units& units) {
+  const std::time_t seconds = Clock::to_time_t(when);
+  const std::tm t = *std::localtime(&seconds);
+  units.write(IOUT, "(1X,A,I4,'/',I2.2,'/',I2.2,1X,I2,':',I2.2,':',I2.2)"_f, label,
+              t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec);
+}
+
 }  // namespace
 
 void UERRFILEOPEN(Units& units) {
@@ -32,11 +39,9 @@ void UERRCHECK(Units& units) {
   if (units.ERRFLAG > 0) UERRSTOP(units);
 }
 
-void runStamp(std::string_view event, Clock::time_point when, int IOUT, Units& units) {
-  const std::time_t seconds = Clock::to_time_t(when);
-  const std::tm t = *std::localtime(&seconds);
-  units.write(IOUT, "(1X,A,' date and time (yyyy/mm/dd hh:mm:ss): ',I4,'/',I2.2,'/',I2.2,1X,I2,':',I2.2,':',I2.2)"_f,
-              event, t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec);
+void runStartStamp(Clock::time_point start, int IOUT, Units& units) {
+  stamp("Run start date and time (yyyy/mm/dd hh:mm:ss): ", start, IOUT, units);
+  units.write(IOUT, "()"_f);
 }
 
 void elapsedTime(Clock::duration elapsed, int IOUT, Units& units) {
@@ -60,17 +65,17 @@ void elapsedTime(Clock::duration elapsed, int IOUT, Units& units) {
 
 void UELAPSEDTIME(Clock::time_point start, int NOTICECOUNT, const NameFile& names, Units& units) {
   if (NOTICECOUNT == 1)
-    units.write(units.GLOBAL, "(/,1X,'A Message has been generated concerning',' this simulation.')"_f);
+    units.write(units.GLOBAL, "(/,1X,'A Message has been generated concerning this simulation.')"_f);
   if (NOTICECOUNT > 1)
-    units.write(units.GLOBAL, "(/,1X,I3,1X,'Messages have been generated concerning',' this simulation.')"_f,
+    units.write(units.GLOBAL, "(/,1X,I3,1X,'Messages have been generated concerning this simulation.')"_f,
                 NOTICECOUNT);
   if (NOTICECOUNT > 0) units.write(units.GLOBAL, "(' Search above for \"NOTICE\".')"_f);
 
   const Clock::time_point end = Clock::now();
-  runStamp("Run end", end, 0, units);
+  stamp("Run end date and time (yyyy/mm/dd hh:mm:ss): ", end, 0, units);
   elapsedTime(end - start, 0, units);
   if (!names.PRINTTIMEFLAG) return;
   units.write(units.GLOBAL, "()"_f);
-  runStamp("Run end", end, units.GLOBAL, units);
+  stamp("Run end date and time (yyyy/mm/dd hh:mm:ss): ", end, units.GLOBAL, units);
   elapsedTime(end - start, units.GLOBAL, units);
 }

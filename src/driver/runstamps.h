@@ -10,8 +10,8 @@
 constexpr std::string_view VERSION = "1.18.01 06/20/2008";
 constexpr std::string_view TITLE = "THREE-DIMENSIONAL GROUND-WATER FLOW BY THE METHOD OF FINITE DIFFERENCES";
 
-// The error file, aqlxerr.p00 in the working folder: a routine that records an error or a warning describes it there, on
-// unit Units::ERRUNIT, and sets units.ERRFLAG. A single run that ends without any deletes the file.
+// The error file, aqlxerr.p00 in the working folder: a routine that records an error or a warning describes it there,
+// on unit Units::ERRUNIT, and sets units.ERRFLAG. A single run that ends without any deletes the file.
 void UERRFILEOPEN(Units& units);
 void UERRFILEDEL(Units& units);
 void errorFileReport(Units& units);        // names the file on the screen and keeps it
@@ -20,8 +20,7 @@ void UERRCHECK(Units& units);              // reports and stops when an error wa
 
 using Clock = std::chrono::system_clock;
 
-// Writes "Run start" or "Run end" with the local date and time.
-void runStamp(std::string_view event, Clock::time_point when, int IOUT, Units& units);
+void runStartStamp(Clock::time_point start, int IOUT, Units& units);
 void elapsedTime(Clock::duration elapsed, int IOUT, Units& units);
 // The last lines of a run: how many notices the listing holds, when the run ended, how long it took.
 void UELAPSEDTIME(Clock::time_point start, int NOTICECOUNT, const NameFile& names, Units& units);
