@@ -43,6 +43,7 @@ void readOptions(Clock::time_point start, NameFile& names, Units& units) {
     }
   }
   units.rewind(names.BAS);
+  units.forgetLastRead();
 }
 
 void checkSizes(const Grid& grid, const Time& time, Units& units) {
@@ -73,10 +74,6 @@ void checkSizes(const Grid& grid, const Time& time, Units& units) {
 
 void readHeader(const NameFile& names, Grid& grid, Time& time, Units& units) {
   const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
-  if (IN <= 0) {
-    units.writeFree(IOUT, " DIS file must be specified for AQUILEX to run");
-    USTOP();
-  }
   units.write(IOUT, "(/,1X,'DISCRETIZATION INPUT DATA READ FROM UNIT ',I4)"_f, IN);
   Words header(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
   grid.NLAY = header.integer();

@@ -155,14 +155,12 @@ void checkType(const std::string& type, Units& units) {
   }
 }
 
-void stopIf(bool wrong, std::string_view message, Units& units) {
-  if (!wrong) return;
-  units.write(units.GLOBAL, "(/,1X,A,' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f, message);
-  USTOP();
-}
-
-// One package computes the flow between cells, and one solver the heads.
+// A model has a grid, one package that computes the flow between its cells, and one solver for the heads.
 void checkPackages(const NameFile& names, Units& units) {
+  if (names.unit("DIS") == 0) {
+    units.writeFree(units.GLOBAL, " DIS file must be specified for AQUILEX to run");
+    USTOP();
+  }
   const auto listed = [&](std::initializer_list<FileType> types) {
     return std::ranges::count_if(types, [&](FileType type) { return names.unit(type) > 0; });
   };
@@ -239,8 +237,8 @@ void SGLO1BAS6OPEN(NameFile& names, Units& units) {
   }
   if (names.BAS == 0) noBasicPackage(units);
   if (units.LIST == 0) units.LIST = units.GLOBAL;
+  checkPackages(names, units);
   units.close(NAMEUNIT);
-  if (names.unit("DIS") > 0) checkPackages(names, units);  // without DIS, its own message comes first
 }
 
 void SGLO1BAS6REWIND(const NameFile& names, const PassHeading& heading, const Parameters& parameters, Units& units) {

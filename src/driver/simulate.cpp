@@ -49,6 +49,7 @@ void preparePass(Run& r, int ITERP) {
 // Length of the steps and stresses of the period that begins.
 void preparePeriod(Run& r) {
   GWF1BAS6ST(r.time, r.units);
+  r.units.forgetLastRead();  // what goes wrong from here on is no fault of the input's last line
 }
 
 void advance(Run& r) {
@@ -107,6 +108,7 @@ void runStep(Run& r) {
   const StepResult result = solveHeads(r);
 
   GWF1BAS6OCRP(r.output, r.time, result.converged, r.basic.XSECFLAG, r.names.FREEFLAG, r.units);
+  r.units.forgetLastRead();
   accountFlows(r);
   GWF1BAS6OT(result, r.basic, r.grid, r.time, r.flow, r.output, r.budget, r.units);
   if (result.converged) return;

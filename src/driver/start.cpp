@@ -1,6 +1,7 @@
 #include "driver/start.h"
 
 #include <filesystem>
+#include <optional>
 
 #include "driver/run.h"
 #include "driver/runstamps.h"
@@ -49,14 +50,21 @@ int runBatch(Units& units) {
   return normalTermination(status, units);
 }
 
-std::string askForName(Units& units) {
+// Nothing when the keyboard is closed: a script that left out the name.
+std::optional<std::string> askForName(Units& units) {
   units.writeFree(0, " Enter the name of the NAME FILE: ");
-  return Words(units.readLine(0, 0) + ' ', 0, 0, units).word();
+  std::string answer;
+  if (units.tryReadLine(0, answer, 0) != Outcome::Read) return std::nullopt;
+  return Words(answer, 0, 0, units).word();
 }
 
 int runOne(std::string name, Units& units) {
-  if (trimmed(name).empty()) name = askForName(units);
-  if (name.empty()) return normalTermination(0, units);
+  if (trimmed(name).empty()) {
+    const std::optional<std::string> answer = askForName(units);
+    if (!answer) return normalTermination(1, units);
+    if (answer->empty()) return normalTermination(0, units);
+    name = *answer;
+  }
   if (!exists(name)) {
     const std::string longer = trimmed(name) + ".nam";
     if (!exists(longer)) {
@@ -65,6 +73,7 @@ int runOne(std::string name, Units& units) {
     }
     name = longer;
   }
+
   simulate(name, units);
   UERRCHECK(units);
   if (units.ERRFLAG < 0) {  // only warnings: the results are there
