@@ -1,5 +1,6 @@
 #pragma once
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "records/units.h"
@@ -22,6 +23,9 @@ struct Wetting {
   // The head with which a dry cell becomes wet; nothing when it stays dry.
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
 };
+
+// A dry cell that becomes wet during a transient time step fills its storage from its bottom.
+void startFromBottom(std::span<const Real> WETDRY, int layer, const Grid& grid, Flow& flow);
 
 // The cells of one layer that went dry or became wet in one iteration, listed five to a line under one heading.
 class Conversions {

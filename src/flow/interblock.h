@@ -1,0 +1,72 @@
+#pragma once
+#include <cmath>
+#include <span>
+
+#include "state/grid.h"
+#include "state/real.h"
+
+// Conductance of the face between two neighbouring cells n and m of a layer, by the mean that stands between their
+// properties. `width` is that of the face, Ln and Lm are the lengths of the cells across it. T is transmissivity, K
+// hydraulic conductivity, b saturated thickness; each has one value per column and row, 0 or less in cells that conduct
+// nothing. A factor at or below 0 gives conductance 0.
+
+// (b − a) / ln(b/a), and the arithmetic mean where both are nearly the same.
+inline double logarithmicMean(double a, double b) {
+  if (a <= 0 || b <= 0) return 0;
+  const double ratio = b / a;
+  return ratio > 1.005 || ratio < 0.995 ? (b - a) / std::log(ratio) : (a + b) / 2;
+}
+
+struct HarmonicMean {
+  const double* T;
+  double operator()(int n, int m, double width, double Ln, double Lm) const {
+    return T[n] > 0 && T[m] > 0 ? 2 * width * T[n] * T[m] / (T[n] * Lm + T[m] * Ln) : 0;
+  }
+};
+
+struct ArithmeticMean {
+  const double* T;
+  double operator()(int n, int m, double width, double Ln, double Lm) const {
+    return T[n] > 0 && T[m] > 0 ? width * (T[n] + T[m]) / (Ln + Lm) : 0;
+  }
+};
+
+struct LogarithmicMean {
+  const double* T;
+  double operator()(int n, int m, double width, double Ln, double Lm) const {
+    return 2 * width * logarithmicMean(T[n], T[m]) / (Ln + Lm);
+  }
+};
+
+// Arithmetic mean of thickness times logarithmic mean of conductivity: exact for a water table over a flat bottom.
+struct UnconfinedMean {
+  const double* K;
+  const double* b;
+  double operator()(int n, int m, double width, double Ln, double Lm) const {
+    return width * (b[n] + b[m]) * logarithmicMean(K[n], K[m]) / (Ln + Lm);
+  }
+};
+
+// The conductances of one layer to the next column; 0 in the last column.
+template <class Mean>
+void conductAlongRows(Mean mean, const Grid& grid, std::span<Real> CONDROW) {
+  const Real* DELR = grid.DELR.data();
+  for (int i = 0, n = 0; i < grid.NROW; ++i) {
+    const double width = grid.DELC[i + 1];
+    for (int j = 0; j < grid.NCOL - 1; ++j, ++n) CONDROW[n] = static_cast<Real>(mean(n, n + 1, width, DELR[j], DELR[j + 1]));
+    CONDROW[n++] = 0;
+  }
+}
+
+// The same to the next row, times a factor; 0 in the last row.
+template <class Mean>
+void conductAlongColumns(Mean mean, double factor, const Grid& grid, std::span<Real> CONDCOL) {
+  const Real* DELR = grid.DELR.data();
+  int n = 0;
+  for (int i = 1; i < grid.NROW; ++i) {
+    const double L = grid.DELC[i], next = grid.DELC[i + 1];
+    for (int j = 0; j < grid.NCOL; ++j, ++n)
+      CONDCOL[n] = static_cast<Real>(factor * mean(n, n + grid.NCOL, DELR[j], L, next));
+  }
+  for (int j = 0; j < grid.NCOL; ++j, ++n) CONDCOL[n] = 0;
+}

@@ -1,0 +1,58 @@
+#include "flow/wetting.h"
+
+#include <cmath>
+
+std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
+  if (WETDRY == 0) return {};
+  const double bottom = grid.bottomOf(n), rise = std::abs(WETDRY), threshold = bottom + rise;
+  const auto [layer, row, column] = grid.place(n);
+
+  const auto wets = [&](bool exists, int neighbour) {
+    return exists && flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET && flow.HNEW[neighbour] >= threshold;
+  };
+  const auto raised = [&](int neighbour) {
+    return bottom + WETFACTOR * (IHDWET == 0 ? flow.HNEW[neighbour] - bottom : rise);
+  };
+  if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return raised(below);
+  if (WETDRY < 0) return {};
+  if (wets(column > 1, n - 1)) return raised(n - 1);
+  if (wets(column < grid.NCOL, n + 1)) return raised(n + 1);
+  if (wets(row > 1, n - grid.NCOL)) return raised(n - grid.NCOL);
+  if (wets(row < grid.NROW, n + grid.NCOL)) return raised(n + grid.NCOL);
+  return {};
+}
+
+void startFromBottom(std::span<const Real> WETDRY, int layer, const Grid& grid, Flow& flow) {
+  const auto BOT = grid.bottom(layer);
+  const auto IBOUND = flow.IBOUND.layer(layer);
+  const auto HOLD = flow.HOLD.layer(layer);
+  for (std::size_t t = 0; t < WETDRY.size(); ++t)
+    if (IBOUND[t] == 0 && WETDRY[t] != 0) HOLD[t] = BOT[t];
+}
+
+void Conversions::add(const char* marker, int cell) {
+  const Place at = grid.place(cell);
+  pending.push_back({marker, at.row, at.column});
+  if (pending.size() == 5) print();
+}
+
+void Conversions::print() {
+  if (pending.empty()) return;
+  const int LIST = units.LIST;
+  if (!headed) units.write(LIST, heading, flow.KOUTER, layer, time.KSTP, time.KPER);
+  headed = true;
+
+  const bool narrow = grid.NROW <= 999 && grid.NCOL <= 999;
+  std::string line = narrow ? "    " : " ";
+  for (std::size_t n = 0; n < pending.size(); ++n) {
+    const Entry& e = pending[n];
+    if (!narrow && n == 4) {
+      units.write(LIST, "(A)"_f, line);
+      line = " ";
+    }
+    line += narrow ? formatText("(A3,'(',I3,',',I3,')   ')"_f, e.marker, e.row, e.column)
+                   : formatText("(3X,A3,'(',I5,',',I5,')')"_f, e.marker, e.row, e.column);
+  }
+  units.write(LIST, "(A)"_f, line);
+  pending.clear();
+}
