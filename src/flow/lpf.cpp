@@ -25,16 +25,10 @@ constexpr Property VKCB{4, "VKCB", "QUASI3D VERT. HYD. COND."};
 
 const Property& verticalProperty(const Lpf& lpf, int k) { return lpf.LAYVKA[k] == 0 ? VK : VANI; }
 
-void multiplyByArea(std::vector<Real>& A, const Grid& grid) {
-  for (int i = 1, n = 0; i <= grid.NROW; ++i)
-    for (int j = 1; j <= grid.NCOL; ++j, ++n) A[n] = double{A[n]} * grid.DELC[i] * grid.DELR[j];
-}
-
 void multiplyByVolume(std::vector<Real>& A, int k, const Grid& grid) {
-  const auto top = grid.top(k), bottom = grid.bottom(k);
-  for (int i = 1, n = 0; i <= grid.NROW; ++i)
-    for (int j = 1; j <= grid.NCOL; ++j, ++n)
-      A[n] = double{A[n]} * grid.DELC[i] * (double{top[n]} - bottom[n]) * grid.DELR[j];
+  const auto TOP = grid.top(k), BOT = grid.bottom(k);
+  for (std::size_t t = 0; t < A.size(); ++t) A[t] = A[t] * (double{TOP[t]} - BOT[t]);
+  multiplyByArea(A, grid);
 }
 
 }  // namespace
@@ -442,8 +436,7 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
 
 void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  for (int k = 1; k <= grid.NLAY; ++k)
-    if (lpf.LAYWET[k] != 0) startFromBottom(lpf.WETDRY[k], k, grid, flow);
+  for (int k = 1; k <= grid.NLAY; ++k) startFromBottom(lpf.WETDRY[k], k, grid, flow);
 }
 
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {

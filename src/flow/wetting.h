@@ -25,6 +25,7 @@ struct Wetting {
 };
 
 // A dry cell that becomes wet during a transient time step fills its storage from its bottom.
+// WETDRY is empty in a layer whose dry cells stay dry.
 void startFromBottom(std::span<const Real> WETDRY, int layer, const Grid& grid, Flow& flow);
 
 // The cells of one layer that went dry or became wet in one iteration, listed five to a line under one heading.

@@ -1,0 +1,296 @@
+#include "flow/bcf.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "flow/flowbudget.h"
+#include "flow/flowterms.h"
+#include "flow/interblock.h"
+#include "util/arrays.h"
+
+// --- Definition -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+void readOptions(Bcf& bcf, bool FREEFLAG, bool anyTransient, Units& units) {
+  const int IN = bcf.IN, LIST = units.LIST;
+  Wetting& w = bcf.wetting;
+  if (FREEFLAG)
+    units.readFree(IN, bcf.CBUNIT, bcf.HDRY, bcf.IWETFLAG, w.WETFACTOR, w.WETINTERVAL, w.IHDWET);
+  else
+    units.read(IN, "(I10,F10.0,I10,F10.0,2I10)"_f, bcf.CBUNIT, bcf.HDRY, bcf.IWETFLAG, w.WETFACTOR, w.WETINTERVAL,
+               w.IHDWET);
+
+  units.write(LIST, "(1X,A)"_f, anyTransient ? "TRANSIENT SIMULATION" : "STEADY-STATE SIMULATION");
+  if (bcf.CBUNIT < 0)
+    units.write(LIST, "(1X,'CONSTANT-HEAD CELL-BY-CELL FLOWS WILL BE PRINTED',' WHEN ICBCFL IS NOT 0')"_f);
+  if (bcf.CBUNIT > 0) units.write(LIST, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT',I3)"_f, bcf.CBUNIT);
+  units.write(LIST, "(1X,'HEAD AT CELLS THAT CONVERT TO DRY=',G13.5)"_f, bcf.HDRY);
+  if (bcf.IWETFLAG == 0) {
+    units.write(LIST, "(1X,'WETTING CAPABILITY IS NOT ACTIVE')"_f);
+    return;
+  }
+  w.WETINTERVAL = std::max(1, w.WETINTERVAL);
+  units.write(LIST, "(1X,'WETTING CAPABILITY IS ACTIVE')"_f);
+  units.write(LIST, "(1X,'WETTING FACTOR=',F10.5,'     WETTING ITERATION INTERVAL=',I4)"_f, w.WETFACTOR, w.WETINTERVAL);
+  units.write(LIST, "(1X,'FLAG THAT SPECIFIES THE EQUATION TO USE FOR HEAD',' AT WETTED CELLS=',I4)"_f, w.IHDWET);
+}
+
+void readLayerCodes(Bcf& bcf, bool FREEFLAG, const Grid& grid, Flow& flow, Units& units) {
+  const int LIST = units.LIST;
+  Numbered<int> codes(grid.NLAY);
+  if (FREEFLAG)
+    units.readFree(bcf.IN, codes.all());
+  else
+    units.read(bcf.IN, "(40I2)"_f, codes.all());
+
+  units.write(LIST, "(6X,'LAYER  LAYER-TYPE CODE     INTERBLOCK T',/,6X,44('-'))"_f);
+  constexpr const char* mean[] = {"HARMONIC    ", "ARITHMETIC  ", "LOGARITHMIC ", "*UNCONFINED*"};
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    int code = codes[k];
+    if (code == 30 || code == 32) code -= 10;  // without a changing thickness only the logarithmic mean is left
+    bcf.LAVBCF[k] = code / 10 * 10;
+    bcf.LTBCF[k] = code - bcf.LAVBCF[k];
+    if (bcf.LAVBCF[k] < 0 || bcf.LAVBCF[k] > 30) {
+      units.write(LIST, "(1X,'INVALID INTERBLOCK T CODE:',I4)"_f, bcf.LAVBCF[k]);
+      USTOP();
+    }
+    units.write(LIST, "(1X,I9,I13,I11,' -- ',A)"_f, k, bcf.LTBCF[k], bcf.LAVBCF[k], mean[code / 10]);
+    if (bcf.LTBCF[k] < 0 || bcf.LTBCF[k] > 3) {
+      units.write(LIST, "(1X,'INVALID LAYER TYPE:',I4)"_f, bcf.LTBCF[k]);
+      USTOP();
+    }
+    flow.LAYFLOWTYPE[k] = bcf.thicknessFollowsHead(k);
+    if (bcf.LTBCF[k] == 1 && k != 1) {
+      units.write(LIST, "(/1X,'LAYER TYPE 1 IS ONLY ALLOWED IN TOP LAYER')"_f);
+      USTOP();
+    }
+  }
+}
+
+// The listing counts the room as if some arrays shared theirs in steady-state runs.
+void countSpace(const Bcf& bcf, bool anyTransient, const Grid& grid, Space& space, Units& units) {
+  const long NRC = grid.plane(), NODES = grid.nodes();
+  long KT = 0, KB = 0;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    KT += bcf.thicknessFollowsHead(k);
+    KB += bcf.headLimitedByTop(k);
+  }
+  const bool wetting = bcf.IWETFLAG != 0;
+  long elements = grid.NLAY + NODES;
+  if (anyTransient) elements += NRC * (KB + KT);
+  if (anyTransient && wetting) elements += NRC * (KT + grid.NLAY - 1);
+  if (!anyTransient && wetting) elements += 2 * NRC * KT;
+  space.RX += elements;
+  units.write(units.LIST, "(1X,I10,' ELEMENTS IN RX ARRAY ARE USED BY BCF')"_f, elements);
+}
+
+}  // namespace
+
+std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Flow& flow, Space& space,
+                                Units& units) {
+  units.write(units.LIST, "(/1X,'BCF6 -- BLOCK-CENTERED FLOW PACKAGE, VERSION 6',', 1/11/2000',/9X,"
+                          "'INPUT READ FROM UNIT',I3)"_f, IN);
+  auto bcf = std::make_unique<Bcf>(grid.NLAY);
+  bcf->IN = IN;
+  readOptions(*bcf, FREEFLAG, time.anyTransient(), units);
+  readLayerCodes(*bcf, FREEFLAG, grid, flow, units);
+  countSpace(*bcf, time.anyTransient(), grid, space, units);
+  return bcf;
+}
+
+// --- Input and what depends on no head --------------------------------------------------------------------------------
+
+namespace {
+
+// Conductances of a layer from `conducted`: its transmissivities, or its conductivities where thickness has a mean of
+// its own.
+void conduct(const Bcf& bcf, int k, const Grid& grid, Flow& flow) {
+  const auto with = [&](auto mean) {
+    conductAlongRows(mean, grid, flow.CONDROW.layer(k));
+    conductAlongColumns(mean, std::max(0.0, double{bcf.ANICOLROW[k]}), grid, flow.CONDCOL.layer(k));
+  };
+  const double* x = bcf.conducted.data();
+  switch (bcf.LAVBCF[k]) {
+    case 0: return with(HarmonicMean{x});
+    case 10: return with(ArithmeticMean{x});
+    case 20: return with(LogarithmicMean{x});
+    default: return with(UnconfinedMean{x, bcf.thickness.data()});
+  }
+}
+
+// No conductance leads to the cell, nor will one when it becomes wet.
+bool isolated(const Bcf& bcf, int k, int t, bool canWet, const Grid& grid, const Flow& flow) {
+  const Real horizontal = bcf.thicknessFollowsHead(k) ? bcf.HYDCONDR[k][t] : bcf.TRANSMIS[k][t];
+  const auto toNext = [&](int layer) { return canWet ? bcf.CONDVERTSAVE[layer][t] : flow.CONDVERT.layer(layer)[t]; };
+  return horizontal <= 0 && (k == grid.NLAY || toNext(k) == 0) && (k == 1 || toNext(k - 1) == 0);
+}
+
+void eliminateIsolatedCells(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
+  for (int k = 1; k <= grid.NLAY; ++k)
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      const bool canWet = !bcf.WETDRY[k].empty() && bcf.WETDRY[k][t] != 0;
+      if ((flow.IBOUND[n] == 0 && !canWet) || !isolated(bcf, k, t, canWet, grid, flow)) continue;
+      flow.IBOUND[n] = 0;
+      flow.HNEW[n] = flow.HNOFLO;
+      if (canWet) bcf.WETDRY[k][t] = 0;
+      const Place at = grid.place(n);
+      units.write(units.LIST, "(1X,'NODE (LAYER,ROW,COL)',3I4,' ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0')"_f,
+                  at.layer, at.row, at.column);
+    }
+}
+
+void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
+  const int NRC = grid.plane();
+  for (int k = 1; k < grid.NLAY; ++k) {
+    const auto CONDVERT = flow.CONDVERT.layer(k);
+    multiplyByArea(CONDVERT, grid);
+    for (Real& conductance : CONDVERT) conductance = std::max(Real{0}, conductance);
+    if (bcf.IWETFLAG != 0) bcf.CONDVERTSAVE[k].assign(CONDVERT.begin(), CONDVERT.end());
+  }
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] == 0) flow.CONDVERT[n] = flow.CONDVERT[n - NRC] = 0;
+
+  eliminateIsolatedCells(bcf, grid, flow, units);
+
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (!bcf.thicknessFollowsHead(k)) {
+      const auto IBOUND = flow.IBOUND.layer(k);
+      for (int t = 0; t < NRC; ++t) bcf.conducted[t] = IBOUND[t] == 0 ? 0 : bcf.TRANSMIS[k][t];
+      conduct(bcf, k, grid, flow);
+    }
+    if (!bcf.STORCAP1[k].empty()) multiplyByArea(bcf.STORCAP1[k], grid);
+    if (!bcf.STORCAP2[k].empty()) multiplyByArea(bcf.STORCAP2[k], grid);
+  }
+}
+
+}  // namespace
+
+void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  const int LIST = units.LIST;
+  const auto NRC = static_cast<std::size_t>(grid.plane());
+  UREAD1DREAL(bcf.ANICOLROW.all(), "COLUMN TO ROW ANISOTROPY", bcf.IN, LIST, units);
+
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const auto read = [&](std::span<Real> A, std::string_view LABEL) {
+      UREAD2DREAL(A, LABEL, grid.NROW, grid.NCOL, k, bcf.IN, LIST, units);
+    };
+    const auto readNew = [&](std::vector<Real>& A, std::string_view LABEL) {
+      A.resize(NRC);
+      read(A, LABEL);
+    };
+    if (time.anyTransient()) readNew(bcf.STORCAP1[k], "    PRIMARY STORAGE COEF");
+    if (bcf.thicknessFollowsHead(k))
+      readNew(bcf.HYDCONDR[k], "   HYD. COND. ALONG ROWS");
+    else
+      readNew(bcf.TRANSMIS[k], "    TRANSMIS. ALONG ROWS");
+    if (k < grid.NLAY) read(flow.CONDVERT.layer(k), "VERT HYD COND /THICKNESS");
+    if (time.anyTransient() && bcf.headLimitedByTop(k)) readNew(bcf.STORCAP2[k], "  SECONDARY STORAGE COEF");
+    if (bcf.IWETFLAG != 0 && bcf.thicknessFollowsHead(k)) readNew(bcf.WETDRY[k], "        WETDRY PARAMETER");
+  }
+  bcf.thickness.resize(NRC);
+  bcf.conducted.resize(NRC);
+  SGWF1BCF6ELIM(bcf, grid, flow, units);
+}
+
+// --- Time steps -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+void becomeWet(const Bcf& bcf, int k, int n, double head, const Grid& grid, Flow& flow) {
+  const int NRC = grid.plane(), t = n % NRC;
+  flow.HNEW[n] = head;
+  flow.IBOUND[n] = Wetting::JUST_WET;
+  if (k < grid.NLAY && flow.IBOUND[n + NRC] != 0) flow.CONDVERT[n] = bcf.CONDVERTSAVE[k][t];
+  if (k > 1 && flow.IBOUND[n - NRC] != 0) flow.CONDVERT[n - NRC] = bcf.CONDVERTSAVE[k - 1][t];
+}
+
+void goDry(const Bcf& bcf, int n, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  if (flow.IBOUND[n] < 0) {
+    const Place at = grid.place(n);
+    units.write(units.LIST, "(/1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED',/1X,'LAYER=',I2,'   ROW=',I3,"
+                            "'   COLUMN=',I3,'   ITERATION=',I3,'   TIME STEP=',I3,'   STRESS PERIOD=',I3)"_f,
+                at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
+    USTOP();
+  }
+  flow.HNEW[n] = bcf.HDRY;
+  flow.IBOUND[n] = 0;
+  flow.CONDVERT[n] = flow.CONDVERT[n - grid.plane()] = 0;
+}
+
+// The saturated thickness of a cell with flow; 0 or less when the head is at its bottom or below.
+double saturatedThickness(const Bcf& bcf, int k, int n, int t, const Grid& grid, const Flow& flow, Units& units) {
+  const double h = flow.HNEW[n], TOP = grid.top(k)[t], BOT = grid.bottom(k)[t];
+  if (bcf.LTBCF[k] == 1) return h - BOT;
+  if (TOP < BOT) {
+    const Place at = grid.place(n);
+    units.write(units.LIST, "(1X,'Negative cell thickness at (Layer,row,col)',I4,',',I4,',',I4)"_f, at.layer, at.row,
+                at.column);
+    USTOP();
+  }
+  return std::min(h, TOP) - BOT;
+}
+
+// Wets and dries the cells of a layer in one sweep, and finds what they conduct.
+void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  Conversions conversions("(/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,"
+                          "'   (ROW,COL)')"_f, k, grid, time, flow, units);
+  const bool wetting = bcf.IWETFLAG != 0 && bcf.wetting.tried(flow.KOUTER);
+  const bool unconfinedMean = bcf.LAVBCF[k] == 30;
+
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+    bcf.thickness[t] = bcf.conducted[t] = 0;
+    if (flow.IBOUND[n] == 0) {
+      if (!wetting || bcf.WETDRY[k][t] == 0) continue;
+      const auto head = bcf.wetting.newHead(n, bcf.WETDRY[k][t], grid, flow);
+      if (!head) continue;
+      becomeWet(bcf, k, n, *head, grid, flow);
+      conversions.add("WET", n);
+    }
+    const double b = saturatedThickness(bcf, k, n, t, grid, flow, units);
+    if (b > 0) {
+      const double K = std::max(0.0, double{bcf.HYDCONDR[k][t]});
+      bcf.thickness[t] = b;
+      bcf.conducted[t] = unconfinedMean ? K : K * b;
+      continue;
+    }
+    conversions.add("DRY", n);
+    goDry(bcf, n, grid, time, flow, units);
+  }
+  conversions.print();
+  if (wetting) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
+}
+
+}  // namespace
+
+void GWF1BCF6AD(const Bcf& bcf, const Grid& grid, const Time& time, Flow& flow) {
+  if (time.steady()) return;
+  for (int k = 1; k <= grid.NLAY; ++k) startFromBottom(bcf.WETDRY[k], k, grid, flow);
+}
+
+void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (!bcf.thicknessFollowsHead(k)) continue;
+    saturate(bcf, k, grid, time, flow, units);
+    conduct(bcf, k, grid, flow);
+  }
+  addStorage(bcf, grid, time, flow);
+  limitLeakage(bcf, grid, flow);
+}
+
+void SGWF1BCF6BDS(const Bcf& bcf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                  Budget& budget, Units& units) {
+  storageBudget(bcf, grid, time, flow, saving, budget, units);
+}
+
+void SGWF1BCF6BDCH(const Bcf& bcf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                   Budget& budget, Units& units) {
+  constantHeadBudget(bcf, "(/1X,A,'   PERIOD',I3,'   STEP',I3)"_f,
+                     "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f, grid, time, flow, saving, budget,
+                     units);
+}
+
+void SGWF1BCF6BDFF(const Bcf& bcf, int face, const Grid& grid, const Time& time, const Flow& flow,
+                   const BudgetSaving& saving, Budget& budget, Units& units) {
+  faceFlows(bcf, face, grid, time, flow, saving, budget, units);
+}

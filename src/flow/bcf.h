@@ -1,0 +1,63 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "flow/flowpackage.h"
+#include "flow/wetting.h"
+#include "records/units.h"
+#include "state/budget.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/space.h"
+#include "state/time.h"
+
+// Block-centred flow: the aquifer described by transmissivities, and by leakances between layers.
+//
+// Layer types: 0 confined; 1 unconfined, only at the top; 2 confined or unconfined with a transmissivity that stays the
+// same; 3 confined or unconfined. In types 1 and 3 the transmissivity follows the head and cells can go dry; in types 2
+// and 3 storage changes at the top of the cell, and so does the leakage from above. A cell of type 1 has no top.
+struct Bcf final : FlowPackage {
+  using Planes = Numbered<std::vector<Real>>;  // by layer, one value per column and row; empty where not needed
+
+  explicit Bcf(int NLAY)
+      : LTBCF(NLAY), LAVBCF(NLAY), ANICOLROW(NLAY), TRANSMIS(NLAY), HYDCONDR(NLAY), STORCAP1(NLAY), STORCAP2(NLAY),
+        WETDRY(NLAY), CONDVERTSAVE(NLAY) {}
+
+  int IN = 0;         // unit of the package's file
+  int IWETFLAG = 0;   // 0 dry cells stay dry
+  Wetting wetting;
+
+  // By layer:
+  Numbered<int> LTBCF;       // type, see above
+  Numbered<int> LAVBCF;      // mean between neighbours: 0 harmonic, 10 arithmetic, 20 logarithmic, 30 arithmetic
+                             // thickness × logarithmic conductivity
+  Numbered<Real> ANICOLROW;  // transmissivity along columns over that along rows
+
+  Planes TRANSMIS;      // transmissivity along rows, length²/time: types 0 and 2
+  Planes HYDCONDR;      // hydraulic conductivity along rows, length/time: types 1 and 3
+  Planes STORCAP1;      // primary storage coefficient × area; only when some stress period is transient
+  Planes STORCAP2;      // secondary storage coefficient × area: types 2 and 3, likewise
+  Planes WETDRY;        // wetting threshold: types 1 and 3, when dry cells may become wet
+  Planes CONDVERTSAVE;  // conductances to the next layer that come back when a cell becomes wet
+
+  bool thicknessFollowsHead(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
+  bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
+  std::span<const Real> primaryStorage(int layer) const override { return STORCAP1[layer]; }
+  std::span<const Real> secondaryStorage(int layer) const override { return STORCAP2[layer]; }
+
+  std::vector<double> thickness;  // saturated thickness of the layer at hand
+  std::vector<double> conducted;  // and what its mean is taken of
+};
+
+std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Flow& flow, Space& space,
+                                Units& units);
+void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units);
+void GWF1BCF6AD(const Bcf& bcf, const Grid& grid, const Time& time, Flow& flow);
+void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units);
+
+void SGWF1BCF6BDS(const Bcf& bcf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                  Budget& budget, Units& units);  // storage
+void SGWF1BCF6BDCH(const Bcf& bcf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                   Budget& budget, Units& units);  // constant heads
+void SGWF1BCF6BDFF(const Bcf& bcf, int face, const Grid& grid, const Time& time, const Flow& flow,
+                   const BudgetSaving& saving, Budget& budget, Units& units);  // 1 right, 2 front, 3 lower faces
