@@ -1,0 +1,119 @@
+#include <gtest/gtest.h>
+
+#include <iomanip>
+#include <numeric>
+
+#include "models/model.h"
+
+// The layer flow packages, on models whose answers are known: the same aquifer through BCF and LPF, means between
+// neighbours, storage and leakage at the top of a cell, cells that go dry and become wet.
+
+namespace {
+
+const char* const tightPcg = "100 50 1\n1e-11 1e-9 1 0 0 1 1\n";
+
+std::string array(const std::vector<double>& values) {
+  std::ostringstream s;
+  s << std::setprecision(17) << "INTERNAL 1 (FREE) -1\n";
+  for (double v : values) s << v << ' ';
+  return s.str() + "\n";
+}
+std::string constant(double value) {
+  std::ostringstream s;
+  s << std::setprecision(17) << "CONSTANT " << value << "\n";
+  return s.str();
+}
+
+void expectSame(const std::vector<Saved>& a, const std::vector<Saved>& b) {
+  ASSERT_EQ(a.size(), b.size());
+  for (std::size_t r = 0; r < a.size(); ++r) {
+    EXPECT_EQ(a[r].text, b[r].text);
+    for (std::size_t n = 0; n < a[r].values.size(); ++n)
+      EXPECT_NEAR(a[r].values[n], b[r].values.at(n), 1e-9 * std::max(1.0, std::abs(a[r].values[n]))) << a[r].text;
+  }
+}
+
+// Three confined layers of 4 columns and 3 rows with other widths, conductivities and storage everywhere, water entering at
+// one corner and leaving at another.
+TEST(LayerFlow, ConfinedTwins) {
+  const std::vector<double> DELR{100, 30, 60, 200}, DELC{50, 80, 20}, thickness{10, 4, 25};
+  const auto K = [](int k, int n) { return 1 + (7 * k + 5 * n) % 11; };  // along rows; a tenth of it vertically
+  std::string lpf = "51 -888 0\n0 0 0\n0 1 0\n0.25 2 1\n0 1 0\n0 0 0\n", bcf = "51 -888 0 0 0 0\n0 20 0\n";
+  bcf += array({0.25, 2, 1});
+  std::string status, heads, elevations = constant(0);
+  double bottom = 0;
+  for (int k = 0; k < 3; ++k) {
+    std::vector<double> HK, VKA, SS, T, leakance, S, IBOUND(12, 1), STRT(12, 15);
+    for (int n = 0; n < 12; ++n) {
+      HK.push_back(K(k, n));
+      VKA.push_back(k == 1 ? 10 : K(k, n) / 10.0);  // layer 2 gives the ratio
+      SS.push_back(1e-5 * (n + 1));
+      T.push_back(HK[n] * thickness[k]);
+      S.push_back(SS[n] * thickness[k]);
+      if (k < 2) leakance.push_back(1 / (thickness[k] / 2 / (K(k, n) / 10.0) + thickness[k + 1] / 2 / (K(k + 1, n) / 10.0)));
+    }
+    if (k == 0) IBOUND[0] = -1, STRT[0] = 20, IBOUND[5] = 0;
+    if (k == 2) IBOUND[11] = -1, STRT[11] = 10;
+    status += array(IBOUND), heads += array(STRT), elevations += constant(bottom -= thickness[k]);
+    lpf += array(HK) + array(VKA) + array(SS);
+    bcf += array(S) + array(T) + (k < 2 ? array(leakance) : "");
+  }
+  const auto run = [&](const std::string& type, const std::string& text) {
+    Model m("confined-" + type);
+    m.package("DIS", "3 3 4 2 0 0\n0 0 0\n" + array(DELR) + array(DELC) + elevations + "0.1 2 2 TR\n1 1 1 SS\n")
+        .package("BAS6", "FREE\n" + status + "-999\n" + heads)
+        .package(type, text)
+        .package("PCG", tightPcg)
+        .saveAll();
+    EXPECT_EQ(m.run(), 0) << m.screen << m.listing();
+    EXPECT_LT(m.worstBalance(), 1e-8);
+    return m;
+  };
+  const Model a = run("LPF", lpf), b = run("BCF6", bcf);
+  expectSame(a.headRecords(), b.headRecords());
+  expectSame(a.flowRecords(), b.flowRecords());
+}
+
+// A row of columns of 100 by 100 between two constant heads, steady.
+Model row(const std::string& name, int columns, double top, double bottom, double left, double right,
+          const std::string& type, const std::string& text) {
+  std::vector<double> IBOUND(columns, 1), STRT(columns, (left + right) / 2);
+  IBOUND.front() = IBOUND.back() = -1, STRT.front() = left, STRT.back() = right;
+  Model m(name);
+  m.package("DIS", "1 1 " + std::to_string(columns) + " 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\n" + constant(top) +
+                       constant(bottom) + "1 1 1 SS\n")
+      .package("BAS6", "FREE\n" + array(IBOUND) + "-999\n" + array(STRT))
+      .package(type, text)
+      .package("PCG", tightPcg)
+      .saveAll();
+  return m;
+}
+
+// T = 100 200 300 400 500. The flow is 10 over the sum of the resistances of the four faces.
+TEST(LayerFlow, MeansBetweenNeighbours) {
+  struct Case { const char *type, *text; std::vector<double> heads; double flow; };
+  const std::vector<double> logarithmic{10, 5.69323442, 3.17393806, 1.38646884, 0},
+      harmonic{10, 5.54455446, 3.06930693, 1.33663366, 0};
+  const std::string T = "INTERNAL 1 (FREE) -1\n100 200 300 400 500\n", K = "INTERNAL 0.1 (FREE) -1\n100 200 300 400 500\n";
+  for (const Case& c : {Case{"BCF6", "51 0 0 0 0 0\n20\n", logarithmic, 621.334935},
+                        {"BCF6", "51 0 0 0 0 0\n0\n", harmonic, 594.059406},
+                        {"LPF", "51 0 0\n0\n1\n1\n0\n0\n", logarithmic, 621.334935},
+                        {"LPF", "51 0 0\n0\n0\n1\n0\n0\n", harmonic, 594.059406}}) {
+    const bool bcf = std::string(c.type) == "BCF6";
+    Model m = row("means", 5, 10, 0, 10, 0, c.type, c.text + (bcf ? "CONSTANT 1\n" + T : K + "CONSTANT 1\n"));
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    for (int j = 0; j < 5; ++j) EXPECT_NEAR(m.heads().at(j), c.heads[j], 1e-8) << c.type << " column " << j + 1;
+    EXPECT_NEAR(m.flowRecords().front().values.at(0), c.flow, 1e-6) << c.type;
+    EXPECT_LT(m.worstBalance(), 1e-9);
+  }
+}
+
+// As for LPF: with thickness averaged arithmetically the square of the heads is exactly linear.
+TEST(LayerFlow, WaterTableOfBcf) {
+  Model m = row("water-table-bcf", 10, 50, 0, 20, 10, "BCF6", "51 0 0 0 0 0\n31\nCONSTANT 1\nCONSTANT 5\n");
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  for (int j = 0; j < 10; ++j) EXPECT_NEAR(std::pow(m.heads().at(j), 2), 400 - 300 * j / 9., 1e-7) << "column " << j + 1;
+  EXPECT_LT(m.worstBalance(), 1e-9);
+}
+
+}  // namespace
