@@ -43,12 +43,12 @@ void Conversions::print() {
   headed = true;
 
   const bool narrow = grid.NROW <= 999 && grid.NCOL <= 999;
-  std::string line = narrow ? "    " : " ";
+  std::string line(narrow ? 4 : 1, ' ');
   for (std::size_t n = 0; n < pending.size(); ++n) {
     const Entry& e = pending[n];
     if (!narrow && n == 4) {
       units.write(LIST, "(A)"_f, line);
-      line = " ";
+      line.assign(1, ' ');
     }
     line += narrow ? formatText("(A3,'(',I3,',',I3,')   ')"_f, e.marker, e.row, e.column)
                    : formatText("(3X,A3,'(',I5,',',I5,')')"_f, e.marker, e.row, e.column);

@@ -1,5 +1,7 @@
 #include "flow/lpf.h"
 
+#include <cmath>
+
 #include "aquifer.h"
 
 namespace {
@@ -7,14 +9,14 @@ namespace {
 // A file of LPF with one value for every array; flags and properties by layer.
 struct Deck {
   int layers = 1;
-  std::string LAYTYP = "0", LAYAVG = "0", CHANI = "1.", LAYVKA = "0", LAYWET = "0", wetting;
-  std::vector<std::string> arrays;
+  std::string LAYTYP = "0", LAYAVG = "0", CHANI = "1.", LAYVKA = "0", LAYWET = "0", wetting = "";
+  std::vector<std::string> arrays = {};
 
   std::string text() const {
     std::string s = "0 -999. 0\n";
     for (const std::string* flags : {&LAYTYP, &LAYAVG, &CHANI, &LAYVKA, &LAYWET}) s += *flags + "\n";
     if (!wetting.empty()) s += wetting + "\n";
-    for (const std::string& a : arrays) s += (a.find(' ') == a.npos ? "CONSTANT " : "INTERNAL 1. (FREE) 0\n") + a + "\n";
+    for (const std::string& a : arrays) s += (a.find('\n') == a.npos ? "CONSTANT " : "INTERNAL 1. (FREE) 0\n") + a + "\n";
     return s;
   }
 };
@@ -59,7 +61,7 @@ TEST(Lpf, AnisotropyOfBothCells) {
   for (const Case& c : {Case{"0", 2.0 * 60 * 30 / 90}, {"1", 30 / std::log(2.0)}, {"2", 30 / std::log(2.0)}}) {
     Aquifer a(1, 2, {10, 0});
     Deck d{.LAYAVG = c.LAYAVG, .CHANI = "0."};
-    d.arrays = {"2. 6.", "3. 0.5", "1."};
+    d.arrays = {"2.\n6.", "3.\n0.5", "1."};
     a.readLpf(d.text());
     EXPECT_NEAR(a.flow.CONDCOL[0], c.conductance, 1e-12) << "LAYAVG " << c.LAYAVG;
     EXPECT_EQ(a.flow.CONDCOL[1], 0);

@@ -40,15 +40,15 @@ TEST(Wetting, HeadOfAWettedCell) {
   }
 }
 
-// Columns 1 and 3 of a row are no neighbours of the rows before and after, though their numbers follow each other.
-TEST(Wetting, NothingComesAroundTheEdge) {
-  Aquifer a(3, 3, {20, 10});
-  a.flow.HNEW.fill(15);
-  a.flow.IBOUND.fill(0);
-  a.flow.IBOUND[a.cell(3, 1, 1)] = a.flow.IBOUND[a.cell(1, 3, 1)] = 1;
-  const Wetting wetting{1, 1, 0};
-  EXPECT_FALSE(wetting.newHead(a.cell(1, 2, 1), 2, a.grid, a.flow));
-  EXPECT_FALSE(wetting.newHead(a.cell(3, 2, 1), 2, a.grid, a.flow));
-  a.flow.IBOUND[a.cell(2, 2, 1)] = -1;  // nor does a constant-head cell wet anything
-  EXPECT_FALSE(wetting.newHead(a.cell(1, 2, 1), 2, a.grid, a.flow));
+// The last column of a row is no neighbour of the first one of the next, though their numbers follow each other. Nor does a
+// constant-head cell wet anything.
+TEST(Wetting, WhatIsNoNeighbour) {
+  struct Case { int wetColumn, wetRow, status, dryColumn, dryRow; };
+  for (const Case& c : {Case{3, 1, 1, 1, 2}, {1, 3, 1, 3, 2}, {2, 2, -1, 1, 2}}) {
+    Aquifer a(3, 3, {20, 10});
+    a.flow.HNEW.fill(15);
+    a.flow.IBOUND.fill(0);
+    a.flow.IBOUND[a.cell(c.wetColumn, c.wetRow, 1)] = c.status;
+    EXPECT_FALSE((Wetting{1, 1, 0}.newHead(a.cell(c.dryColumn, c.dryRow, 1), 2, a.grid, a.flow)));
+  }
 }
