@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "records/numbers.h"
+
 namespace {
 
 bool separates(char c) { return c == ' ' || c == ',' || c == '\t'; }
@@ -37,8 +39,8 @@ void UPARSEWORD(std::string& LINE, int& ICOL, int& ISTART, int& ISTOP, int NCODE
   if (NCODE != 2 && NCODE != 3) return;
 
   const std::string_view word(first, last);
-  const bool converted =
-      word.size() <= 30 && (NCODE == 2 ? scanText(word, "(I30)"_f, N) : scanText(word, "(F30.0)"_f, R));
+  const bool converted =  // as the descriptors I30 and F30.0 do
+      word.size() <= 30 && (NCODE == 2 ? getInteger(word, false, N) : getReal(word, 0, 0, false, R));
   if (converted) return;
   if (IOUT < 0) {
     N = 0;

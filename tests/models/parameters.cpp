@@ -22,8 +22,9 @@ TEST(Parameters, GravelOfTheGuide) {
     for (int n = 0; n < 35; ++n) EXPECT_NEAR(h.at(n), 12 - (n % 7) / 3., 1e-7);
     const double conductivity[] = {5, 50, 100, 50, 5};
     for (const Saved& s : m->flowRecords("gravel.flows"))
-      if (s.text == "FLOW RIGHT FACE")
+      if (s.text == "FLOW RIGHT FACE") {
         for (int i = 0; i < 5; ++i) EXPECT_NEAR(s.values.at(i * 7), conductivity[i] * 10 / 3, 1e-4);
+      }
     EXPECT_LT(m->worstBalance("gravel.flows"), 1e-8);
   }
   EXPECT_EQ(parameters.read("gravel.hds"), arrays.read("gravel.hds"));
