@@ -28,7 +28,7 @@ void define(Run& r) {
   if (int IN = r.names.unit("PCG")) r.pcg = PCG2AL(IN, r.grid, FREEFLAG, r.space, units);
   if (r.names.unit("LMG")) LMGAL(units);
   USPACEX(r.space, units);
-  if (r.pcg) PCG2RP(*r.pcg, FREEFLAG, units);
+  if (r.pcg) PCG2RP(*r.pcg, r.grid, FREEFLAG, units);
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
   if (r.lpf) r.flowPackage = r.lpf.get();
   if (r.pcg) r.solver = r.pcg.get();

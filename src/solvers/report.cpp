@@ -3,9 +3,8 @@
 #include <algorithm>
 
 bool tableWanted(int IQUIET, bool closed, const Time& time, int IPRTINT) {
-  if (IQUIET == 1 || IQUIET == 2) return false;
-  if (!closed) return true;
-  return IQUIET != 3 && (time.lastStep() || time.KSTP % IPRTINT == 0);
+  if (IQUIET > 0) return IQUIET == 3 && !closed;
+  return !closed || time.lastStep() || time.KSTP % IPRTINT == 0;
 }
 
 void reportIterations(int count, std::string_view text, const Time& time, Units& units) {

@@ -1,13 +1,11 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
-#include <fstream>
 #include <random>
-#include <sstream>
 #include <string>
 #include <vector>
 
-#include "records/units.h"
+#include "files.h"
 #include "solvers/solver.h"
 #include "state/flow.h"
 #include "state/grid.h"
@@ -146,22 +144,11 @@ struct Equations {
   }
 };
 
-// The files that solvers write to, and what they wrote.
-struct SolverFiles : Units {
-  SolverFiles() {
-    LIST = GLOBAL = 10;
-    open(LIST, listing, Form::Formatted, Status::Replace, Action::ReadWrite);
-    open(ERRUNIT, errors, Form::Formatted, Status::Replace, Action::ReadWrite);
+// The listing, and the error file where solvers repeat why they gave up.
+struct SolverFiles : Files {
+  SolverFiles() { units.open(Units::ERRUNIT, path("errors"), Form::Formatted, Status::Replace, Action::ReadWrite); }
+  std::string errors() {
+    units.flush(Units::ERRUNIT);
+    return read("errors");
   }
-  std::string listed() { return text(LIST, listing); }
-  std::string reported() { return text(ERRUNIT, errors); }
-
- private:
-  std::string text(int unit, const std::string& path) {
-    flush(unit);
-    std::stringstream s;
-    s << std::ifstream(path).rdbuf();
-    return s.str();
-  }
-  const std::string listing = BUILD_DIR "/solver.lst", errors = BUILD_DIR "/solver.err";
 };

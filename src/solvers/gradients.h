@@ -1,0 +1,93 @@
+#pragma once
+#include <vector>
+
+#include "state/flow.h"
+#include "state/grid.h"
+
+// Conjugate gradients on the equations A·h = b of one outer iteration. With the residual r = b − A·h, an inner iteration is
+//
+//   z = M⁻¹·r         M resembles A, but is easily solved for
+//   p = z + β·p       β: r·z over the r·z of the iteration before
+//   w = A·p
+//   h += α·p          α = r·z / p·w
+//   r −= α·w
+//
+// On all but small grids the time goes into bringing the vectors to the processor, not into the arithmetic. So an iteration
+// is two sweeps over the grid that do all they can with a row or a layer before they go on; α and β, which need sums over
+// all cells, are what separates the sweeps. The second one runs backwards and finds in the cache what the first one left
+// there. Cells that aren't solved for have no couplings and zeros in all vectors, so no loop asks for them.
+class Gradients {
+ public:
+  struct Largest {  // the value of largest magnitude in a vector, the first one of equals; cell is -1 when all are 0
+    double value = 0;
+    int cell = -1;
+  };
+  struct Step {
+    double rz = 0;
+    Largest change, residual;
+  };
+
+  virtual ~Gradients() = default;
+
+  // Takes over the equations. False when no M can be made of them.
+  virtual bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) = 0;
+  // Moves h and r by α, prepares z.
+  virtual Step advance(double alpha, Cells<double>& h) = 0;
+  // Completes z, makes p and w; returns p·w.
+  virtual double turn(double beta) = 0;
+
+  // Bound of the largest eigenvalue that M has been made with; 0 when it needs none.
+  virtual double bound() const { return 0; }
+
+  // The first cell whose head isn't a finite number, or else whose residual or direction isn't; -1 when there is none.
+  int notFinite(const Cells<double>& h) const;
+
+ protected:
+  explicit Gradients(const Grid& grid);
+
+  void findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow);
+
+  const int NCOL, plane, nodes;
+  Cells<Real> toColumn, toRow, toLayer;  // couplings of the matrix to the next column, row and layer
+  Cells<double> r, p, w;
+};
+
+// M is the modified incomplete Cholesky factor: M = (D + L)·D⁻¹·(D + Lᵀ), with L the part of A before the diagonal. The
+// product couples cells that A doesn't couple; RELAXFAC times these couplings is taken from the diagonal D.
+class CholeskyGradients : public Gradients {
+ public:
+  CholeskyGradients(const Grid& grid, double RELAXFAC);
+  bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) override;
+  Step advance(double alpha, Cells<double>& h) override;
+  double turn(double beta) override;
+
+ private:
+  bool factor(double raise, const Flow& flow);
+  double substituteForward(int n);
+  void substituteBackward(int n);
+  double multiply(int layer);
+
+  const double RELAXFAC;
+  Cells<double> outside;  // what couples a cell to heads that are given: part of the diagonal of A
+  Cells<Real> PIVOT;      // 1/D
+  std::vector<double> row, known, factorOf;  // of the row that is being substituted
+};
+
+// M⁻¹ is a polynomial of A: c₃ + c₂·A + c₁·A² + A³. A is scaled so that its diagonal is −1; h stays as it is.
+class PolynomialGradients : public Gradients {
+ public:
+  PolynomialGradients(const Grid& grid, int POLYOPT);
+  bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) override;
+  Step advance(double alpha, Cells<double>& h) override;
+  double turn(double beta) override;
+
+  double bound() const override { return BPOLY; }
+
+ private:
+  void multiply(int layer, double c, const Cells<double>& from, Cells<double>& to);
+
+  const int POLYOPT;
+  double BPOLY = 2;     // bound of the largest eigenvalue of −A
+  Cells<double> scale;  // 1/√(−diagonal)
+  Cells<double> z;
+};

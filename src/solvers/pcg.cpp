@@ -1,0 +1,187 @@
+#include "solvers/pcg.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "util/words.h"
+
+std::unique_ptr<Pcg> PCG2AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units) {
+  auto pcg = std::make_unique<Pcg>();
+  pcg->IN = IN;
+  const int IOUT = units.GLOBAL;
+  units.write(IOUT, "(/,1X,'PCG2 -- CONJUGATE GRADIENT SOLUTION PACKAGE, VERSION 2.4, 12/29/98')"_f);
+  const std::string line = UREADCOMMENT(IN, IOUT, units);
+  if (FREEFLAG) {
+    Words words(line, IN, IOUT, units);
+    pcg->MXITER = words.integer(), pcg->ITER1 = words.integer(), pcg->IPRECOND = words.integer();
+  } else {
+    units.backspace(IN);
+    units.read(IN, "(3I10)"_f, pcg->MXITER, pcg->ITER1, pcg->IPRECOND);
+  }
+  units.write(IOUT, "(' MAXIMUM OF ',I6,' CALLS OF SOLUTION ROUTINE')"_f, pcg->MXITER);
+  units.write(IOUT, "(' MAXIMUM OF ',I6,' INTERNAL ITERATIONS PER CALL TO SOLUTION ROUTINE')"_f, pcg->ITER1);
+  units.write(IOUT, "(' MATRIX PRECONDITIONING TYPE :',I5)"_f, pcg->IPRECOND);
+
+  const long N = grid.nodes(), J = static_cast<long>(pcg->MXITER) * pcg->ITER1;
+  const long X = 2 * N + 2 * J, IX = 7 * J, Z = (pcg->MXITER > 1 ? 4 : 3) * N;
+  space.X += X, space.IX += IX, space.Z += Z;
+  units.write(IOUT, "(1X,I10,' ELEMENTS IN X ARRAY ARE USED BY PCG')"_f, X);
+  units.write(IOUT, "(1X,I10,' ELEMENTS IN IX ARRAY ARE USED BY PCG')"_f, IX);
+  units.write(IOUT, "(1X,I10,' ELEMENTS IN Z ARRAY ARE USED BY PCG')"_f, Z);
+  return pcg;
+}
+
+void PCG2RP(Pcg& pcg, const Grid& grid, bool FREEFLAG, Units& units) {
+  const int IN = pcg.IN, IOUT = units.GLOBAL;
+  if (FREEFLAG)
+    units.readFree(IN, pcg.HCLOSE, pcg.RCLOSE, pcg.RELAXFAC, pcg.POLYOPT, pcg.IPRTINT, pcg.IQUIET, pcg.DAMPFAC);
+  else
+    units.read(IN, "(3F10.0,3I10,F10.0)"_f, pcg.HCLOSE, pcg.RCLOSE, pcg.RELAXFAC, pcg.POLYOPT, pcg.IPRTINT, pcg.IQUIET,
+               pcg.DAMPFAC);
+  if (pcg.IPRTINT < 1) pcg.IPRTINT = 999;
+  if (pcg.DAMPFAC <= 0) pcg.DAMPFAC = 1;
+
+  const auto count = [&](const char* label, int value) { units.write(IOUT, "(1X,A60,I9)"_f, label, value); };
+  const auto number = [&](const char* label, double value) { units.write(IOUT, "(1X,A60,E15.5)"_f, label, value); };
+  units.write(IOUT, "(///,12X,'SOLUTION BY THE CONJUGATE-GRADIENT METHOD',/,12X,43('-'))"_f);
+  count("MAXIMUM NUMBER OF CALLS TO PCG ROUTINE =", pcg.MXITER);
+  count("MAXIMUM ITERATIONS PER CALL TO PCG =", pcg.ITER1);
+  count("MATRIX PRECONDITIONING TYPE =", pcg.IPRECOND);
+  if (pcg.IPRECOND == 2) units.write(IOUT, "(1X,A60)"_f, "THE MATRIX WILL BE SCALED");
+  number("RELAXATION FACTOR (ONLY USED WITH PRECOND. TYPE 1) =", pcg.RELAXFAC);
+  count("PARAMETER OF POLYNOMIAL PRECOND. = 2 (2) OR IS CALCULATED :", pcg.POLYOPT);
+  number("HEAD CHANGE CRITERION FOR CLOSURE =", pcg.HCLOSE);
+  number("RESIDUAL CHANGE CRITERION FOR CLOSURE =", pcg.RCLOSE);
+  count("PCG HEAD AND RESIDUAL CHANGE PRINTOUT INTERVAL =", pcg.IPRTINT);
+  count("PRINTING FROM SOLVER IS LIMITED(1) OR SUPPRESSED (>1) =", pcg.IQUIET);
+  number("DAMPING PARAMETER =", pcg.DAMPFAC);
+  pcg.prepare(grid);
+}
+
+void Pcg::prepare(const Grid& grid) {
+  if (IPRECOND == 2)
+    gradients = std::make_unique<PolynomialGradients>(grid, POLYOPT);
+  else
+    gradients = std::make_unique<CholeskyGradients>(grid, IPRECOND == 1 ? RELAXFAC : 0);
+  if (MXITER > 1 && DAMPFAC != 1) HSAVE = grid.cells<double>();
+}
+
+namespace {
+
+// Five inner iterations to a pair of lines: the values with a 1 before the first one of each call, then their places.
+void writeInner(const Pcg& pcg, Largest Pcg::Inner::*what, std::size_t from, bool wide, Units& units) {
+  const auto& history = pcg.history;
+  units.write(units.LIST, "(5('  LAYER,ROW,COL'),/,75('-'))"_f);
+  for (std::size_t n = from; n < history.size(); n += 5) {
+    std::string values, places;
+    for (std::size_t i = n; i < std::min(n + 5, history.size()); ++i) {
+      const Largest& largest = history[i].*what;
+      const Place& at = largest.place;
+      const int first = history[i].first;
+      if (wide) {
+        values += formatText("(4X,I1,G12.4,2X)"_f, first, largest.value);
+        places += formatText("('  (',I3,',',I5,',',I5,')')"_f, at.layer, at.row, at.column);
+      } else {
+        values += formatText("(2X,I1,G12.4)"_f, first, largest.value);
+        places += formatText("('  (',I3,',',I3,',',I3,')')"_f, at.layer, at.row, at.column);
+      }
+    }
+    units.write(units.LIST, "(A,/,A)"_f, values, places);
+  }
+}
+
+// The tables of the largest head changes and residuals: of the whole time step, or with IQUIET below 0 of the last ITER1
+// inner iterations.
+void SPCG2PR(const Pcg& pcg, int IQUIET, const Grid& grid, Units& units) {
+  const int LIST = units.LIST;
+  if (pcg.IPRECOND == 2)
+    units.write(LIST, "(/,' B OF THE POLYNOMIAL PRECONDITIONING METHOD:',E13.4)"_f, pcg.gradients->bound());
+  if (IQUIET >= 0) {
+    const bool wide = grid.NCOL > 999 || grid.NROW > 999;
+    units.write(LIST,
+                "(/,' MAXIMUM HEAD CHANGE FOR EACH ITERATION',' (1 INDICATES THE FIRST INNER ITERATION):',//,"
+                "5('   HEAD CHANGE '))"_f);
+    writeInner(pcg, &Pcg::Inner::change, 0, wide, units);
+    units.write(LIST,
+                "(/,' MAXIMUM RESIDUAL FOR EACH ITERATION',' (1 INDICATES THE FIRST INNER ITERATION):',//,"
+                "5('   RESIDUAL    '))"_f);
+    writeInner(pcg, &Pcg::Inner::residual, 0, false, units);
+  } else {
+    const std::size_t NINNER = pcg.history.size(), last = static_cast<std::size_t>(std::max(pcg.ITER1, 0));
+    const std::size_t from = NINNER > last ? NINNER - last : 0;
+    units.write(LIST,
+                "(/,' MAXIMUM HEAD CHANGE FOR LAST ITER1 ITERATIONS',/,' (1 INDICATES THE FIRST INNER ITERATION):',//,"
+                "5('   HEAD CHANGE '))"_f);
+    writeInner(pcg, &Pcg::Inner::change, from, false, units);
+    units.write(LIST,
+                "(/,' MAXIMUM RESIDUAL FOR LAST ITER1 ITERATIONS',/,' (1 INDICATES THE FIRST INNER ITERATION):',//,"
+                "5('   RESIDUAL    '))"_f);
+    writeInner(pcg, &Pcg::Inner::residual, from, false, units);
+  }
+  units.write(LIST, "(/)"_f);
+}
+
+void report(const Pcg& pcg, int IQUIET, bool closed, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+  if (IQUIET < 2) {
+    if (time.KSTP == 1) units.write(units.LIST, "(/)"_f);
+    units.write(units.LIST,
+                "(I6,' CALLS TO PCG ROUTINE FOR TIME STEP',I4,' IN STRESS PERIOD ',I4,/,I6,' TOTAL ITERATIONS')"_f,
+                flow.KOUTER, time.KSTP, time.KPER, static_cast<int>(pcg.history.size()));
+  }
+  if (tableWanted(IQUIET, closed, time, pcg.IPRTINT)) SPCG2PR(pcg, IQUIET, grid, units);
+}
+
+Largest damped(const Gradients::Largest& largest, double DAMPFAC, const Grid& grid) {
+  return largest.cell < 0 ? Largest{} : Largest{largest.value * DAMPFAC, grid.place(largest.cell)};
+}
+
+Solved PCG2AP(Pcg& pcg, const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  Cells<double>& HNEW = request.unknown;
+  Gradients& cg = *pcg.gradients;
+  if (flow.KOUTER == 1) pcg.history.clear();
+  if (!pcg.HSAVE.empty()) pcg.HSAVE = HNEW;
+
+  const bool sound = cg.start(HNEW, request.rightSide, flow);
+  if (!sound && cg.notFinite(HNEW) < 0)
+    return reportFailure(units,
+                         "(/,' MATRIX IS SEVERELY NON-DIAGONALLY DOMINANT.  CHECK',' INPUT FILES.',/,"
+                         "' -- STOP EXECUTION (PCG2AP)')"_f);
+  Gradients::Step step = cg.advance(0, HNEW);
+  const auto notFinite = [&] {
+    const int n = cg.notFinite(HNEW);
+    return reportNotFinite(grid.place(n >= 0 ? n : step.residual.cell), units);  // each is finite, but not their sum
+  };
+  double rzBefore = 0;
+  bool closed = false;
+  for (int k = 1; k <= pcg.ITER1; ++k) {
+    const double rz = step.rz, pw = cg.turn(rzBefore != 0 ? rz / rzBefore : 0);
+    if (!std::isfinite(rz) || !std::isfinite(pw)) return notFinite();
+    // Nothing is left to do when all residuals are 0.
+    if (pw == 0 && pcg.MXITER == 1 && step.residual.cell >= 0)
+      return reportFailure(units,
+                           "(/,' CONJUGATE-GRADIENT METHOD FAILED.',/,"
+                           "' SET MXITER GREATER THAN ONE AND TRY AGAIN.  STOP EXECUTION')"_f);
+    step = cg.advance(pw != 0 ? rz / pw : 1, HNEW);
+    rzBefore = rz;
+
+    const Largest change = damped(step.change, pcg.DAMPFAC, grid), residual = damped(step.residual, pcg.DAMPFAC, grid);
+    if (!std::isfinite(change.value) || !std::isfinite(residual.value)) return notFinite();
+    pcg.history.push_back({change, residual, k == 1});
+    if (std::abs(change.value) > request.HCLOSE || std::abs(residual.value) > request.RCLOSE) continue;
+    closed = k == 1 || pcg.MXITER == 1;
+    break;
+  }
+
+  if (!pcg.HSAVE.empty())
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] > 0) HNEW[n] = (1 - pcg.DAMPFAC) * pcg.HSAVE[n] + pcg.DAMPFAC * HNEW[n];
+  if (closed || flow.KOUTER == pcg.MXITER) report(pcg, request.IQUIET, closed, grid, time, flow, units);
+  return closed ? Solved::Closed : Solved::Open;
+}
+
+}  // namespace
+
+Solved Pcg::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  return PCG2AP(*this, request, grid, time, flow, units);
+}

@@ -1,0 +1,37 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "solvers/gradients.h"
+#include "solvers/report.h"
+#include "solvers/solver.h"
+#include "state/space.h"
+
+// Preconditioned conjugate gradients. A call takes up to ITER1 inner iterations on the equations as they stand. Heads have
+// closed when the very first of them changes next to nothing: only then do the equations, which may follow the heads, still
+// hold for them. With MXITER 1 the equations are never made anew, and any inner iteration may close.
+struct Pcg : Solver {
+  int ITER1 = 1;        // inner iterations of a call at the most
+  int IPRECOND = 1;     // 1 incomplete Cholesky factor, 2 polynomial
+  double RELAXFAC = 1;  // weight of what the incomplete factor leaves out
+  int POLYOPT = 2;      // 2: the largest eigenvalue is taken for 2; any other value: a bound is computed in every call
+  int IPRTINT = 999;    // time steps between two tables of changes
+  double DAMPFAC = 1;   // share of the head change of a call that is applied
+  int IN = 0;           // unit of the input file
+
+  struct Inner {
+    Largest change, residual;  // both times DAMPFAC
+    bool first;                // the first one of its call
+  };
+  std::vector<Inner> history;  // the inner iterations of this time step; NINNER is their number
+
+  // Once the settings above are complete.
+  void prepare(const Grid& grid);
+  Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+
+  std::unique_ptr<Gradients> gradients;
+  Cells<double> HSAVE;  // heads at the start of the call; only kept for damping
+};
+
+std::unique_ptr<Pcg> PCG2AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units);
+void PCG2RP(Pcg& pcg, const Grid& grid, bool FREEFLAG, Units& units);
