@@ -206,6 +206,7 @@ void GLO1BAS6RP(const NameFile& names, Grid& grid, Time& time, Parameters& param
   readPeriods(IN, time, units);
   units.write(IOUT, "(//)"_f);
   SGLO1BAS6ZONEMULTRP(names.unit("ZONE"), names.unit("MULT"), grid, parameters, units);
+  units.forgetLastRead();
 }
 
 SensitivityMode SGLO1BAS6IPAR(const Processes& p, Units& units) {
@@ -268,6 +269,7 @@ void USPACERX(const Space& space, Units& units) {
 
 void allocationFailed(const Space& space, Units& units) {
   const int code = ENOMEM;
+  units.forgetLastRead();
   switch (space.stage) {
     case Space::Stage::Grid:
       units.write(0, "(1X,'ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED, RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);

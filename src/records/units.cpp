@@ -199,6 +199,8 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   bool readOnly = action == Action::Read;
   const bool fresh = !exists || status == Status::Replace;
   std::FILE* stream = std::fopen(path.c_str(), readOnly ? "rb" : fresh ? "w+b" : "r+b");
+  if (!stream && !fresh && !readOnly && status == Status::Unknown && !fs::exists(path, error))
+    stream = std::fopen(path.c_str(), "w+b");  // another program deleted it just now
   if (!stream && !fresh && !readOnly) {  // a protected file can still be read
     readOnly = true;
     stream = std::fopen(path.c_str(), "rb");
