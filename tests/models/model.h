@@ -94,9 +94,11 @@ class Model {
     file("model.nam", "LIST 10 model.lst\n" + names);
     return command("model.nam", program);
   }
-  int command(const std::string& arguments, const std::string& program = "simulator") {
+  // The same with a command line of one's own, and with what the user types when asked.
+  int command(const std::string& arguments, const std::string& program = "simulator", const std::string& typed = "") {
+    file("typed.txt", typed);
     const std::string line = "cd '" + folder.string() + "' && '" BUILD_DIR "/" + program + "' " + arguments +
-                             " > screen.txt 2>&1 < /dev/null";
+                             " > screen.txt 2>&1 < typed.txt";
     const int status = std::system(line.c_str());
     screen = read("screen.txt");
     return status == -1 ? -1 : (status & 0x7f) ? 128 + (status & 0x7f) : status >> 8;

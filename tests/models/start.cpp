@@ -1,0 +1,159 @@
+// How a run begins and ends: what the user can ask for, what can be wrong with it, and what the exit status says.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <regex>
+
+#include "models/model.h"
+
+namespace {
+
+// Three cells in a row between the constant heads 10 and 0; the listing is m.lst.
+void writeDeck(Model& m) {
+  m.file("m.nam", "LIST 10 m.lst\nBAS6 11 bas.txt\nDIS 12 dis.txt\nLPF 13 lpf.txt\nPCG 14 pcg.txt\n");
+  m.file("bas.txt", "FREE\nINTERNAL 1 (FREE) 0\n-1 1 -1\n999.\nINTERNAL 1 (FREE) 0\n10 5 0\n");
+  m.file("dis.txt", "1 1 3 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -10\n1 1 1 SS\n");
+  m.file("lpf.txt", "0 -1E30 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n");
+  m.file("pcg.txt", "20 30 1\n1E-6 1E-6 1 2 0 0 1\n");
+}
+
+void replace(Model& m, const std::string& file, const std::string& from, const std::string& to) {
+  std::string text = m.read(file);
+  const auto at = text.find(from);
+  ASSERT_NE(at, text.npos) << from;
+  m.file(file, text.replace(at, from.size(), to));
+}
+
+struct Start {
+  std::string what, file, from, to;  // the change to the deck
+  int status;
+  std::string screen, listing;       // texts that must be there
+};
+
+}  // namespace
+
+TEST(Start, FindsTheNameFile) {
+  const std::string ended = " Normal termination of AQUILEX-2000\n";
+  struct { std::string arguments, typed; int status; std::string screen; } cases[] = {
+      {"m.nam", "", 0, " Using NAME file: m.nam\n"},
+      {"m", "", 0, " Using NAME file: m.nam\n"},
+      {"", "m\n", 0, "  Enter the name of the NAME FILE: \n Using NAME file: m.nam\n"},
+      {"' '", "'my model' m\n", 0, " Using NAME file: my model.nam\n"},
+      {"", "\n", 0, "  Enter the name of the NAME FILE: \n"},
+      {"", "", 1, "  Enter the name of the NAME FILE: \n"},  // a script without an argument and without a keyboard
+      {"nix", "", 1, " Can't find name file nix or nix.nam\n"},
+      {"folder", "", 1, " Can't find name file folder or folder.nam\n"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE("'" + c.arguments + "', typed '" + c.typed + "'");
+    Model m("start-names");
+    writeDeck(m);
+    m.file("my model.nam", m.read("m.nam"));
+    std::filesystem::create_directory(m.folder / "folder");
+    EXPECT_EQ(m.command(c.arguments, "simulator", c.typed), c.status);
+    EXPECT_NE(m.screen.find(c.screen), std::string::npos) << m.screen;
+    EXPECT_TRUE(m.screen.ends_with(ended)) << m.screen;
+    EXPECT_FALSE(std::filesystem::exists(m.folder / "aqlxerr.p00"));
+  }
+}
+
+TEST(Start, StopsWhenTheInputIsWrong) {
+  const std::string grid = "1 1 3 1 4 2";
+  const Start cases[] = {
+      {"first entry", "m.nam", "LIST 10", "DATA 10", 1, "FIRST ENTRY IN NAME FILE MUST BE \"GLOBAL\" OR \"LIST\".", ""},
+      {"unknown type", "m.nam", "PCG 14", "PCJ 14", 1, "LINE 5 OF FILE \"m.nam\"", "ILLEGAL FILE TYPE IN NAME FILE: PCJ"},
+      {"type to come", "m.nam", "PCG 14", "QSL 14", 1, "LINE 5 OF FILE \"m.nam\"", "FILE TYPE QSL IS NOT AVAILABLE"},
+      {"no basic package", "m.nam", "BAS6 11 bas.txt\n", "", 1, "m.nam", "BAS PACKAGE FILE HAS NOT BEEN OPENED."},
+      {"no grid", "m.nam", "DIS 12 dis.txt\n", "", 1, "m.nam", "DIS file must be specified for AQUILEX to run"},
+      {"no solver", "m.nam", "PCG 14", "GMG 14", 1, "m.nam", "MUST LIST ONE SOLVER (SIP, DE4, SOR OR PCG); IT LISTS 0"},
+      {"no flow", "m.nam", "LPF 13", "OC 13", 1, "m.nam", "ONE LAYER FLOW PACKAGE (BCF6, LPF OR HUF2); IT LISTS 0"},
+      {"two flows", "m.nam", "LPF", "BCF6 15 lpf.txt\nLPF", 1, "m.nam", "(BCF6, LPF OR HUF2); IT LISTS 2"},
+      {"multigrid", "m.nam", "PCG 14", "LMG 14", 1, "", "THE ALGEBRAIC MULTIGRID SOLVER IS NOT AVAILABLE"},
+      {"unit of the name file", "m.nam", "PCG 14", "PCG 99", 1, "m.nam", "UNIT    99 CANNOT BE GIVEN TO A FILE"},
+      {"unit 0", "m.nam", "PCG 14", "PCG 0", 1, "m.nam", "UNIT     0 CANNOT BE GIVEN TO A FILE"},
+      {"missing file", "m.nam", "pcg.txt", "pcg.tx", 1, "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14",
+       "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14\n       SPECIFIED FILE STATUS: OLD\n"},
+      {"one file read and written", "m.nam", "PCG", "DATA 20 ./bas.txt\nPCG", 1, "*** ERROR OPENING FILE \"./bas.txt\"", ""},
+      {"1001 periods", "dis.txt", grid, "1 1 3 1001 4 2", 1, "LINE 1 OF FILE \"dis.txt\"",
+       " THE MAXIMUM NUMBER OF STRESS PERIODS IS: 1000\n ABORTING BECAUSE THE MAXIMUM IS EXCEEDED\n"},
+      {"1000 layers", "dis.txt", grid, "1000 1 3 1 4 2", 1, "dis.txt", " YOU HAVE SPECIFIED MORE THAN 999 MODEL LAYERS\n"},
+      {"no columns", "dis.txt", grid, "1 1 0 1 4 2", 1, "dis.txt", "A GRID HAS AT LEAST ONE LAYER, ONE ROW AND ONE COLUMN"},
+      {"negative periods", "dis.txt", grid, "1 1 3 -1 4 2", 1, "dis.txt", "AND NO FEWER THAN 0 STRESS PERIODS"},
+      {"too many cells", "dis.txt", grid, "3 30000 30000 1 4 2", 1, "dis.txt", "MORE CELLS THAN AN ARRAY CAN HOLD"},
+      {"too little memory", "dis.txt", grid, "1 20000 20000 1 4 2", 1, "ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED,", ""},
+      {"no step", "dis.txt", "1 1 1 SS", "1 0 1 SS", 1, "LINE 7 OF FILE \"dis.txt\"",
+       "\n\n THERE MUST BE AT LEAST ONE TIME STEP IN EVERY STRESS PERIOD\n"},
+      {"no state", "dis.txt", "1 1 1 SS", "1 1 1", 1, "dis.txt", " SSFLAG MUST BE EITHER \"SS\" OR \"TR\""},
+      {"no length", "dis.txt", "1 1 1 SS", "0 1 1 TR", 1, "dis.txt", "PERLEN MUST NOT BE 0.0 FOR TRANSIENT STRESS PERIODS"},
+      {"no multiplier", "dis.txt", "1 1 1 SS", "1 1 0 SS", 1, "dis.txt", "TSMULT MUST BE GREATER THAN 0.0"},
+      {"negative length", "dis.txt", "1 1 1 SS", "-1 1 1 SS", 1, "dis.txt", "PERLEN CANNOT BE LESS THAN 0.0"},
+      {"steady state without length", "dis.txt", "1 1 1 SS", "0 1 1 ss", 0, "Normal termination", "STEADY-STATE SIMULATION"},
+  };
+  for (const Start& c : cases) {
+    SCOPED_TRACE(c.what);
+    Model m("start-wrong");
+    writeDeck(m);
+    replace(m, c.file, c.from, c.to);
+    rlimit before;
+    getrlimit(RLIMIT_AS, &before);
+    const rlimit limited{rlim_t(4) << 30, before.rlim_max};  // 4 GB, whatever this machine has
+    setrlimit(RLIMIT_AS, &limited);
+    EXPECT_EQ(m.command("m.nam"), c.status);
+    setrlimit(RLIMIT_AS, &before);
+    EXPECT_NE(m.screen.find(c.screen), std::string::npos) << m.screen;
+    EXPECT_EQ(m.screen.find("Normal termination") != std::string::npos, c.status == 0) << m.screen;
+    const std::string all = std::regex_replace(m.read("m.lst"), std::regex(" +\n"), "\n");
+    EXPECT_NE(all.find(c.listing), std::string::npos) << all;
+  }
+}
+
+TEST(Start, NameFileListsTwoListingsCommentsAndData) {
+  Model m("start-entries");
+  writeDeck(m);
+  const std::string longName = std::string(150, 'x') + "/" + std::string(150, 'y');  // lines aren't cut at 200 columns
+  std::filesystem::create_directory(m.folder / std::string(150, 'x'));
+  m.file("old.txt", "left over\n");
+  m.file("m.nam",
+         "\n# before the first entry\nglobal 9 m.glo\nList 10 m.lst\nbas6 11 bas.txt\n# Source: well logs\n"
+         "DIS 12 dis.txt\nlpf 13 lpf.txt\npcg 14 pcg.txt\n"
+         "data(binary) 50 'my heads.bin' new\nDATA 51 " + longName + " replace\nDATA 52 old.txt REPLACE\n");
+  ASSERT_EQ(m.command("m"), 0) << m.screen;
+  const std::string global = std::regex_replace(m.read("m.glo"), std::regex(" +\n"), "\n");
+  EXPECT_EQ(global.find("before the first entry"), std::string::npos);
+  for (const char* text : {"\n This model run produced both GLOBAL and LIST files.  This is the GLOBAL file.\n",
+                           "\n GLOBAL LISTING FILE: m.glo\n                         UNIT    9\n\n OPENING m.lst\n",
+                           "\n# Source: well logs\n", "STATUS:UNKNOWN\n FORMAT:BINARY                 ACCESS:SEQUENTIAL\n",
+                           "TOP ELEVATION OF LAYER 1"})
+    EXPECT_NE(global.find(text), std::string::npos) << text;
+  const std::string list = m.read("m.lst");
+  EXPECT_NE(list.find("\n This model run produced both GLOBAL and LIST files.  This is the LIST file.\n"), std::string::npos);
+  EXPECT_NE(list.find("SOLVING FOR HEAD"), std::string::npos);
+  EXPECT_TRUE(std::filesystem::exists(m.folder / "my heads.bin"));
+  EXPECT_TRUE(std::filesystem::exists(m.folder / longName));
+  EXPECT_EQ(m.read("old.txt"), "");
+}
+
+TEST(Start, BatchGoesOnBehindAMissingNameFile) {
+  Model m("start-batch");
+  writeDeck(m);
+  m.file("n.nam", std::regex_replace(m.read("m.nam"), std::regex("m.lst"), "n.lst"));
+  m.file("aquilex.bf", "\nm.nam\n   \nnix\nn.nam\n");
+  EXPECT_EQ(m.command("ignored"), 1);  // one name file was not there
+  EXPECT_TRUE(m.screen.ends_with(" Normal termination of AQUILEX-2000\n")) << m.screen;
+  EXPECT_EQ(m.read("aqlbatch.rpt"),
+            "  Runs: AQUILEX MODEL BATCH-MODE REPORT\n\n m.nam\n\n nix\n  Specified name file does not exist.\n"
+            "  Processing will continue with the next name file in aquilex.bf.\n\n n.nam\n");
+  EXPECT_EQ(m.read("n.lst"), std::regex_replace(m.read("m.lst"), std::regex("m.lst"), "n.lst"));
+
+  m.file("aquilex.bf", "m.nam\n");
+  EXPECT_EQ(m.command(""), 0);
+  EXPECT_EQ(m.read("aqlbatch.rpt"), "  Runs: AQUILEX MODEL BATCH-MODE REPORT\n\n m.nam\n");  // the longer one is gone
+}
+
+TEST(Start, AStopInABatchEndsIt) {
+  Model m("start-batch-stop");
+  writeDeck(m);
+  m.file("n.nam", "LIST 10 n.lst\nBAS6 11 bas.txt\n");
+  m.file("aquilex.bf", "n.nam\nm.nam\n");
+  EXPECT_EQ(m.command(""), 1);
+  EXPECT_FALSE(std::filesystem::exists(m.folder / "m.lst"));
+}
