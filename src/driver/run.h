@@ -16,6 +16,7 @@
 #include "state/time.h"
 #include "util/parameters.h"
 
+struct Bcf;
 struct Lpf;
 struct Pcg;
 
@@ -38,6 +39,7 @@ struct Run {
   OutputControl output;
 
   // Packages: in the run when their pointer is set.
+  std::unique_ptr<Bcf> bcf;
   std::unique_ptr<Lpf> lpf;
   FlowPackage* flowPackage = nullptr;  // the layer flow package in use
   std::unique_ptr<Pcg> pcg;

@@ -4,6 +4,7 @@
 
 #include "driver/global.h"
 #include "driver/run.h"
+#include "flow/bcf.h"
 #include "flow/lpf.h"
 #include "solvers/lmg.h"
 #include "solvers/pcg.h"
@@ -38,10 +39,14 @@ void define(Run& r) {
 void preparePass(Run& r, int ITERP) {
   Units& units = r.units;
   GWF1BAS6AL(r.basic, r.names, r.grid, r.time, r.flow, r.space, units);
+  if (int IN = r.names.unit("BCF6"))
+    r.bcf = GWF1BCF6AL(IN, r.names.FREEFLAG, r.grid, r.time, r.flow, r.space, units);
+  if (r.bcf) r.flowPackage = r.bcf.get();
   USPACERX(r.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);
 
   GWF1BAS6RP(r.basic, r.names, r.grid, r.time, r.flow, r.budget, r.output, units);
+  if (r.bcf) GWF1BCF6RP(*r.bcf, r.grid, r.time, r.flow, units);
   if (r.lpf) GWF1LPF1RPPA(*r.lpf, r.grid, r.time, r.parameters, ITERP, r.flow, units);
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
 }
@@ -54,12 +59,14 @@ void preparePeriod(Run& r) {
 
 void advance(Run& r) {
   GWF1BAS6AD(r.time, r.flow);
+  if (r.bcf) GWF1BCF6AD(*r.bcf, r.grid, r.time, r.flow);
   if (r.lpf) GWF1LPF1AD(*r.lpf, r.grid, r.time, r.flow);
 }
 
 // The flow equation of every cell, for the heads of the last iteration.
 void formulate(Run& r) {
   GWF1BAS6FM(r.flow);
+  if (r.bcf) GWF1BCF6FM(*r.bcf, r.grid, r.time, r.flow, r.units);
   if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, r.time, r.flow, r.units);
 }
 
@@ -91,6 +98,12 @@ StepResult solveHeads(Run& r) {
 void accountFlows(Run& r) {
   const BudgetSaving& saving = r.output.saving;
   r.budget.startStep();
+  if (r.bcf) {
+    SGWF1BCF6BDS(*r.bcf, r.grid, r.time, r.flow, saving, r.budget, r.units);
+    SGWF1BCF6BDCH(*r.bcf, r.grid, r.time, r.flow, saving, r.budget, r.units);
+    for (int face = 1; face <= 3; ++face)
+      SGWF1BCF6BDFF(*r.bcf, face, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  }
   if (r.lpf) {
     SGWF1LPF1BDS(*r.lpf, r.grid, r.time, r.flow, saving, r.budget, r.units);
     SGWF1LPF1BDCH(*r.lpf, r.grid, r.time, r.flow, saving, r.budget, r.units);
