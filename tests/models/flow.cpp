@@ -12,10 +12,11 @@ namespace {
 
 const char* const tightPcg = "100 50 1\n1e-11 1e-9 1 0 0 1 1\n";
 
-std::string array(const std::vector<double>& values) {
+// An array of the rows and columns of a grid, or one row of numbers.
+std::string array(const std::vector<double>& values, std::size_t columns = 1000) {
   std::ostringstream s;
-  s << std::setprecision(17) << "INTERNAL 1 (FREE) -1\n";
-  for (double v : values) s << v << ' ';
+  s << std::setprecision(17) << "INTERNAL 1 (FREE) -1";
+  for (std::size_t n = 0; n < values.size(); ++n) s << (n % columns == 0 ? '\n' : ' ') << values[n];
   return s.str() + "\n";
 }
 std::string constant(double value) {
@@ -54,9 +55,9 @@ TEST(LayerFlow, ConfinedTwins) {
     }
     if (k == 0) IBOUND[0] = -1, STRT[0] = 20, IBOUND[5] = 0;
     if (k == 2) IBOUND[11] = -1, STRT[11] = 10;
-    status += array(IBOUND), heads += array(STRT), elevations += constant(bottom -= thickness[k]);
-    lpf += array(HK) + array(VKA) + array(SS);
-    bcf += array(S) + array(T) + (k < 2 ? array(leakance) : "");
+    status += array(IBOUND, 4), heads += array(STRT, 4), elevations += constant(bottom -= thickness[k]);
+    lpf += array(HK, 4) + array(VKA, 4) + array(SS, 4);
+    bcf += array(S, 4) + array(T, 4) + (k < 2 ? array(leakance, 4) : "");
   }
   const auto run = [&](const std::string& type, const std::string& text) {
     Model m("confined-" + type);
