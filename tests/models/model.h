@@ -66,6 +66,13 @@ class Model {
     std::filesystem::create_directories(folder);
   }
 
+  // A copy of the files of examples/NAME, to be run with `command`.
+  static Model example(const std::string& name) {
+    Model m(name);
+    std::filesystem::copy(SOURCE_DIR "/examples/" + name, m.folder, std::filesystem::copy_options::recursive);
+    return m;
+  }
+
   // Writes a file and lists it in the name file under its type. Units are given out from 11 on, in order.
   Model& package(const std::string& type, const std::string& text) {
     file(lower(type) + ".txt", text);

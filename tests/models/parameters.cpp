@@ -2,20 +2,10 @@
 
 #include "models/model.h"
 
-namespace {
-
-Model example(const std::string& name) {
-  Model m(name);
-  std::filesystem::copy(SOURCE_DIR "/examples/" + name, m.folder, std::filesystem::copy_options::overwrite_existing);
-  return m;
-}
-
-}  // namespace
-
 // The gravel channel of the guide. Conductivities don't change along the rows, so heads fall evenly and no water crosses
 // from row to row: flow through a face = conductivity · 10 · 100 · 2/600.
 TEST(Parameters, GravelOfTheGuide) {
-  Model arrays = example("gravel"), parameters = example("gravel-parameters");
+  Model arrays = Model::example("gravel"), parameters = Model::example("gravel-parameters");
   for (Model* m : {&arrays, &parameters}) {
     ASSERT_EQ(m->command("gravel.nam"), 0) << m->screen << m->read("gravel.lst");
     const std::vector<double> h = m->headRecords("gravel.hds").back().values;
