@@ -117,4 +117,25 @@ TEST(LayerFlow, WaterTableOfBcf) {
   EXPECT_LT(m.worstBalance(), 1e-9);
 }
 
+// A river beside a polder: in the sand the excess e over the ditches meets e(n+1) + e(n-1) = (2 + leakance·100²/T) e(n), and
+// nothing passes the far end.
+TEST(LayerFlow, PolderOfTheGuide) {
+  Model m = Model::example("polder");
+  ASSERT_EQ(m.command("polder.nam"), 0) << m.screen;
+  const std::vector<double> h = m.headRecords("polder.hds").back().values;
+  const double r = 1.02 - std::sqrt(1.02 * 1.02 - 1);
+  for (int n = 0; n < 30; ++n)
+    EXPECT_NEAR(h.at(30 + n), -2 + 3 * (std::pow(r, n) + std::pow(r, 59 - n)) / (1 + std::pow(r, 59)), 1e-5) << n;
+  EXPECT_LT(m.worstBalance("polder.flows"), 1e-6);
+}
+
+TEST(LayerFlow, RidgeOfTheGuide) {
+  Model m = Model::example("ridge");
+  ASSERT_EQ(m.command("ridge.nam"), 0) << m.screen;
+  const std::vector<double> h = m.headRecords("ridge.hds").back().values;
+  for (int j = 1; j <= 12; ++j) EXPECT_EQ(h.at(j - 1) == -888, j > 9) << "column " << j;
+  EXPECT_NE(m.read("ridge.lst").find("WET(  1,  9)"), std::string::npos);
+  EXPECT_LT(m.worstBalance("ridge.flows"), 1e-6);
+}
+
 }  // namespace
