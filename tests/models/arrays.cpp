@@ -32,7 +32,7 @@ TEST(Arrays, EveryInputForm) {
       {"repeats", "internal 1.0 (free) -1\n3*.3, 4E-1\n5D-1 0.6\n0.7\n0.8\n+.9 1 1.1 1.2\n", heads},
       {"multiplier", "INTERNAL 2 (FREE) -1\n3*0.15 0.2\n0.25 0.3 0.35 0.4\n0.45 0.5 0.55 0.6\n", heads},
       {"format", "INTERNAL 1 (4F3.1) -1\n  3  3  3  4\n0.5 .6 .7 .8\n 9  10 1112 \n", heads},
-      {"format-fixed", "        12       1.0(2F4.0)                      -1\n 0.3 0.3\n 0.3 0.4\n 0.5 0.6\n 0.7 0.8\n"
+      {"format-fixed", "        12       1.0(2F4.0)                     -1\n 0.3 0.3\n 0.3 0.4\n 0.5 0.6\n 0.7 0.8\n"
                        " 0.9 1.0\n 1.1 1.2\n", heads},
       {"external", "EXTERNAL 40 1 (FREE) -1\n", heads},
       {"external-fixed", "        40        1.(FREE)                      -1\n", heads},
