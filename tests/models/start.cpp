@@ -157,3 +157,25 @@ TEST(Start, AStopInABatchEndsIt) {
   EXPECT_EQ(m.command(""), 1);
   EXPECT_FALSE(std::filesystem::exists(m.folder / "m.lst"));
 }
+
+// No model leaves anything behind for the next: a batch brings the same files as single runs, byte for byte.
+TEST(Start, BatchBringsWhatSingleRunsBring) {
+  namespace fs = std::filesystem;
+  Model m("start-batch-identity");
+  for (const char* name : {"clay", "gravel-parameters", "polder", "ridge"})
+    fs::copy(SOURCE_DIR "/examples/" + std::string(name), m.folder, fs::copy_options::recursive);
+
+  std::map<std::string, std::string> results;
+  for (const char* name : {"clay", "gravel", "polder", "ridge"}) {
+    EXPECT_EQ(m.command(name), 0) << m.screen;
+    for (const char* ending : {".lst", ".hds", ".flows"}) results[name + std::string(ending)] = m.read(name + std::string(ending));
+  }
+  for (const auto& [name, text] : results) {
+    EXPECT_FALSE(text.empty()) << name;
+    fs::remove(m.folder / name);
+  }
+
+  m.file("aquilex.bf", "ridge.nam\ngravel.nam\nclay.nam\npolder.nam\nridge.nam\n");
+  EXPECT_EQ(m.command(""), 0) << m.screen;
+  for (const auto& [name, text] : results) EXPECT_TRUE(m.read(name) == text) << name;
+}
