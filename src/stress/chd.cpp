@@ -1,0 +1,65 @@
+#include "stress/chd.h"
+
+#include <cstdlib>
+
+namespace {
+
+constexpr ListTexts texts = {
+    .package = "CHD", .PARTYP = "CHD",
+    .ISCALE1 = 4, .ISCALE2 = 5,
+    .MXAUX = 5,
+    .BUDNAM = "", .entry = "", .rate = "",
+    .MXACTNAME = "MXACTC", .maximum = " TIME-VARIANT SPECIFIED-HEAD CELLS AT ONE TIME",
+    .auxiliary = "AUXILIARY CHD VARIABLE: ",
+    .noPrint = "LISTS OF TIME-VARIANT SPECIFIED-HEAD CELLS WILL NOT BE PRINTED",
+    .parameters = " TIME-VARIANT SPECIFIED-HEAD PARAMETERS",
+    .definedLABEL = "CHD NO.   LAYER   ROW   COL   START FACTOR      END FACTOR",
+    .reusing = "REUSING NON-PARAMETER SPECIFIED-HEAD DATA FROM LAST STRESS PERIOD",
+    .tooMany = "THE NUMBER OF ACTIVE CHD CELLS (",
+    .activeLABEL = "CHD NO.   LAYER   ROW   COL    START HEAD        END HEAD",
+};
+
+}  // namespace
+
+std::unique_ptr<Chd> GWF1CHD6AL(int IN, bool FREEFLAG, Space& space, Units& units) {
+  units.write(units.LIST, "(1X,/,1X,'CHD6 -- TIME-VARIANT SPECIFIED-HEAD PACKAGE, VERSION 6, 1/11/2000',/,"
+                          "1X,'INPUT READ FROM UNIT ',I4)"_f, IN);
+  auto chd = std::make_unique<Chd>(texts, IN, FREEFLAG);
+  defineList(*chd, 5, space, units);
+  return chd;
+}
+
+void GWF1CHD6RPPA(Chd& chd, const Grid& grid, int ITERP, Parameters& parameters, Units& units) {
+  defineParameters(chd, grid, ITERP, parameters, units);
+}
+
+void GWF1CHD6RPSS(Chd& chd, const Grid& grid, Parameters& parameters, Cells<int>& IBOUND, Units& units) {
+  readPeriod(chd, grid, parameters, units);
+  units.write(units.LIST, "(1X,/,/,1X,I6,' TIME-VARIANT SPECIFIED-HEAD CELLS')"_f, chd.active.size());
+  for (const SpecifiedHead& s : chd.active) {
+    if (IBOUND[s.cell] == 0) {
+      const Place p = grid.place(s.cell);
+      units.write(units.LIST, "(1X,'CELL (',I3,',',I5,',',I5,') IS NO FLOW (IBOUND=0)',/,"
+                              "1X,'NO-FLOW CELLS CANNOT BE CONVERTED TO SPECIFIED HEAD')"_f, p.layer, p.row, p.column);
+      USTOP();
+    }
+    IBOUND[s.cell] = -std::abs(IBOUND[s.cell]);
+  }
+}
+
+void GWF1CHD6AD(const Chd& chd, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  const double PERLEN = time.PERLEN[time.KPER];
+  const double fraction = PERLEN != 0 ? time.PERTIME / PERLEN : 1;
+  for (const SpecifiedHead& s : chd.active) flow.HNEW[s.cell] = 0;
+  for (const SpecifiedHead& s : chd.active) {
+    if (PERLEN == 0 && s.start != s.end) {
+      const Place p = grid.place(s.cell);
+      units.write(units.LIST, "(1X,/,' ***WARNING***  FOR CHD CELL (',I3,',',I5,',',I5,'), START HEAD AND END HEAD DIFFER',/,"
+                              "' FOR A STRESS PERIOD OF ZERO LENGTH --',/,"
+                              "' USING ENDING HEAD AS CONSTANT HEAD (GWF1CHD6AD)',/)"_f, p.layer, p.row, p.column);
+    }
+    const double SH = s.start, EH = s.end;
+    flow.HNEW[s.cell] = (flow.HNEW[s.cell] + SH) + (EH - SH) * fraction;
+    flow.HOLD[s.cell] = flow.HNEW[s.cell];
+  }
+}

@@ -1,0 +1,23 @@
+#pragma once
+#include <memory>
+
+#include "stress/stresslist.h"
+
+// Drains take water from their cell while its head h is above their elevation EL, at the rate C (h − EL).
+struct Drain {
+  int cell;
+  Real elevation;
+  Real conductance;  // length²/time
+  Real flow;         // into the cell in this time step: 0 or below
+  static constexpr Real Drain::* VALUES[] = {&Drain::elevation, &Drain::conductance};
+};
+struct Drn : StressList<Drain> {
+  using StressList::StressList;
+};
+
+std::unique_ptr<Drn> GWF1DRN6AL(int IN, bool FREEFLAG, Space& space, Units& units);
+void GWF1DRN6RPPA(Drn& drn, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+void GWF1DRN6RPSS(Drn& drn, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1DRN6FM(const Drn& drn, Flow& flow);
+void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
+                Units& units);

@@ -1,0 +1,27 @@
+#pragma once
+#include <memory>
+
+#include "stress/stresslist.h"
+
+// Drains that can give back what they take: a proportion of the flow C (h − EL) returns to the aquifer in another cell.
+struct ReturnDrain {
+  int cell;
+  Real elevation;
+  Real conductance;      // length²/time
+  int returnCell = -1;   // below 0 when nothing returns
+  Real proportion = 0;   // of the drain's flow that returns, 0 to 1
+  Real flow = 0;         // into the drain's cell in this time step: 0 or below
+  Real returnFlow = 0;   // into the return cell: 0 when the head there isn't variable
+  static constexpr Real ReturnDrain::* VALUES[] = {&ReturnDrain::elevation, &ReturnDrain::conductance};
+};
+struct Drt : StressList<ReturnDrain> {
+  using StressList::StressList;
+  bool RETURNFLOW = false;  // entries name return cells
+};
+
+std::unique_ptr<Drt> GWF1DRT1AL(int IN, bool FREEFLAG, Space& space, Units& units);
+void GWF1DRT1RPPA(Drt& drt, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+void GWF1DRT1RPSS(Drt& drt, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1DRT1FM(const Drt& drt, Flow& flow);
+void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
+                Units& units);

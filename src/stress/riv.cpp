@@ -1,0 +1,59 @@
+#include "stress/riv.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr ListTexts texts = {
+    .package = "RIV", .PARTYP = "RIV",
+    .ISCALE1 = 5, .ISCALE2 = 5,
+    .MXAUX = 5,
+    .BUDNAM = "   RIVER LEAKAGE", .entry = "REACH ", .rate = "   RATE",
+    .MXACTNAME = "MXACTR", .maximum = " ACTIVE RIVER REACHES AT ONE TIME",
+    .auxiliary = "AUXILIARY RIVER VARIABLE: ", .noPrint = "LISTS OF RIVER CELLS WILL NOT BE PRINTED",
+    .parameters = " River parameters",
+    .definedLABEL = "REACH NO.  LAYER   ROW   COL     STAGE    STRESS FACTOR     BOTTOM EL.",
+    .reusing = "REUSING NON-PARAMETER RIVER REACHES FROM LAST STRESS PERIOD",
+    .tooMany = "THE NUMBER OF ACTIVE REACHES (",
+    .activeLABEL = "REACH NO.  LAYER   ROW   COL     STAGE      CONDUCTANCE     BOTTOM EL.",
+};
+
+}  // namespace
+
+std::unique_ptr<Riv> GWF1RIV6AL(int IN, bool FREEFLAG, Space& space, Units& units) {
+  units.write(units.LIST, "(1X,/,1X,'RIV6 -- RIVER PACKAGE, VERSION 6, 1/11/2000 INPUT READ FROM UNIT ',I4)"_f, IN);
+  auto riv = std::make_unique<Riv>(texts, IN, FREEFLAG);
+  defineList(*riv, 6, space, units);
+  return riv;
+}
+
+void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters, Units& units) {
+  defineParameters(riv, grid, ITERP, parameters, units);
+}
+
+void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& units) {
+  readPeriod(riv, grid, parameters, units);
+  units.write(units.LIST, "(1X,/,1X,I6,' RIVER REACHES')"_f, riv.active.size());
+}
+
+void GWF1RIV6FM(const Riv& riv, Flow& flow) {
+  for (const Reach& r : riv.active) {
+    if (flow.IBOUND[r.cell] <= 0) continue;
+    const double C = r.conductance, HRIV = r.stage, RBOT = r.bottom;
+    if (flow.HNEW[r.cell] > RBOT) {
+      flow.HCOEF[r.cell] -= C;
+      flow.RIGHTSIDE[r.cell] -= C * HRIV;
+    } else {
+      flow.RIGHTSIDE[r.cell] -= C * (HRIV - RBOT);
+    }
+  }
+}
+
+void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
+                Units& units) {
+  for (Reach& r : riv.active) {
+    const double C = r.conductance, HRIV = r.stage, RBOT = r.bottom;
+    r.flow = flow.IBOUND[r.cell] > 0 ? C * (HRIV - std::max(flow.HNEW[r.cell], RBOT)) : 0;
+  }
+  accountFlows(riv, grid, time, flow, saving, budget, units);
+}

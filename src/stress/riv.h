@@ -1,0 +1,25 @@
+#pragma once
+#include <memory>
+
+#include "stress/stresslist.h"
+
+// Rivers exchange water with their cell through the river bed, at the rate C (stage − h). Once the head h is below the
+// bottom of the bed, the river loses C (stage − bottom), however deep the head lies.
+struct Reach {
+  int cell;
+  Real stage;
+  Real conductance;  // of the bed, length²/time
+  Real bottom;       // elevation of the bed's bottom
+  Real flow;         // into the cell in this time step
+  static constexpr Real Reach::* VALUES[] = {&Reach::stage, &Reach::conductance, &Reach::bottom};
+};
+struct Riv : StressList<Reach> {
+  using StressList::StressList;
+};
+
+std::unique_ptr<Riv> GWF1RIV6AL(int IN, bool FREEFLAG, Space& space, Units& units);
+void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1RIV6FM(const Riv& riv, Flow& flow);
+void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
+                Units& units);

@@ -1,0 +1,46 @@
+#include "stress/wel.h"
+
+namespace {
+
+constexpr ListTexts texts = {
+    .package = "WEL", .PARTYP = "Q",
+    .ISCALE1 = 4, .ISCALE2 = 4,
+    .MXAUX = 20,
+    .BUDNAM = "           WELLS", .entry = "WELL ", .rate = "   RATE ",
+    .MXACTNAME = "MXACTW", .maximum = " ACTIVE WELLS AT ONE TIME",
+    .auxiliary = "AUXILIARY WELL VARIABLE: ", .noPrint = "LISTS OF WELL CELLS WILL NOT BE PRINTED",
+    .parameters = " Well parameters", .definedLABEL = "WELL NO.  LAYER   ROW   COL   STRESS FACTOR",
+    .reusing = "REUSING NON-PARAMETER WELLS FROM LAST STRESS PERIOD", .tooMany = "THE NUMBER OF ACTIVE WELLS (",
+    .activeLABEL = "WELL NO.  LAYER   ROW   COL   STRESS RATE",
+};
+
+}  // namespace
+
+std::unique_ptr<Wel> GWF1WEL6AL(int IN, bool FREEFLAG, Space& space, Units& units) {
+  units.write(units.LIST, "(1X,/,1X,'WEL6 -- WELL PACKAGE, VERSION 6, 1/11/2000 INPUT READ FROM UNIT ',I4)"_f, IN);
+  auto wel = std::make_unique<Wel>(texts, IN, FREEFLAG);
+  defineList(*wel, 4, space, units);
+  if (wel->MXACT > 0) return wel;
+  units.write(units.LIST, "(1X,'Deactivating the Well Package because MXACTW=0')"_f);
+  return nullptr;
+}
+
+void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters, Units& units) {
+  defineParameters(wel, grid, ITERP, parameters, units);
+}
+
+void GWF1WEL6RPSS(Wel& wel, const Grid& grid, Parameters& parameters, Units& units) {
+  readPeriod(wel, grid, parameters, units);
+  units.write(units.LIST, "(1X,/,1X,I6,A)"_f, wel.active.size(), wel.active.size() == 1 ? " WELL" : " WELLS");
+}
+
+void GWF1WEL6FM(const Wel& wel, Flow& flow) {
+  for (const Well& w : wel.active)
+    if (flow.IBOUND[w.cell] > 0) flow.RIGHTSIDE[w.cell] -= w.rate;
+}
+
+void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
+                Units& units) {
+  for (Well& w : wel.active) w.flow = flow.IBOUND[w.cell] > 0 ? w.rate : 0;
+  accountFlows(wel, grid, time, flow, saving, budget, units);
+}

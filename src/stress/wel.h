@@ -1,0 +1,22 @@
+#pragma once
+#include <memory>
+
+#include "stress/stresslist.h"
+
+// Wells bring water into their cell at a given rate, whatever the head there. A negative rate withdraws it.
+struct Well {
+  int cell;
+  Real rate;  // length³/time
+  Real flow;  // into the cell in this time step: 0 when its head isn't variable
+  static constexpr Real Well::* VALUES[] = {&Well::rate};
+};
+struct Wel : StressList<Well> {
+  using StressList::StressList;
+};
+
+std::unique_ptr<Wel> GWF1WEL6AL(int IN, bool FREEFLAG, Space& space, Units& units);  // nullptr when no well can be active
+void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+void GWF1WEL6RPSS(Wel& wel, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1WEL6FM(const Wel& wel, Flow& flow);
+void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
+                Units& units);
