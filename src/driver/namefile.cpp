@@ -11,8 +11,9 @@ namespace {
 
 // Types that later versions will read. Whoever builds a package takes its type out.
 constexpr std::string_view notBuilt[] = {
-    "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",  "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB",
-    "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1", "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
+    "RCH",  "EVT",  "ETS",  "RES",  "FHB",  "STR",  "HFB6", "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",
+    "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB", "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1",
+    "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
 
 bool isBlank(std::string_view line) { return line.find_first_not_of(" \t\r") == std::string_view::npos; }
 

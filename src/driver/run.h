@@ -18,6 +18,12 @@
 
 struct Bcf;
 struct Lpf;
+struct Wel;
+struct Drn;
+struct Riv;
+struct Ghb;
+struct Chd;
+struct Drt;
 struct Pcg;
 
 // Everything that belongs to one name file. A new Run for each, so that nothing reaches from one model into the next.
@@ -42,6 +48,12 @@ struct Run {
   std::unique_ptr<Bcf> bcf;
   std::unique_ptr<Lpf> lpf;
   FlowPackage* flowPackage = nullptr;  // the layer flow package in use
+  std::unique_ptr<Wel> wel;
+  std::unique_ptr<Drn> drn;
+  std::unique_ptr<Riv> riv;
+  std::unique_ptr<Ghb> ghb;
+  std::unique_ptr<Chd> chd;
+  std::unique_ptr<Drt> drt;
   std::unique_ptr<Pcg> pcg;
   Solver* solver = nullptr;  // the one in use
 };

@@ -8,6 +8,12 @@
 #include "flow/lpf.h"
 #include "solvers/lmg.h"
 #include "solvers/pcg.h"
+#include "stress/chd.h"
+#include "stress/drn.h"
+#include "stress/drt.h"
+#include "stress/ghb.h"
+#include "stress/riv.h"
+#include "stress/wel.h"
 
 Run::Run(Units& units) : units(units) {}
 Run::~Run() = default;
@@ -39,26 +45,45 @@ void define(Run& r) {
 void preparePass(Run& r, int ITERP) {
   Units& units = r.units;
   GWF1BAS6AL(r.basic, r.names, r.grid, r.time, r.flow, r.space, units);
-  if (int IN = r.names.unit("BCF6"))
-    r.bcf = GWF1BCF6AL(IN, r.names.FREEFLAG, r.grid, r.time, r.flow, r.space, units);
+  const bool FREEFLAG = r.names.FREEFLAG;
+  if (int IN = r.names.unit("BCF6")) r.bcf = GWF1BCF6AL(IN, FREEFLAG, r.grid, r.time, r.flow, r.space, units);
   if (r.bcf) r.flowPackage = r.bcf.get();
+  if (int IN = r.names.unit("WEL")) r.wel = GWF1WEL6AL(IN, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("DRN")) r.drn = GWF1DRN6AL(IN, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("RIV")) r.riv = GWF1RIV6AL(IN, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("GHB")) r.ghb = GWF1GHB6AL(IN, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("CHD")) r.chd = GWF1CHD6AL(IN, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("DRT")) r.drt = GWF1DRT1AL(IN, FREEFLAG, r.space, units);
   USPACERX(r.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);
 
   GWF1BAS6RP(r.basic, r.names, r.grid, r.time, r.flow, r.budget, r.output, units);
   if (r.bcf) GWF1BCF6RP(*r.bcf, r.grid, r.time, r.flow, units);
   if (r.lpf) GWF1LPF1RPPA(*r.lpf, r.grid, r.time, r.parameters, ITERP, r.flow, units);
+  if (r.wel) GWF1WEL6RPPA(*r.wel, r.grid, ITERP, r.parameters, units);
+  if (r.drn) GWF1DRN6RPPA(*r.drn, r.grid, ITERP, r.parameters, units);
+  if (r.riv) GWF1RIV6RPPA(*r.riv, r.grid, ITERP, r.parameters, units);
+  if (r.ghb) GWF1GHB6RPPA(*r.ghb, r.grid, ITERP, r.parameters, units);
+  if (r.chd) GWF1CHD6RPPA(*r.chd, r.grid, ITERP, r.parameters, units);
+  if (r.drt) GWF1DRT1RPPA(*r.drt, r.grid, ITERP, r.parameters, units);
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
 }
 
 // Length of the steps and stresses of the period that begins.
 void preparePeriod(Run& r) {
   GWF1BAS6ST(r.time, r.units);
+  if (r.wel) GWF1WEL6RPSS(*r.wel, r.grid, r.parameters, r.units);
+  if (r.drn) GWF1DRN6RPSS(*r.drn, r.grid, r.parameters, r.units);
+  if (r.riv) GWF1RIV6RPSS(*r.riv, r.grid, r.parameters, r.units);
+  if (r.ghb) GWF1GHB6RPSS(*r.ghb, r.grid, r.parameters, r.units);
+  if (r.chd) GWF1CHD6RPSS(*r.chd, r.grid, r.parameters, r.flow.IBOUND, r.units);
+  if (r.drt) GWF1DRT1RPSS(*r.drt, r.grid, r.parameters, r.units);
   r.units.forgetLastRead();  // what goes wrong from here on is no fault of the input's last line
 }
 
 void advance(Run& r) {
   GWF1BAS6AD(r.time, r.flow);
+  if (r.chd) GWF1CHD6AD(*r.chd, r.grid, r.time, r.flow, r.units);
   if (r.bcf) GWF1BCF6AD(*r.bcf, r.grid, r.time, r.flow);
   if (r.lpf) GWF1LPF1AD(*r.lpf, r.grid, r.time, r.flow);
 }
@@ -68,6 +93,11 @@ void formulate(Run& r) {
   GWF1BAS6FM(r.flow);
   if (r.bcf) GWF1BCF6FM(*r.bcf, r.grid, r.time, r.flow, r.units);
   if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, r.time, r.flow, r.units);
+  if (r.wel) GWF1WEL6FM(*r.wel, r.flow);
+  if (r.drn) GWF1DRN6FM(*r.drn, r.flow);
+  if (r.riv) GWF1RIV6FM(*r.riv, r.flow);
+  if (r.ghb) GWF1GHB6FM(*r.ghb, r.flow);
+  if (r.drt) GWF1DRT1FM(*r.drt, r.flow);
 }
 
 bool improveHeads(Run& r, Solver& solver) {
@@ -110,6 +140,11 @@ void accountFlows(Run& r) {
     for (int face = 1; face <= 3; ++face)
       SGWF1LPF1BDFF(*r.lpf, face, r.grid, r.time, r.flow, saving, r.budget, r.units);
   }
+  if (r.wel) GWF1WEL6BD(*r.wel, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.drn) GWF1DRN6BD(*r.drn, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.riv) GWF1RIV6BD(*r.riv, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.ghb) GWF1GHB6BD(*r.ghb, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.drt) GWF1DRT1BD(*r.drt, r.grid, r.time, r.flow, saving, r.budget, r.units);
 }
 
 void runStep(Run& r) {

@@ -3,8 +3,8 @@
 
 #include "stress/stresslist.h"
 
-// Specified heads turn their cell into a constant-head cell. Its head runs in time from a start head, at the beginning of the
-// stress period, to an end head. Heads of entries that name the same cell add up.
+// Specified heads turn their cell into a constant-head cell. Its head runs in time from a start head, at the beginning
+// of the stress period, to an end head. Heads of entries that name the same cell add up.
 struct SpecifiedHead {
   int cell;
   Real start, end;

@@ -42,8 +42,8 @@ void GWF1DRN6FM(const Drn& drn, Flow& flow) {
   }
 }
 
-void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
-                Units& units) {
+void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
   for (Drain& d : drn.active) {
     const double C = d.conductance, EL = d.elevation, h = flow.HNEW[d.cell];
     d.flow = flow.IBOUND[d.cell] > 0 && h > EL ? C * (EL - h) : 0;

@@ -25,8 +25,8 @@ void printReturnHeading(int IOUT, Units& units) {
 }
 
 void printReturn(int number, const Place& drain, const Place& to, Real proportion, int IOUT, Units& units) {
-  units.write(IOUT, "(1X,I6,3I7,3I7,2X,F8.6)"_f, number, drain.layer, drain.row, drain.column, to.layer, to.row, to.column,
-              proportion);
+  units.write(IOUT, "(1X,I6,3I7,3I7,2X,F8.6)"_f, number, drain.layer, drain.row, drain.column, to.layer, to.row,
+              to.column, proportion);
 }
 
 // What an entry says of its return cell.
@@ -36,7 +36,8 @@ struct Return {
 };
 
 // Reads all of an entry but its auxiliary values.
-void readDrain(const Drt& drt, int unit, Words& line, Place& drain, std::span<Real, 2> values, Return& back, Units& units) {
+void readDrain(const Drt& drt, int unit, Words& line, Place& drain, std::span<Real, 2> values, Return& back,
+               Units& units) {
   if (!drt.FREEFLAG) {
     units.backspace(unit);
     if (drt.RETURNFLOW)
@@ -125,7 +126,8 @@ void SGWF1DRT1LS(Drt& drt, const Grid& grid, Parameters& parameters, Units& unit
 
 std::unique_ptr<Drt> GWF1DRT1AL(int IN, bool FREEFLAG, Space& space, Units& units) {
   const int IOUT = units.LIST;
-  units.write(IOUT, "(1X,/,1X,'DRT1 -- DRAIN RETURN PACKAGE, VERSION 1, 5/2/2000',/,1X,'INPUT READ FROM UNIT ',I4)"_f, IN);
+  units.write(IOUT, "(1X,/,1X,'DRT1 -- DRAIN RETURN PACKAGE, VERSION 1, 5/2/2000',/,1X,'INPUT READ FROM UNIT ',I4)"_f,
+              IN);
   auto drt = std::make_unique<Drt>(texts, IN, FREEFLAG);
   Words record(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
   if (FREEFLAG) {
@@ -136,8 +138,8 @@ std::unique_ptr<Drt> GWF1DRT1AL(int IN, bool FREEFLAG, Space& space, Units& unit
     record.goTo(41);
   }
   if (drt->NLISTPAR < 0 || drt->NPARENTRIES < 0) {
-    units.write(IOUT, "(1X,'ERROR: THE DRT PACKAGE CANNOT HAVE',I6,' PARAMETERS WITH',I6,' LIST ENTRIES')"_f, drt->NLISTPAR,
-                drt->NPARENTRIES);
+    units.write(IOUT, "(1X,'ERROR: THE DRT PACKAGE CANNOT HAVE',I6,' PARAMETERS WITH',I6,' LIST ENTRIES')"_f,
+                drt->NLISTPAR, drt->NPARENTRIES);
     USTOP();
   }
   announceList(*drt, units);
@@ -197,7 +199,8 @@ void printFlows(const Drt& drt, const Grid& grid, const Time& time, const Flow& 
 // A drain with a return cell has two records, whether water returns or not.
 void saveFlows(const Drt& drt, bool AUXSAVEFLAG, const Grid& grid, const Time& time, Units& units) {
   const std::span<const std::string> names(drt.AUXNAMES.data(), AUXSAVEFLAG ? drt.AUXNAMES.size() : 0);
-  const auto NRETACT = std::count_if(drt.active.begin(), drt.active.end(), [](const auto& d) { return d.returnCell >= 0; });
+  const auto NRETACT =
+      std::count_if(drt.active.begin(), drt.active.end(), [](const auto& d) { return d.returnCell >= 0; });
   UBDSV4(texts.BUDNAM, drt.CBUNIT, names, drt.active.size() + static_cast<int>(NRETACT), grid, time, units);
   for (int n = 0; n < drt.active.size(); ++n) {
     const ReturnDrain& d = drt.active[n];
@@ -209,8 +212,8 @@ void saveFlows(const Drt& drt, bool AUXSAVEFLAG, const Grid& grid, const Time& t
 
 }  // namespace
 
-void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
-                Units& units) {
+void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
   double rateIn = 0, rateOut = 0;
   budget.BUFF.fill(0);
   for (ReturnDrain& d : drt.active) {

@@ -41,8 +41,8 @@ void GWF1GHB6FM(const Ghb& ghb, Flow& flow) {
   }
 }
 
-void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
-                Units& units) {
+void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
   for (Boundary& b : ghb.active) {
     const double C = b.conductance, BH = b.head;
     b.flow = flow.IBOUND[b.cell] > 0 ? C * (BH - flow.HNEW[b.cell]) : 0;

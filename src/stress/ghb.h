@@ -3,8 +3,8 @@
 
 #include "stress/stresslist.h"
 
-// General-head boundaries exchange water between their cell, with the head h, and a body of water outside the model with the
-// head BH, at the rate C (BH − h).
+// General-head boundaries exchange water between their cell, with the head h, and a body of water outside the model
+// with the head BH, at the rate C (BH − h).
 struct Boundary {
   int cell;
   Real head;
@@ -20,5 +20,5 @@ std::unique_ptr<Ghb> GWF1GHB6AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1GHB6RPPA(Ghb& ghb, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1GHB6RPSS(Ghb& ghb, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1GHB6FM(const Ghb& ghb, Flow& flow);
-void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
-                Units& units);
+void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units);

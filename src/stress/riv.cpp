@@ -49,8 +49,8 @@ void GWF1RIV6FM(const Riv& riv, Flow& flow) {
   }
 }
 
-void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
-                Units& units) {
+void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
   for (Reach& r : riv.active) {
     const double C = r.conductance, HRIV = r.stage, RBOT = r.bottom;
     r.flow = flow.IBOUND[r.cell] > 0 ? C * (HRIV - std::max(flow.HNEW[r.cell], RBOT)) : 0;

@@ -29,8 +29,8 @@ void defineList(ListPackage& list, int NFIXED, Space& space, Units& units) {
 void announceList(const ListPackage& list, Units& units) {
   const int IOUT = units.LIST;
   if (list.MXACT < 0 || list.MXACT > std::numeric_limits<int>::max() - 1 - list.NPARENTRIES) {
-    units.write(IOUT, "(1X,'ERROR: ',A,' OF THE ',A,' PACKAGE CANNOT BE',I11)"_f, list.texts.MXACTNAME, list.texts.package,
-                list.MXACT);
+    units.write(IOUT, "(1X,'ERROR: ',A,' OF THE ',A,' PACKAGE CANNOT BE',I11)"_f, list.texts.MXACTNAME,
+                list.texts.package, list.MXACT);
     USTOP();
   }
   units.write(IOUT, "(1X,'MAXIMUM OF ',I6,A)"_f, list.MXACT, list.texts.maximum);
@@ -109,7 +109,8 @@ void printFlowsHeading(std::string_view BUDNAM, const Time& time, Units& units) 
   units.write(units.LIST, "(1X,/,1X,A,'   PERIOD ',I4,'   STEP ',I3)"_f, BUDNAM, time.KPER, time.KSTP);
 }
 
-void printFlow(const ListTexts& texts, int number, std::string_view LAYER, const Place& place, Real flow, Units& units) {
-  units.write(units.LIST, "(1X,A,I6,A,I3,'   ROW ',I5,'   COL ',I5,A,1P,G15.6)"_f, texts.entry, number, LAYER, place.layer,
-              place.row, place.column, texts.rate, flow);
+void printFlow(const ListTexts& texts, int number, std::string_view LAYER, const Place& place, Real flow,
+               Units& units) {
+  units.write(units.LIST, "(1X,A,I6,A,I3,'   ROW ',I5,'   COL ',I5,A,1P,G15.6)"_f, texts.entry, number, LAYER,
+              place.layer, place.row, place.column, texts.rate, flow);
 }

@@ -16,8 +16,8 @@
 #include "util/budgetrecords.h"
 #include "util/lists.h"
 
-// The engine of the list packages: it reads, activates, prints and budgets the entries of a list. What a package adds is a
-// table of its texts, the fields of its entries, and the rule by which water flows.
+// The engine of the list packages: it reads, activates, prints and budgets the entries of a list. What a package adds
+// is a table of its texts, the fields of its entries, and the rule by which water flows.
 
 // What a list package writes, and which of its fields are scaled.
 struct ListTexts {
@@ -83,8 +83,8 @@ class Entries {
   std::size_t NAUX = 0;
 };
 
-// The lists of a package. An entry has a cell, the package's values, a table of these in the order in which they are read,
-// and the flow that it brings into its cell in this time step:
+// The lists of a package. An entry has a cell, the package's values, a table of these in the order in which they are
+// read, and the flow that it brings into its cell in this time step:
 //
 //   struct Drain {
 //     int cell;
@@ -95,7 +95,7 @@ class Entries {
 template <class Entry>
 struct StressList : ListPackage {
   using ListPackage::ListPackage;
-  Entries<Entry> active;   // in force in this stress period: first NNONPAR of the period's own, then those of parameters
+  Entries<Entry> active;  // in force in this stress period: first NNONPAR of the period's own, then those of parameters
   Entries<Entry> defined;  // those of all parameters, per unit of the parameter's value; the first has number PARBEG
 };
 
@@ -106,7 +106,7 @@ void defineList(ListPackage& list, int NFIXED, Space& space, Units& units);
 
 // The same in parts, for a package whose record has more to say.
 void announceList(const ListPackage& list, Units& units);                 // MXACT and CBUNIT, once they are read
-std::string readOptions(Words& record, ListPackage& list, Units& units);  // returns the first word that isn't known here
+std::string readOptions(Words& record, ListPackage& list, Units& units);  // returns the first word that is no option
 void countList(const ListPackage& list, int NVALUES, Space& space, Units& units);
 
 // ---- Parameters ----
@@ -117,14 +117,14 @@ void defineParameters(const ListPackage& list, int ITERP, Parameters& parameters
 
 // ---- Stress periods ----
 
-// The first record of a period's input: how many entries follow (below 0: those of the last period stay in force), and how
-// many parameters are put to use.
+// The first record of a period's input: how many entries follow (below 0: those of the last period stay in force), and
+// how many parameters are put to use.
 struct PeriodRecord { int ITMP = 0, NPACT = 0; };
 PeriodRecord readPeriodRecord(ListPackage& list, Units& units);
 
 template <class Entry>
-void readEntries(const StressList<Entry>& list, Entries<Entry>& to, int count, std::string_view LABEL, int IOUT, bool print,
-                 const Grid& grid, Units& units) {
+void readEntries(const StressList<Entry>& list, Entries<Entry>& to, int count, std::string_view LABEL, int IOUT,
+                 bool print, const Grid& grid, Units& units) {
   constexpr std::size_t own = std::size(Entry::VALUES);
   const ListForm form{LABEL, static_cast<int>(own), list.texts.ISCALE1, list.texts.ISCALE2, list.AUXNAMES};
   UREADLIST(count, form, list.FREEFLAG, list.IN, IOUT, print, grid, units, [&](int cell, std::span<const Real> values) {
@@ -155,8 +155,8 @@ template <class Entry>
 void activateParameter(StressList<Entry>& list, const Grid& grid, Parameters& parameters, Units& units,
                        std::string_view routine = "UPARLSTSUB") {
   const ListTexts& texts = list.texts;
-  const ActiveEntries named = UPARLSTSUB(texts.PARTYP, texts.package, list.active.size(), list.MXACT, list.IN, units.LIST,
-                                         parameters, units, routine);
+  const ActiveEntries named = UPARLSTSUB(texts.PARTYP, texts.package, list.active.size(), list.MXACT, list.IN,
+                                         units.LIST, parameters, units, routine);
   if (!list.NOPRINT) printHeading(listHeading(texts.activeLABEL, list.AUXNAMES), units.LIST, units);
   for (int n = named.first - list.PARBEG(); n <= named.last - list.PARBEG(); ++n) {
     Entry entry = list.defined[n];

@@ -39,8 +39,8 @@ void GWF1WEL6FM(const Wel& wel, Flow& flow) {
     if (flow.IBOUND[w.cell] > 0) flow.RIGHTSIDE[w.cell] -= w.rate;
 }
 
-void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget,
-                Units& units) {
+void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
   for (Well& w : wel.active) w.flow = flow.IBOUND[w.cell] > 0 ? w.rate : 0;
   accountFlows(wel, grid, time, flow, saving, budget, units);
 }

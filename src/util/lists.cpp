@@ -70,8 +70,8 @@ void requireInGrid(const Place& place, const Grid& grid, int IOUT, Units& units)
   if (place.column < 1 || place.column > grid.NCOL) stop(" Column number in list is outside of the grid");
 }
 
-void UREADLIST(int NLIST, const ListForm& form, bool FREEFLAG, int IN, int IOUT, bool print, const Grid& grid, Units& units,
-               const StoreEntry& store) {
+void UREADLIST(int NLIST, const ListForm& form, bool FREEFLAG, int IN, int IOUT, bool print, const Grid& grid,
+               Units& units, const StoreEntry& store) {
   if (NLIST == 0) return;
   ListLines lines(IN, IOUT, print, units);
   if (lines.SFAC && print) {
@@ -126,16 +126,18 @@ ListCounts UPARLSTCOUNT(std::string& line, int IN, int IOUT, Units& units) {
 namespace {
 
 // Gives a new parameter its entries and instances, shows it, and checks it.
-void takeEntries(Parameter& p, const Definition& d, std::string_view type, std::string_view package, int LSTSUM, int MXLST,
-                 int IOUT, Parameters& parameters, Units& units) {
+void takeEntries(Parameter& p, const Definition& d, std::string_view type, std::string_view package, int LSTSUM,
+                 int MXLST, int IOUT, Parameters& parameters, Units& units) {
   const long last = LSTSUM - 1 + static_cast<long>(d.count) * std::max(d.NUMINST, 1);
   units.write(IOUT, "(1X,/,1X,'PARAMETER NAME:',A,'   TYPE:',A)"_f, nameColumns(p.PARNAM), typeColumns(p.PARTYP));
   printValue(p, d.value, IOUT, units);
   units.write(IOUT, "('   NUMBER OF ENTRIES: ',I6)"_f, d.count);
   if (d.NUMINST > 0) units.write(IOUT, "('   NUMBER OF INSTANCES: ',I4)"_f, d.NUMINST);
   if (last > MXLST) {
-    units.write(IOUT, "(1X,'EXCEEDED THE MAXIMUM NUMBER OF LIST ENTRIES:',/,1X,I5,' list entries have been specified',/,"
-                      "1X,'The maximum number of list entries is',I5)"_f, last, MXLST);
+    units.write(IOUT,
+                "(1X,'EXCEEDED THE MAXIMUM NUMBER OF LIST ENTRIES:',/,1X,I5,' list entries have been specified',/,"
+                "1X,'The maximum number of list entries is',I5)"_f,
+                last, MXLST);
     USTOP();
   }
   takeInstances(p, d.NUMINST, IOUT, parameters, units);
@@ -153,8 +155,8 @@ void takeEntries(Parameter& p, const Definition& d, std::string_view type, std::
 }
 
 // The parameter, and the instance where it has some, that the next record names.
-ActiveEntries activateEntries(std::string_view type, std::string_view package, std::string_view routine, int IN, int IOUT,
-                              Parameters& parameters, Units& units) {
+ActiveEntries activateEntries(std::string_view type, std::string_view package, std::string_view routine, int IN,
+                              int IOUT, Parameters& parameters, Units& units) {
   Words record(IN, IOUT, units);
   const std::string name = record.word();
   units.write(IOUT, "(' Parameter:  ',A)"_f, name);
@@ -170,8 +172,8 @@ ActiveEntries activateEntries(std::string_view type, std::string_view package, s
 
 }  // namespace
 
-Parameter& UPARLSTRP(std::string_view type, std::string_view package, int& LSTSUM, int MXLST, int ITERP, int IN, int IOUT,
-                     Parameters& parameters, Units& units) {
+Parameter& UPARLSTRP(std::string_view type, std::string_view package, int& LSTSUM, int MXLST, int ITERP, int IN,
+                     int IOUT, Parameters& parameters, Units& units) {
   const Definition d = readDefinition(IN, IOUT, true, "UPARLSTRP", units);
   Parameter& p = defineParameter(d, " Number of parameters exceeds MXPAR -- STOP EXECUTION", IOUT, parameters, units);
   if (ITERP == 1) takeEntries(p, d, type, package, LSTSUM, MXLST, IOUT, parameters, units);

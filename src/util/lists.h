@@ -11,8 +11,8 @@
 #include "util/parameters.h"
 #include "util/words.h"
 
-// Lists of cells in model input: one entry a line, with layer, row and column, the package's values, and a value for each
-// of its auxiliary names.
+// Lists of cells in model input: one entry a line, with layer, row and column, the package's values, and a value for
+// each of its auxiliary names.
 
 // What a list looks like, in a file and in the listing. Fields count along the line: 1 layer, 2 row, 3 column, 4 the
 // package's first value.
@@ -23,16 +23,16 @@ struct ListForm {
   std::span<const std::string> AUXNAMES;
 };
 
-// Reads NLIST entries, hands each to `store` (its package values first, the auxiliary ones behind them) and shows them on
-// unit IOUT when `print` is set.
+// Reads NLIST entries, hands each to `store` (its package values first, the auxiliary ones behind them) and shows them
+// on unit IOUT when `print` is set.
 using StoreEntry = std::function<void(int cell, std::span<const Real> values)>;
-void UREADLIST(int NLIST, const ListForm& form, bool FREEFLAG, int IN, int IOUT, bool print, const Grid& grid, Units& units,
-               const StoreEntry& store);
+void UREADLIST(int NLIST, const ListForm& form, bool FREEFLAG, int IN, int IOUT, bool print, const Grid& grid,
+               Units& units, const StoreEntry& store);
 
 // ---- What lists with a reader of their own use, too ----
 
-// The lines of a block of entries. Its first line can send the reader elsewhere: EXTERNAL with a unit, OPEN/CLOSE with a
-// file. The next one can hold the word SFAC and a factor for some of the values.
+// The lines of a block of entries. Its first line can send the reader elsewhere: EXTERNAL with a unit, OPEN/CLOSE with
+// a file. The next one can hold the word SFAC and a factor for some of the values.
 class ListLines {
  public:
   ListLines(int IN, int IOUT, bool print, Units& units);
@@ -54,17 +54,17 @@ void requireInGrid(const Place& place, const Grid& grid, int IOUT, Units& units)
 
 // ---- List parameters ----
 //
-// A package's list has MXACT entries for those in force in a stress period; the entries of its parameters have the numbers
-// from MXACT + 1 on, parameter after parameter, instance after instance.
+// A package's list has MXACT entries for those in force in a stress period; the entries of its parameters have the
+// numbers from MXACT + 1 on, parameter after parameter, instance after instance.
 
-// The optional "PARAMETER" record of a list package: the number of its parameters and of all their entries. `line` is left
-// holding the package's own first record.
+// The optional "PARAMETER" record of a list package: the number of its parameters and of all their entries. `line` is
+// left holding the package's own first record.
 struct ListCounts { int NP = 0, MXL = 0; };
 ListCounts UPARLSTCOUNT(std::string& line, int IN, int IOUT, Units& units);
 
-// Reads the definition of one list parameter and gives it the entries from LSTSUM on, which moves behind them. Its entries
-// follow in the file, those of each instance behind a record that UINSRP reads. `type` is the type that the package's
-// parameters must have, ITERP the pass of the run, from 1.
+// Reads the definition of one list parameter and gives it the entries from LSTSUM on, which moves behind them. Its
+// entries follow in the file, those of each instance behind a record that UINSRP reads. `type` is the type that the
+// package's parameters must have, ITERP the pass of the run, from 1.
 Parameters::Parameter& UPARLSTRP(std::string_view type, std::string_view package, int& LSTSUM, int MXLST, int ITERP,
                                  int IN, int IOUT, Parameters& parameters, Units& units);
 
@@ -73,6 +73,7 @@ Parameters::Parameter& UPARLSTRP(std::string_view type, std::string_view package
 struct ActiveEntries { int first, last; Real B; };
 ActiveEntries UPARLSTLOC(std::string_view type, std::string_view package, int IN, int IOUT, Parameters& parameters,
                          Units& units);
-// The same for a package that adds them to the NLIST entries already in force, of at most MXACT. `routine` stands in messages.
+// The same for a package that adds them to the NLIST entries already in force, of at most MXACT. `routine` stands in
+// messages.
 ActiveEntries UPARLSTSUB(std::string_view type, std::string_view package, int NLIST, int MXACT, int IN, int IOUT,
                          Parameters& parameters, Units& units, std::string_view routine = "UPARLSTSUB");
