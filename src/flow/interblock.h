@@ -13,8 +13,7 @@
 // (b − a) / ln(b/a), and the arithmetic mean where both are nearly the same.
 inline double logarithmicMean(double a, double b) {
   if (a <= 0 || b <= 0) return 0;
-  const double ratio = b / a;
-  return ratio > 1.005 || ratio < 0.995 ? (b - a) / std::log(ratio) : (a + b) / 2;
+  return b > 1.005 * a || b < 0.995 * a ? (b - a) / std::log(b / a) : (a + b) / 2;
 }
 
 struct HarmonicMean {

@@ -145,6 +145,31 @@ TEST(Lpf, Storage) {
   }
 }
 
+// All seven types of parameters give the same equations as the arrays, after the same number of lines read.
+TEST(Lpf, ArraysAndParameters) {
+  const auto formulated = [](const std::string& text) {
+    auto a = std::make_unique<Aquifer>(2, 2, std::vector<double>{30, 20, 18, 0}, std::vector<int>{1});
+    a->makeTransient();
+    a->flow.HNEW.fill(25), a->flow.HOLD.fill(26);
+    a->readLpf(text);
+    a->formulate(1);
+    return a;
+  };
+  const std::string flags = "\n1 0\n0 0\n0. 0.\n0 1\n0 0\n";
+  const auto arrays = formulated("0 0. 0" + flags + "CONSTANT 5.\nCONSTANT 0.5\nCONSTANT 0.3\nCONSTANT 1e-4\nCONSTANT 0.2\n"
+                                 "CONSTANT 0.01\nCONSTANT 5.\nCONSTANT 0.5\nCONSTANT 7.\nCONSTANT 1e-4\n");
+  const auto parameters = formulated(
+      "0 0. 7" + flags + "A HK 5. 2\n1 NONE ALL\n2 NONE ALL\nB HANI 0.5 2\n1 NONE ALL\n2 NONE ALL\nC VK 0.3 1\n1 NONE ALL\n"
+      "D VANI 7. 1\n2 NONE ALL\nE SS 1e-4 2\n1 NONE ALL\n2 NONE ALL\nF SY 0.2 1\n1 NONE ALL\nG VKCB 0.01 1\n1 NONE ALL\n"
+      "-1\n-2\n-3\n-4\n-5\n-6\n-7\n-8\n-9\n-10\n");
+  EXPECT_EQ(parameters->lpf->LPFPRINTCODE[1], (std::array{-1, -3, -4, -5, -6, -2}));  // HK VKA SS SY VKCB HANI
+  EXPECT_EQ(parameters->lpf->LPFPRINTCODE[2], (std::array{-7, -9, -10, 0, 0, -8}));
+  for (Cells<Real> Flow::*part : {&Flow::CONDROW, &Flow::CONDCOL, &Flow::CONDVERT, &Flow::HCOEF, &Flow::RIGHTSIDE})
+    for (int n = 0; n < 8; ++n) EXPECT_EQ((parameters->flow.*part)[n], (arrays->flow.*part)[n]) << n;
+  EXPECT_NEAR(arrays->flow.HCOEF[0], -0.2e4, 1e-9);
+  EXPECT_NEAR(arrays->flow.HCOEF[4], -1e-4 * 18 * 1e4, 1e-9);
+}
+
 // What is wrong in the input, and the words that the listing has for it.
 TEST(Lpf, InputErrors) {
   struct Case { const char *what, *text, *message; };
