@@ -8,7 +8,7 @@
 #include "flow/interblock.h"
 #include "util/arrays.h"
 
-// --- Definition -------------------------------------------------------------------------------------------------------
+// --- Definition -----------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -89,8 +89,10 @@ void countSpace(const Bcf& bcf, bool anyTransient, const Grid& grid, Space& spac
 
 std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Flow& flow, Space& space,
                                 Units& units) {
-  units.write(units.LIST, "(/1X,'BCF6 -- BLOCK-CENTERED FLOW PACKAGE, VERSION 6',', 1/11/2000',/9X,"
-                          "'INPUT READ FROM UNIT',I3)"_f, IN);
+  units.write(units.LIST,
+              "(/1X,'BCF6 -- BLOCK-CENTERED FLOW PACKAGE, VERSION 6',', 1/11/2000',/9X,"
+              "'INPUT READ FROM UNIT',I3)"_f,
+              IN);
   auto bcf = std::make_unique<Bcf>(grid.NLAY);
   bcf->IN = IN;
   readOptions(*bcf, FREEFLAG, time.anyTransient(), units);
@@ -99,7 +101,7 @@ std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const T
   return bcf;
 }
 
-// --- Input and what depends on no head --------------------------------------------------------------------------------
+// --- Input and what depends on no head ------------------------------------------------------------------------------
 
 namespace {
 
@@ -193,7 +195,7 @@ void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
   SGWF1BCF6ELIM(bcf, grid, flow, units);
 }
 
-// --- Time steps -------------------------------------------------------------------------------------------------------
+// --- Time steps -----------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -208,8 +210,9 @@ void becomeWet(const Bcf& bcf, int k, int n, double head, const Grid& grid, Flow
 void goDry(const Bcf& bcf, int n, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   if (flow.IBOUND[n] < 0) {
     const Place at = grid.place(n);
-    units.write(units.LIST, "(/1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED',/1X,'LAYER=',I2,'   ROW=',I3,"
-                            "'   COLUMN=',I3,'   ITERATION=',I3,'   TIME STEP=',I3,'   STRESS PERIOD=',I3)"_f,
+    units.write(units.LIST,
+                "(/1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED',/1X,'LAYER=',I2,'   ROW=',I3,"
+                "'   COLUMN=',I3,'   ITERATION=',I3,'   TIME STEP=',I3,'   STRESS PERIOD=',I3)"_f,
                 at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
     USTOP();
   }
@@ -233,8 +236,10 @@ double saturatedThickness(const Bcf& bcf, int k, int n, int t, const Grid& grid,
 
 // Wets and dries the cells of a layer in one sweep, and finds what they conduct.
 void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  Conversions conversions("(/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,"
-                          "'   (ROW,COL)')"_f, k, grid, time, flow, units);
+  Conversions conversions(
+      "(/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,"
+      "'   (ROW,COL)')"_f,
+      k, grid, time, flow, units);
   const bool wetting = bcf.IWETFLAG != 0 && bcf.wetting.tried(flow.KOUTER);
   const bool unconfinedMean = bcf.LAVBCF[k] == 30;
 

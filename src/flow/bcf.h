@@ -23,8 +23,8 @@ struct Bcf final : FlowPackage {
       : LTBCF(NLAY), LAVBCF(NLAY), ANICOLROW(NLAY), TRANSMIS(NLAY), HYDCONDR(NLAY), STORCAP1(NLAY), STORCAP2(NLAY),
         WETDRY(NLAY), CONDVERTSAVE(NLAY) {}
 
-  int IN = 0;         // unit of the package's file
-  int IWETFLAG = 0;   // 0 dry cells stay dry
+  int IN = 0;        // unit of the package's file
+  int IWETFLAG = 0;  // 0 dry cells stay dry
   Wetting wetting;
 
   // By layer:

@@ -17,7 +17,7 @@ void storageBudget(const FlowPackage& package, const Grid& grid, const Time& tim
 void constantHeadBudget(const FlowPackage& package, const Format& heading, const Format& line, const Grid& grid,
                         const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget, Units& units);
 
-// Flow through every face in one direction, 1 to the next column, 2 to the next row, 3 to the next layer: saved, and left
-// in BUFF. Does nothing when flows aren't saved in this step.
+// Flow through every face in one direction, 1 to the next column, 2 to the next row, 3 to the next layer: saved, and
+// left in BUFF. Does nothing when flows aren't saved in this step.
 void faceFlows(const FlowPackage& package, int face, const Grid& grid, const Time& time, const Flow& flow,
                const BudgetSaving& saving, Budget& budget, Units& units);

@@ -52,7 +52,8 @@ void conductAlongRows(Mean mean, const Grid& grid, std::span<Real> CONDROW) {
   const Real* DELR = grid.DELR.data();
   for (int i = 0, n = 0; i < grid.NROW; ++i) {
     const double width = grid.DELC[i + 1];
-    for (int j = 0; j < grid.NCOL - 1; ++j, ++n) CONDROW[n] = static_cast<Real>(mean(n, n + 1, width, DELR[j], DELR[j + 1]));
+    for (int j = 0; j < grid.NCOL - 1; ++j, ++n)
+      CONDROW[n] = static_cast<Real>(mean(n, n + 1, width, DELR[j], DELR[j + 1]));
     CONDROW[n++] = 0;
   }
 }

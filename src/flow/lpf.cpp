@@ -33,7 +33,7 @@ void multiplyByVolume(std::vector<Real>& A, int k, const Grid& grid) {
 
 }  // namespace
 
-// --- Definition -------------------------------------------------------------------------------------------------------
+// --- Definition -----------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -44,8 +44,9 @@ void readLayerFlags(Lpf& lpf, const Grid& grid, Flow& flow, Units& units) {
   units.readFree(IN, lpf.CHANI.all());
   units.readFree(IN, lpf.LAYVKA.all());
   units.readFree(IN, lpf.LAYWET.all());
-  units.write(IOUT, "(1X,/1X,'LAYER FLAGS:',/1X,'LAYER       LAYTYP        LAYAVG         CHANI ',"
-                    "'       LAYVKA        LAYWET',/1X,75('-'))"_f);
+  units.write(IOUT,
+              "(1X,/1X,'LAYER FLAGS:',/1X,'LAYER       LAYTYP        LAYAVG         CHANI ',"
+              "'       LAYVKA        LAYWET',/1X,75('-'))"_f);
   for (int k = 1; k <= grid.NLAY; ++k) {
     units.write(IOUT, "(1X,I4,2I14,1P,E14.3,2I14)"_f, k, lpf.LAYTYP[k], lpf.LAYAVG[k], lpf.CHANI[k], lpf.LAYVKA[k],
                 lpf.LAYWET[k]);
@@ -55,9 +56,10 @@ void readLayerFlags(Lpf& lpf, const Grid& grid, Flow& flow, Units& units) {
 
 void interpretLayerFlags(const Lpf& lpf, const Grid& grid, Units& units) {
   const int IOUT = units.GLOBAL;
-  units.write(IOUT, "(1X,/1X,'INTERPRETATION OF LAYER FLAGS:',/1X,'                       INTERBLOCK     HORIZONTAL',"
-                    "'    DATA IN',/1X,'        LAYER TYPE   TRANSMISSIVITY   ANISOTROPY','   ARRAY VKA   WETTABILITY',"
-                    "/1X,'LAYER      (LAYTYP)      (LAYAVG)       (CHANI)','      (LAYVKA)      (LAYWET)',/1X,75('-'))"_f);
+  units.write(IOUT,
+              "(1X,/1X,'INTERPRETATION OF LAYER FLAGS:',/1X,'                       INTERBLOCK     HORIZONTAL',"
+              "'    DATA IN',/1X,'        LAYER TYPE   TRANSMISSIVITY   ANISOTROPY','   ARRAY VKA   WETTABILITY',"
+              "/1X,'LAYER      (LAYTYP)      (LAYAVG)       (CHANI)','      (LAYVKA)      (LAYWET)',/1X,75('-'))"_f);
   constexpr const char* mean[] = {"      HARMONIC", "   LOGARITHMIC", "     LOG-ARITH"};
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (lpf.LAYWET[k] != 0 && lpf.LAYTYP[k] == 0) {
@@ -104,8 +106,10 @@ void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, Space& space, 
 
 std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Flow& flow, Space& space, Units& units) {
   const int IOUT = units.GLOBAL;
-  units.write(IOUT, "(1X,/1X,'LPF1 -- LAYER PROPERTY FLOW PACKAGE, VERSION 1',', 1/11/2000',/9X,"
-                    "'INPUT READ FROM UNIT ',I4)"_f, IN);
+  units.write(IOUT,
+              "(1X,/1X,'LPF1 -- LAYER PROPERTY FLOW PACKAGE, VERSION 1',', 1/11/2000',/9X,"
+              "'INPUT READ FROM UNIT ',I4)"_f,
+              IN);
   auto lpf = std::make_unique<Lpf>(grid.NLAY);
   lpf->IN = IN;
 
@@ -129,14 +133,14 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Flow
   return lpf;
 }
 
-// --- Input ------------------------------------------------------------------------------------------------------------
+// --- Input ----------------------------------------------------------------------------------------------------------
 
 namespace {
 
 void readWetting(Lpf& lpf, Units& units) {
   const int IOUT = units.GLOBAL;
-  const auto layers = static_cast<int>(std::count_if(lpf.LAYWET.begin(), lpf.LAYWET.end(), [](int f) { return f != 0; }));
-  lpf.LPFWETFLAG = layers > 0;
+  const auto layers =
+      static_cast<int>(std::count_if(lpf.LAYWET.begin(), lpf.LAYWET.end(), [](int f) { return f != 0; }));
   if (layers == 0) {
     units.write(IOUT, "(1X,/1X,'WETTING CAPABILITY IS NOT ACTIVE IN ANY LAYER')"_f);
     return;
@@ -156,15 +160,18 @@ void SGWF1LPF1CK(const Lpf& lpf, const Parameters::Parameter& p, const Parameter
   for (int c = p.first; c <= p.last; ++c) {
     const int k = parameters.PARCLUSTER[c].layer;
     if ((lpf.LAYVKA[k] != 0) == ratio) continue;
-    units.write(units.GLOBAL, "(/1X,'LAYVKA entered for layer ',I3,' is: ',I3,'; however,',' layer ',I3,' is',/,"
-                              "' listed in a cluster for parameter \"',A,'\" of type ',A,' and')"_f,
+    units.write(units.GLOBAL,
+                "(/1X,'LAYVKA entered for layer ',I3,' is: ',I3,'; however,',' layer ',I3,' is',/,"
+                "' listed in a cluster for parameter \"',A,'\" of type ',A,' and')"_f,
                 k, lpf.LAYVKA[k], k, p.PARNAM, p.PARTYP);
     if (ratio)
-      units.write(units.GLOBAL, "(1X,'parameters of type VANI can apply only to layers for which',/,"
-                                "' LAYVKA is not specified as zero -- STOP EXECUTION',' (SGWF1LPF1CK)')"_f);
+      units.write(units.GLOBAL,
+                  "(1X,'parameters of type VANI can apply only to layers for which',/,"
+                  "' LAYVKA is not specified as zero -- STOP EXECUTION',' (SGWF1LPF1CK)')"_f);
     else
-      units.write(units.GLOBAL, "(1X,'parameters of type VK can apply only to layers for which',/,"
-                                "' LAYVKA is specified as zero -- STOP EXECUTION (SGWF1LPF1CK)')"_f);
+      units.write(units.GLOBAL,
+                  "(1X,'parameters of type VK can apply only to layers for which',/,"
+                  "' LAYVKA is specified as zero -- STOP EXECUTION (SGWF1LPF1CK)')"_f);
     USTOP();
   }
 }
@@ -174,8 +181,9 @@ void defineParameter(const Lpf& lpf, const Grid& grid, Parameters& parameters, U
   Parameters::Parameter& p = UPARARRRP(lpf.IN, IOUT, grid, true, false, 1, parameters, units);
   const std::string& type = p.PARTYP;
   if (type == "HANI" && std::any_of(lpf.CHANI.begin(), lpf.CHANI.end(), [](Real ratio) { return ratio > 0; })) {
-    units.write(IOUT, "(/,' ERROR: WHEN A HANI PARAMETER IS USED, CHANI FOR ALL LAYERS',/,"
-                      "' MUST BE LESS THAN OR EQUAL TO 0.0 -- STOP EXECUTION',' (GWF1LPF1RPGD)')"_f);
+    units.write(IOUT,
+                "(/,' ERROR: WHEN A HANI PARAMETER IS USED, CHANI FOR ALL LAYERS',/,"
+                "' MUST BE LESS THAN OR EQUAL TO 0.0 -- STOP EXECUTION',' (GWF1LPF1RPGD)')"_f);
     USTOP();
   }
   if (type == "VK" || type == "VANI") SGWF1LPF1CK(lpf, p, parameters, units);
@@ -194,8 +202,8 @@ void readProperty(std::vector<Real>& A, const Property& what, bool byParameters,
   if (!byParameters) return UREAD2DREAL(A, what.label, grid.NROW, grid.NCOL, k, lpf.IN, IOUT, units);
   int& code = lpf.LPFPRINTCODE[k][static_cast<std::size_t>(what.code)];
   units.readFree(lpf.IN, code);
-  units.write(IOUT, "(1X,/1X,A,' FOR LAYER',I4,' WILL BE DEFINED BY PARAMETERS',/1X,'(PRINT FLAG=',I4,')')"_f, what.label,
-              k, code);
+  units.write(IOUT, "(1X,/1X,A,' FOR LAYER',I4,' WILL BE DEFINED BY PARAMETERS',/1X,'(PRINT FLAG=',I4,')')"_f,
+              what.label, k, code);
 }
 
 }  // namespace
@@ -225,7 +233,7 @@ void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& para
   }
 }
 
-// --- Conductances -----------------------------------------------------------------------------------------------------
+// --- Conductances ---------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -281,8 +289,8 @@ void SGWF1LPF1WET(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Conversio
 
 [[noreturn]] void stopAtThickness(int n, const char* what, Real above, Real below, const Grid& grid, Units& units) {
   const Place at = grid.place(n);
-  units.write(units.LIST, "(1X,/1X,A,I4,',',I5,',',I5,/1X,'Top elevation, bottom elevation:',1P,2G13.5)"_f, what, at.layer,
-              at.row, at.column, above, below);
+  units.write(units.LIST, "(1X,/1X,A,I4,',',I5,',',I5,/1X,'Top elevation, bottom elevation:',1P,2G13.5)"_f, what,
+              at.layer, at.row, at.column, above, below);
   USTOP();
 }
 
@@ -291,8 +299,9 @@ void SGWF1LPF1WET(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Conversio
   const Place at = grid.place(n);
   units.write(units.LIST, "(1X,/1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED')"_f);
   units.writeFree(units.LIST, top, bottom, top - bottom);
-  units.write(units.LIST, "(1X,'LAYER=',I3,' ROW=',I5,' COLUMN=',I5,' ITERATION=',I3,' TIME STEP=',I3,"
-                          "' STRESS PERIOD=',I4)"_f,
+  units.write(units.LIST,
+              "(1X,'LAYER=',I3,' ROW=',I5,' COLUMN=',I5,' ITERATION=',I3,' TIME STEP=',I3,"
+              "' STRESS PERIOD=',I4)"_f,
               at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
   USTOP();
 }
@@ -323,8 +332,10 @@ void saturate(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, C
 
 // Horizontal conductances of a layer; wets and dries its cells before.
 void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  Conversions conversions("(1X,/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I4,"
-                          "'   (ROW,COL)')"_f, k, grid, time, flow, units);
+  Conversions conversions(
+      "(1X,/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I4,"
+      "'   (ROW,COL)')"_f,
+      k, grid, time, flow, units);
   if (lpf.LAYWET[k] != 0 && lpf.wetting.tried(flow.KOUTER)) SGWF1LPF1WET(lpf, k, grid, flow, conversions);
   saturate(lpf, k, grid, time, flow, conversions, units);
   conversions.print();
@@ -393,8 +404,10 @@ void SGWF1LPF1ELIM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Uni
       flow.IBOUND[n] = 0;
       if (canWet) lpf.WETDRY[k][t] = 0;
       const Place at = grid.place(n);
-      units.write(units.LIST, "(1X,'NODE (LAYER,ROW,COL) ',I3,2(1X,I5),' ELIMINATED BECAUSE ALL HYDRAULIC',/,"
-                              "' CONDUCTIVITIES TO NODE ARE 0')"_f, at.layer, at.row, at.column);
+      units.write(units.LIST,
+                  "(1X,'NODE (LAYER,ROW,COL) ',I3,2(1X,I5),' ELIMINATED BECAUSE ALL HYDRAULIC',/,"
+                  "' CONDUCTIVITIES TO NODE ARE 0')"_f,
+                  at.layer, at.row, at.column);
     }
   for (int k = 1; k <= grid.NLAY; ++k)
     if (lpf.LAYTYP[k] == 0) SGWF1LPF1HCOND(lpf, k, grid, time, flow, units);
@@ -432,7 +445,7 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
   SGWF1LPF1ELIM(lpf, grid, time, flow, units);
 }
 
-// --- Time steps -------------------------------------------------------------------------------------------------------
+// --- Time steps -----------------------------------------------------------------------------------------------------
 
 void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
@@ -456,8 +469,8 @@ void SGWF1LPF1BDS(const Lpf& lpf, const Grid& grid, const Time& time, const Flow
 void SGWF1LPF1BDCH(const Lpf& lpf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                    Budget& budget, Units& units) {
   constantHeadBudget(lpf, "(1X,/1X,A,'   PERIOD ',I4,'   STEP ',I3)"_f,
-                     "(1X,'LAYER ',I3,'   ROW ',I5,'   COL ',I5,'   RATE ',1P,G15.6)"_f, grid, time, flow, saving, budget,
-                     units);
+                     "(1X,'LAYER ',I3,'   ROW ',I5,'   COL ',I5,'   RATE ',1P,G15.6)"_f, grid, time, flow, saving,
+                     budget, units);
 }
 
 void SGWF1LPF1BDFF(const Lpf& lpf, int face, const Grid& grid, const Time& time, const Flow& flow,

@@ -21,20 +21,19 @@ struct Lpf final : FlowPackage {
   using Planes = Numbered<std::vector<Real>>;  // by layer, one value per column and row; empty where not needed
 
   explicit Lpf(int NLAY)
-      : LAYTYP(NLAY), LAYAVG(NLAY), LAYVKA(NLAY), LAYWET(NLAY), CHANI(NLAY), HK(NLAY), HANI(NLAY), VKA(NLAY), VKCB(NLAY),
-        SSCAP(NLAY), SYCAP(NLAY), WETDRY(NLAY), LPFPRINTCODE(NLAY) {}
+      : LAYTYP(NLAY), LAYAVG(NLAY), LAYVKA(NLAY), LAYWET(NLAY), CHANI(NLAY), HK(NLAY), HANI(NLAY), VKA(NLAY),
+        VKCB(NLAY), SSCAP(NLAY), SYCAP(NLAY), WETDRY(NLAY), LPFPRINTCODE(NLAY) {}
 
-  int IN = 0;             // unit of the package's file
-  int NLPFPAR = 0;        // named parameters in it
-  bool LPFWETFLAG = false;  // some layer is wettable
+  int IN = 0;       // unit of the package's file
+  int NLPFPAR = 0;  // named parameters in it
   Wetting wetting;
 
   // By layer:
-  Numbered<int> LAYTYP;   // 0 confined, else convertible
-  Numbered<int> LAYAVG;   // mean between neighbours: 0 harmonic, 1 logarithmic, 2 arithmetic thickness × logarithmic HK
-  Numbered<int> LAYVKA;   // VKA holds 0 the vertical conductivity, else the ratio of horizontal to vertical
-  Numbered<int> LAYWET;   // 0 dry cells stay dry, else WETDRY says when they become wet
-  Numbered<Real> CHANI;   // conductivity along columns over that along rows; 0 or below: HANI has it by cell
+  Numbered<int> LAYTYP;  // 0 confined, else convertible
+  Numbered<int> LAYAVG;  // mean between neighbours: 0 harmonic, 1 logarithmic, 2 arithmetic thickness × logarithmic HK
+  Numbered<int> LAYVKA;  // VKA holds 0 the vertical conductivity, else the ratio of horizontal to vertical
+  Numbered<int> LAYWET;  // 0 dry cells stay dry, else WETDRY says when they become wet
+  Numbered<Real> CHANI;  // conductivity along columns over that along rows; 0 or below: HANI has it by cell
 
   Planes HK;      // hydraulic conductivity along rows, length/time
   Planes HANI;    // horizontal anisotropy, where CHANI is 0 or below

@@ -8,7 +8,8 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
   const auto [layer, row, column] = grid.place(n);
 
   const auto wets = [&](bool exists, int neighbour) {
-    return exists && flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET && flow.HNEW[neighbour] >= threshold;
+    return exists && flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET &&
+           flow.HNEW[neighbour] >= threshold;
   };
   const auto raised = [&](int neighbour) {
     return bottom + WETFACTOR * (IHDWET == 0 ? flow.HNEW[neighbour] - bottom : rise);

@@ -9,14 +9,14 @@
 #include "state/time.h"
 
 // Cells that go dry have IBOUND 0. They may become wet again when a neighbour's head has risen far enough above their
-// bottom: WETDRY says how far, and its sign which neighbours count (below 0 the cell below alone, above 0 the horizontal
-// ones, too; a cell with 0 stays dry).
+// bottom: WETDRY says how far, and its sign which neighbours count (below 0 the cell below alone, above 0 the
+// horizontal ones, too; a cell with 0 stays dry).
 struct Wetting {
   static constexpr int JUST_WET = 30000;  // IBOUND of a cell wetted in the present pass over its layer
 
   Real WETFACTOR = 0;   // part of the head above the bottom that a wetted cell gets
   int WETINTERVAL = 1;  // wetting is tried in iterations that are a multiple of it
-  int IHDWET = 0;       // a wetted cell's head comes from 0 the head of the neighbour that wetted it, else the threshold
+  int IHDWET = 0;  // a wetted cell's head comes from 0 the head of the neighbour that wetted it, else the threshold
 
   bool tried(int KOUTER) const { return KOUTER % WETINTERVAL == 0; }
 
@@ -38,7 +38,10 @@ class Conversions {
   void print();
 
  private:
-  struct Entry { const char* marker; int row, column; };
+  struct Entry {
+    const char* marker;
+    int row, column;
+  };
   const Format& heading;
   int layer;
   const Grid& grid;

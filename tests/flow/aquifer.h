@@ -35,7 +35,8 @@ struct Aquifer {
       grid.BOTINDEX[k] = ++plane;
       if (beds[static_cast<std::size_t>(k) - 1]) grid.CBEDFLAG[k] = ++bed, ++plane;
     }
-    for (double z : elevations) grid.BOTELEV.insert(grid.BOTELEV.end(), static_cast<std::size_t>(grid.plane()), static_cast<Real>(z));
+    for (double z : elevations)
+      for (int t = 0; t < grid.plane(); ++t) grid.BOTELEV.push_back(static_cast<Real>(z));
     time.NPER = 1, time.SSFLAG = Numbered<int>(1, 1), time.SIMTYPE = 0;
     time.KPER = time.KSTP = 1, time.DELT = 1;
     flow = Flow(grid);

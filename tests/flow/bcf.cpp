@@ -9,11 +9,23 @@ bool contains(const std::string& text, const std::string& what) { return text.fi
 }  // namespace
 
 TEST(Bcf, LayerCodes) {
-  struct Case { const char* codes; const char* listed; bool stops; };
+  struct Case {
+    const char *codes, *listed;
+    bool stops;
+  };
   for (const Case& c : std::initializer_list<Case>{
-           {"31 0", "\n         1            1         30 -- *UNCONFINED*\n         2            0          0 -- HARMONIC\n", false},
-           {"30 32", "\n         1            0         20 -- LOGARITHMIC\n         2            2         20 -- LOGARITHMIC\n", false},
-           {"13 23", "\n         1            3         10 -- ARITHMETIC\n         2            3         20 -- LOGARITHMIC\n", false},
+           {"31 0",
+            "\n         1            1         30 -- *UNCONFINED*\n"
+            "         2            0          0 -- HARMONIC\n",
+            false},
+           {"30 32",
+            "\n         1            0         20 -- LOGARITHMIC\n"
+            "         2            2         20 -- LOGARITHMIC\n",
+            false},
+           {"13 23",
+            "\n         1            3         10 -- ARITHMETIC\n"
+            "         2            3         20 -- LOGARITHMIC\n",
+            false},
            {"0 41", "INVALID INTERBLOCK T CODE:  40\n", true},
            {"0 14", "\n         2            4         10 -- ARITHMETIC\n INVALID LAYER TYPE:   4\n", true},
            {"-1 0", "\n         1           -1          0 -- HARMONIC\n INVALID LAYER TYPE:  -1\n", true},
@@ -45,20 +57,27 @@ TEST(Bcf, FixedColumns) {
 
 // 2 columns, 1 row; cells of 100 by 100. The second cell of layer 2 has no transmissivity.
 TEST(Bcf, CellsWithoutAnyConductanceAreEliminated) {
-  struct Case { const char *leakance1, *leakance2; int IBOUND; bool stays; };
-  for (const Case& c : {Case{"1e-3 1e-3", "1e-3 0", 1, true}, {"1e-3 0", "1e-3 1e-3", 1, true}, {"1e-3 0", "1e-3 0", 1, false},
+  struct Case {
+    const char *leakance1, *leakance2;
+    int IBOUND;
+    bool stays;
+  };
+  for (const Case& c : {Case{"1e-3 1e-3", "1e-3 0", 1, true},
+                        {"1e-3 0", "1e-3 1e-3", 1, true},
+                        {"1e-3 0", "1e-3 0", 1, false},
                         {"1e-3 0", "1e-3 0", -1, false}}) {
     Aquifer a(2, 1, {30, 20, 10, 0});
     a.flow.HNEW.fill(50);
     const int n = a.cell(2, 1, 2);
     a.flow.IBOUND[n] = c.IBOUND;
-    const std::string leakance = "INTERNAL 1. (FREE) 0\n";
-    a.readBcf("0 0. 0 0. 0 0\n0 0 0\nCONSTANT 1.\nCONSTANT 5.\n" + leakance + c.leakance1 + "\nINTERNAL 1. (FREE) 0\n5. 0.\n" +
-              leakance + c.leakance2 + "\nCONSTANT 5.\n");
+    const std::string array = "INTERNAL 1. (FREE) 0\n";
+    a.readBcf("0 0. 0 0. 0 0\n0 0 0\nCONSTANT 1.\nCONSTANT 5.\n" + array + c.leakance1 + "\n" + array + "5. 0.\n" +
+              array + c.leakance2 + "\nCONSTANT 5.\n");
     EXPECT_EQ(a.flow.IBOUND[n], c.stays ? 1 : 0);
     EXPECT_EQ(a.flow.HNEW[n], c.stays ? 50 : -111);
-    EXPECT_EQ(contains(a.files.listing(),
-                       " NODE (LAYER,ROW,COL)   2   1   2 ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0\n"), !c.stays);
+    EXPECT_EQ(
+        contains(a.files.listing(), "(LAYER,ROW,COL)   2   1   2 ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0\n"),
+        !c.stays);
   }
 }
 
@@ -83,5 +102,6 @@ TEST(Bcf, ConductancesComeBack) {
   EXPECT_NEAR(a.flow.CONDVERT[0], 10, 1e-12);
   EXPECT_NEAR(a.flow.CONDROW[0], 2 * 9. * 3 / (9 + 3), 1e-12);  // K 3, thickness 3 and 1
   EXPECT_TRUE(contains(a.files.listing(),
-                       "\n CELL CONVERSIONS FOR ITER.=  2  LAYER=  1  STEP=  1  PERIOD=  1   (ROW,COL)\n    WET(  1,  1)\n"));
+                       "\n CELL CONVERSIONS FOR ITER.=  2  LAYER=  1  STEP=  1  PERIOD=  1   (ROW,COL)\n"
+                       "    WET(  1,  1)\n"));
 }

@@ -7,7 +7,9 @@
 // A face 50 wide between cells 10 and 30 long.
 TEST(Interblock, Means) {
   const double ln2 = std::log(2.0);
-  struct Case { double a, b, harmonic, arithmetic, logarithmic; };
+  struct Case {
+    double a, b, harmonic, arithmetic, logarithmic;
+  };
   for (const Case& c : {
            Case{1, 2, 4, 3.75, 2.5 / ln2},  // 2·50·1·2 / (1·30 + 2·10), 50·3/40, 2·50·(1/ln 2)/40
            {2, 1, 2 * 50 * 2 / 70.0, 3.75, 2.5 / ln2},

@@ -16,7 +16,8 @@ struct Deck {
     std::string s = "0 -999. 0\n";
     for (const std::string* flags : {&LAYTYP, &LAYAVG, &CHANI, &LAYVKA, &LAYWET}) s += *flags + "\n";
     if (!wetting.empty()) s += wetting + "\n";
-    for (const std::string& a : arrays) s += (a.find('\n') == a.npos ? "CONSTANT " : "INTERNAL 1. (FREE) 0\n") + a + "\n";
+    for (const std::string& a : arrays)
+      s += (a.find('\n') == a.npos ? "CONSTANT " : "INTERNAL 1. (FREE) 0\n") + a + "\n";
     return s;
   }
 };
@@ -35,7 +36,8 @@ TEST(Lpf, VerticalConductance) {
   for (const Case& c : std::initializer_list<Case>{
            {"halves and bed", "0 0", "0 0", "0.5", "0.02", "0.25", 30, 30, 5 / 0.5 + 2 / 0.02 + 5 / 0.25},
            {"ratios", "0 0", "1 1", "10.", "0.02", "16.", 30, 30, 5 / 0.5 + 2 / 0.02 + 5 / 0.5},
-           {"water table above: half of its thickness", "1 0", "0 0", "0.5", "0.02", "0.25", 16, 30, 2 / 0.5 + 100 + 20},
+           {"water table above: half of its thickness", "1 0", "0 0", "0.5", "0.02", "0.25", 16, 30,
+            2 / 0.5 + 100 + 20},
            {"water table below: its upper half is dry", "1 1", "0 0", "0.5", "0.02", "0.25", 16, 9, 2 / 0.5 + 100},
            {"no conductivity above", "0 0", "0 0", "0.", "0.02", "0.25", 30, 30, 0},
            {"none below", "0 0", "0 0", "0.5", "0.02", "0.", 30, 30, 0},
@@ -57,7 +59,10 @@ TEST(Lpf, VerticalConductance) {
 
 // Anisotropy by cell is part of the mean along columns: K 2 and 6 along rows, ratio 3 and 0.5, 10 thick.
 TEST(Lpf, AnisotropyOfBothCells) {
-  struct Case { const char* LAYAVG; double conductance; };
+  struct Case {
+    const char* LAYAVG;
+    double conductance;
+  };
   for (const Case& c : {Case{"0", 2.0 * 60 * 30 / 90}, {"1", 30 / std::log(2.0)}, {"2", 30 / std::log(2.0)}}) {
     Aquifer a(1, 2, {10, 0});
     Deck d{.LAYAVG = c.LAYAVG, .CHANI = "0."};
@@ -85,7 +90,8 @@ TEST(Lpf, CellsWithoutAnyConductivityAreEliminated) {
        }) {
     Aquifer a(2, 1, {40, 30, 29, 19, 9}, {1});
     a.flow.HNEW.fill(50);
-    Deck d{.layers = 3, .LAYTYP = "0 0 0", .LAYAVG = "0 0 0", .CHANI = "1. 1. 1.", .LAYVKA = c.LAYVKA, .LAYWET = "0 0 0"};
+    Deck d{
+        .layers = 3, .LAYTYP = "0 0 0", .LAYAVG = "0 0 0", .CHANI = "1. 1. 1.", .LAYVKA = c.LAYVKA, .LAYWET = "0 0 0"};
     d.arrays = {"1.", c.VKA1, c.VKCB, "0.", c.VKA2, "1.", c.VKA3};
     a.readLpf(d.text());
     const int n = a.cell(2, 1, 2);
@@ -96,7 +102,7 @@ TEST(Lpf, CellsWithoutAnyConductivityAreEliminated) {
   }
 }
 
-// 11 cells of 12 fall dry in one iteration, one of them exactly to its bottom; wetting is tried in every second iteration.
+// 11 cells of 12 fall dry in one iteration, one exactly to its bottom. Wetting is tried in every second iteration.
 TEST(Lpf, DryingAndWetting) {
   Aquifer a(4, 3, {20, 10, 0});
   Deck d{.layers = 2, .LAYTYP = "1 0", .LAYAVG = "0 0", .CHANI = "1. 1.", .LAYVKA = "0 0", .LAYWET = "1 0"};
@@ -111,11 +117,10 @@ TEST(Lpf, DryingAndWetting) {
   EXPECT_EQ(a.flow.HNEW[0], -999);
   EXPECT_EQ(a.flow.IBOUND[11], 1);
   EXPECT_EQ(a.flow.CONDROW[10], 0);  // from a dry cell
-  EXPECT_NE(a.files.listing().find(
-                "\n CELL CONVERSIONS FOR ITER.=  1  LAYER=  1  STEP=  1  PERIOD=   1   (ROW,COL)\n"
-                "    DRY(  1,  1)   DRY(  1,  2)   DRY(  1,  3)   DRY(  1,  4)   DRY(  2,  1)\n"
-                "    DRY(  2,  2)   DRY(  2,  3)   DRY(  2,  4)   DRY(  3,  1)   DRY(  3,  2)\n"
-                "    DRY(  3,  3)\n"),
+  EXPECT_NE(a.files.listing().find("\n CELL CONVERSIONS FOR ITER.=  1  LAYER=  1  STEP=  1  PERIOD=   1   (ROW,COL)\n"
+                                   "    DRY(  1,  1)   DRY(  1,  2)   DRY(  1,  3)   DRY(  1,  4)   DRY(  2,  1)\n"
+                                   "    DRY(  2,  2)   DRY(  2,  3)   DRY(  2,  4)   DRY(  3,  1)   DRY(  3,  2)\n"
+                                   "    DRY(  3,  3)\n"),
             std::string::npos)
       << a.files.listing();
 
@@ -135,8 +140,12 @@ TEST(Lpf, Storage) {
   Deck d{.LAYTYP = "1"};
   d.arrays = {"1.", "1.", "1e-4", "0.2"};  // capacities 1e-4 · 10 · 1e4 = 10 and 0.2 · 1e4 = 2000
   a.readLpf(d.text());
-  struct Case { double HOLD, HNEW, HCOEF, RIGHTSIDE; };
-  for (const Case& c : {Case{25, 24, -5, -5 * 25.}, {18, 17, -1000, -1000 * 18.}, {22, 17, -1000, -5 * 2. - 1000 * 20},
+  struct Case {
+    double HOLD, HNEW, HCOEF, RIGHTSIDE;
+  };
+  for (const Case& c : {Case{25, 24, -5, -5 * 25.},
+                        {18, 17, -1000, -1000 * 18.},
+                        {22, 17, -1000, -5 * 2. - 1000 * 20},
                         {18, 21, -5, 1000 * 2. - 5 * 20}}) {
     a.flow.HOLD[0] = static_cast<Real>(c.HOLD), a.flow.HNEW[0] = c.HNEW;
     a.formulate(1);
@@ -156,12 +165,15 @@ TEST(Lpf, ArraysAndParameters) {
     return a;
   };
   const std::string flags = "\n1 0\n0 0\n0. 0.\n0 1\n0 0\n";
-  const auto arrays = formulated("0 0. 0" + flags + "CONSTANT 5.\nCONSTANT 0.5\nCONSTANT 0.3\nCONSTANT 1e-4\nCONSTANT 0.2\n"
+  const auto arrays = formulated("0 0. 0" + flags +
+                                 "CONSTANT 5.\nCONSTANT 0.5\nCONSTANT 0.3\nCONSTANT 1e-4\nCONSTANT 0.2\n"
                                  "CONSTANT 0.01\nCONSTANT 5.\nCONSTANT 0.5\nCONSTANT 7.\nCONSTANT 1e-4\n");
-  const auto parameters = formulated(
-      "0 0. 7" + flags + "A HK 5. 2\n1 NONE ALL\n2 NONE ALL\nB HANI 0.5 2\n1 NONE ALL\n2 NONE ALL\nC VK 0.3 1\n1 NONE ALL\n"
-      "D VANI 7. 1\n2 NONE ALL\nE SS 1e-4 2\n1 NONE ALL\n2 NONE ALL\nF SY 0.2 1\n1 NONE ALL\nG VKCB 0.01 1\n1 NONE ALL\n"
-      "-1\n-2\n-3\n-4\n-5\n-6\n-7\n-8\n-9\n-10\n");
+  const auto parameters =
+      formulated("0 0. 7" + flags +
+                 "A HK 5. 2\n1 NONE ALL\n2 NONE ALL\nB HANI 0.5 2\n1 NONE ALL\n2 NONE ALL\n"
+                 "C VK 0.3 1\n1 NONE ALL\nD VANI 7. 1\n2 NONE ALL\nE SS 1e-4 2\n1 NONE ALL\n2 NONE ALL\n"
+                 "F SY 0.2 1\n1 NONE ALL\nG VKCB 0.01 1\n1 NONE ALL\n"
+                 "-1\n-2\n-3\n-4\n-5\n-6\n-7\n-8\n-9\n-10\n");
   EXPECT_EQ(parameters->lpf->LPFPRINTCODE[1], (std::array{-1, -3, -4, -5, -6, -2}));  // HK VKA SS SY VKCB HANI
   EXPECT_EQ(parameters->lpf->LPFPRINTCODE[2], (std::array{-7, -9, -10, 0, 0, -8}));
   for (Cells<Real> Flow::*part : {&Flow::CONDROW, &Flow::CONDCOL, &Flow::CONDVERT, &Flow::HCOEF, &Flow::RIGHTSIDE})
@@ -172,7 +184,9 @@ TEST(Lpf, ArraysAndParameters) {
 
 // What is wrong in the input, and the words that the listing has for it.
 TEST(Lpf, InputErrors) {
-  struct Case { const char *what, *text, *message; };
+  struct Case {
+    const char *what, *text, *message;
+  };
   for (const Case& c : std::initializer_list<Case>{
            {"wettable but confined", "0 0. 0\n0\n0\n1.\n0\n1\n", "LAYWET must be 0 if LAYTYP is 0"},
            {"unknown mean", "0 0. 0\n0\n3\n1.\n0\n0\n", "3 IS AN INVALID LAYAVG VALUE -- MUST BE 0, 1, or 2"},
@@ -181,8 +195,10 @@ TEST(Lpf, InputErrors) {
            {"HANI with a fixed ratio", "0 0. 1\n0\n0\n1.\n0\n0\nP HANI 1. 1\n1 NONE ALL\n",
             "WHEN A HANI PARAMETER IS USED, CHANI FOR ALL LAYERS"},
            {"VK where VKA is a ratio", "0 0. 1\n0\n0\n1.\n1\n0\nP VK 1. 1\n1 NONE ALL\n",
-            "LAYVKA entered for layer   1 is:   1; however, layer   1 is\n listed in a cluster for parameter \"P\" of type VK"},
-           {"VANI where it isn't", "0 0. 1\n0\n0\n1.\n0\n0\nP VANI 1. 1\n1 NONE ALL\n", "parameters of type VANI can apply"},
+            "LAYVKA entered for layer   1 is:   1; however, layer   1 is\n"
+            " listed in a cluster for parameter \"P\" of type VK"},
+           {"VANI where it isn't", "0 0. 1\n0\n0\n1.\n0\n0\nP VANI 1. 1\n1 NONE ALL\n",
+            "parameters of type VANI can apply"},
            {"bottom above top", "0 0. 0\n0\n0\n1.\n0\n0\nCONSTANT 1.\nCONSTANT 1.\n",
             "Negative cell thickness at (layer,row,col)   1,    1,    1\n Top elevation, bottom elevation:"},
        }) {

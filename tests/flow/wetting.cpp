@@ -40,10 +40,12 @@ TEST(Wetting, HeadOfAWettedCell) {
   }
 }
 
-// The last column of a row is no neighbour of the first one of the next, though their numbers follow each other. Nor does a
-// constant-head cell wet anything.
+// The last column of a row is no neighbour of the first one of the next, though their numbers follow each other. Nor
+// does a constant-head cell wet anything.
 TEST(Wetting, WhatIsNoNeighbour) {
-  struct Case { int wetColumn, wetRow, status, dryColumn, dryRow; };
+  struct Case {
+    int wetColumn, wetRow, status, dryColumn, dryRow;
+  };
   for (const Case& c : {Case{3, 1, 1, 1, 2}, {1, 3, 1, 3, 2}, {2, 2, -1, 1, 2}}) {
     Aquifer a(3, 3, {20, 10});
     a.flow.HNEW.fill(15);

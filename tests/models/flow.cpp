@@ -34,8 +34,8 @@ void expectSame(const std::vector<Saved>& a, const std::vector<Saved>& b) {
   }
 }
 
-// Three confined layers of 4 columns and 3 rows with other widths, conductivities and storage everywhere, water entering at
-// one corner and leaving at another.
+// Three confined layers of 4 columns and 3 rows with other widths, conductivities and storage everywhere, water
+// entering at one corner and leaving at another.
 TEST(LayerFlow, ConfinedTwins) {
   const std::vector<double> DELR{100, 30, 60, 200}, DELC{50, 80, 20}, thickness{10, 4, 25};
   const auto K = [](int k, int n) { return 1 + (7 * k + 5 * n) % 11; };  // along rows; a tenth of it vertically
@@ -51,7 +51,8 @@ TEST(LayerFlow, ConfinedTwins) {
       SS.push_back(1e-5 * (n + 1));
       T.push_back(HK[n] * thickness[k]);
       S.push_back(SS[n] * thickness[k]);
-      if (k < 2) leakance.push_back(1 / (thickness[k] / 2 / (K(k, n) / 10.0) + thickness[k + 1] / 2 / (K(k + 1, n) / 10.0)));
+      if (k < 2)
+        leakance.push_back(1 / (thickness[k] / 2 / (K(k, n) / 10.0) + thickness[k + 1] / 2 / (K(k + 1, n) / 10.0)));
     }
     if (k == 0) IBOUND[0] = -1, STRT[0] = 20, IBOUND[5] = 0;
     if (k == 2) IBOUND[11] = -1, STRT[11] = 10;
@@ -92,10 +93,15 @@ Model row(const std::string& name, int columns, double top, double bottom, doubl
 
 // T = 100 200 300 400 500. The flow is 10 over the sum of the resistances of the four faces.
 TEST(LayerFlow, MeansBetweenNeighbours) {
-  struct Case { const char *type, *text; std::vector<double> heads; double flow; };
+  struct Case {
+    const char *type, *text;
+    std::vector<double> heads;
+    double flow;
+  };
   const std::vector<double> logarithmic{10, 5.69323442, 3.17393806, 1.38646884, 0},
       harmonic{10, 5.54455446, 3.06930693, 1.33663366, 0};
-  const std::string T = "INTERNAL 1 (FREE) -1\n100 200 300 400 500\n", K = "INTERNAL 0.1 (FREE) -1\n100 200 300 400 500\n";
+  const std::string T = "INTERNAL 1 (FREE) -1\n100 200 300 400 500\n",
+                    K = "INTERNAL 0.1 (FREE) -1\n100 200 300 400 500\n";
   for (const Case& c : {Case{"BCF6", "51 0 0 0 0 0\n20\n", logarithmic, 621.334935},
                         {"BCF6", "51 0 0 0 0 0\n0\n", harmonic, 594.059406},
                         {"LPF", "51 0 0\n0\n1\n1\n0\n0\n", logarithmic, 621.334935},
@@ -109,16 +115,138 @@ TEST(LayerFlow, MeansBetweenNeighbours) {
   }
 }
 
-// As for LPF: with thickness averaged arithmetically the square of the heads is exactly linear.
-TEST(LayerFlow, WaterTableOfBcf) {
-  Model m = row("water-table-bcf", 10, 50, 0, 20, 10, "BCF6", "51 0 0 0 0 0\n31\nCONSTANT 1\nCONSTANT 5\n");
-  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
-  for (int j = 0; j < 10; ++j) EXPECT_NEAR(std::pow(m.heads().at(j), 2), 400 - 300 * j / 9., 1e-7) << "column " << j + 1;
-  EXPECT_LT(m.worstBalance(), 1e-9);
+// Ten columns with a water table above a flat bottom, and 10 coming into each cell between the ends. With thickness
+// averaged arithmetically the squares of the heads lie exactly on the parabola of the differential equation; the other
+// means come close to it.
+TEST(LayerFlow, WaterTableUnderRain) {
+  struct Case {
+    const char *type, *text;
+    double column2;
+  };
+  const double exact = std::sqrt(400 - 300 / 9. + 1e-3 / 5 * 100 * 800);
+  for (const Case& c : {Case{"BCF6", "51 0 0 0 0 0\n31\nCONSTANT 1\nCONSTANT 5\n", exact},
+                        {"LPF", "51 0 0\n1\n2\n1\n0\n0\nCONSTANT 5\nCONSTANT 5\n", exact},
+                        {"LPF", "51 0 0\n1\n0\n1\n0\n0\nCONSTANT 5\nCONSTANT 5\n", 19.564382},
+                        {"LPF", "51 0 0\n1\n1\n1\n0\n0\nCONSTANT 5\nCONSTANT 5\n", 19.562701}}) {
+    Model m = row("water-table-rain", 10, 50, 0, 20, 10, c.type, c.text);
+    std::string rain = "8 51\n8 0\n";
+    for (int j = 2; j <= 9; ++j) rain += "1 1 " + std::to_string(j) + " 10\n";
+    m.package("WEL", rain);
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    const std::vector<double> h = m.heads();
+    EXPECT_NEAR(h.at(1), c.column2, 1e-6) << c.text;
+    for (int j = 0; j < 10 && c.column2 == exact; ++j)
+      EXPECT_NEAR(h.at(j) * h.at(j), 400 - 300 * j / 9. + 1e-3 / 5 * 100 * j * (900 - 100 * j), 1e-7)
+          << "column " << j + 1;
+    EXPECT_LT(m.worstBalance(), 1e-9);
+  }
 }
 
-// A river beside a polder: in the sand the excess e over the ditches meets e(n+1) + e(n-1) = (2 + leakance·100²/T) e(n), and
-// nothing passes the far end.
+// Two equal columns of 100 by 100 with the same wells or heads, so that water moves only up and down.
+Model twoColumns(const std::string& name, int layers, const std::string& bedsAndElevations, const std::string& periods,
+                 const std::string& basic) {
+  const auto NPER = std::count(periods.begin(), periods.end(), '\n');
+  const std::size_t beds = bedsAndElevations.find('\n') + 1;
+  Model m(name);
+  m.package("DIS", std::to_string(layers) + " 1 2 " + std::to_string(NPER) + " 0 0\n" +
+                       bedsAndElevations.substr(0, beds) + "CONSTANT 100\nCONSTANT 100\n" +
+                       bedsAndElevations.substr(beds) + periods)
+      .package("BAS6", "FREE\n" + basic)
+      .package("PCG", tightPcg)
+      .saveAll();
+  return m;
+}
+
+// The head falls from 0.5 above the top of the cells to 0.1 below: 0.5·1e-3·1e4 + 0.1·0.1·1e4 = 105 from each. The next
+// period brings it back.
+TEST(LayerFlow, StorageAcrossTheTop) {
+  struct Case {
+    const char *type, *text;
+  };
+  for (const Case& c : {Case{"BCF6", "51 0 0 0 0 0\n2\nCONSTANT 1\nCONSTANT 1e-3\nCONSTANT 500\nCONSTANT 0.1\n"},
+                        {"BCF6", "51 0 0 0 0 0\n3\nCONSTANT 1\nCONSTANT 1e-3\nCONSTANT 5\nCONSTANT 0.1\n"},
+                        {"LPF", "51 0 0\n1\n0\n1\n0\n0\nCONSTANT 5\nCONSTANT 5\nCONSTANT 1e-5\nCONSTANT 0.1\n"}}) {
+    Model m = twoColumns("across-the-top", 1, "0\nCONSTANT 10\nCONSTANT -90\n", "1 1 1 TR\n1 1 1 TR\n",
+                         "CONSTANT 1\n-999\nCONSTANT 10.5\n");
+    m.package(c.type, c.text).package("WEL", "2 51\n2 0\n1 1 1 -105\n1 1 2 -105\n2 0\n1 1 1 105\n1 1 2 105\n");
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    const auto heads = m.headRecords();
+    for (int j = 0; j < 2; ++j) {
+      EXPECT_NEAR(heads[0].values.at(j), 9.9, 1e-9) << c.text;
+      EXPECT_NEAR(heads[1].values.at(j), 10.5, 1e-9) << c.text;
+    }
+    for (const Saved& s : m.flowRecords())
+      if (s.text == "STORAGE") {
+        EXPECT_NEAR(s.values[0], s.period == 1 ? 105 : -105, 1e-7);
+      }
+    EXPECT_LT(m.worstBalance(), 1e-9);
+  }
+}
+
+// Water stands in layer 1 on a layer whose head is below its top: it drains as if that head were at the top.
+TEST(LayerFlow, PerchedWater) {
+  struct Case {
+    const char *type, *text, *layers;
+    double rate, head;
+  };
+  for (const Case& c : {
+           Case{"BCF6", "51 0 0 0 0 0\n1 3\nCONSTANT 1\nCONSTANT 5\nCONSTANT 1e-3\nCONSTANT 5\n",
+                "0 0\nCONSTANT 60\nCONSTANT 50\nCONSTANT 0\n", 20, 52},  // 20 = 1e-3·1e4·(h − 50)
+           {"LPF",
+            "51 0 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 5\nCONSTANT 0.1\nCONSTANT 0.002\nCONSTANT 5\nCONSTANT 0.1\n",
+            "1 0\nCONSTANT 60\nCONSTANT 40\nCONSTANT 38\nCONSTANT 0\n", 40,
+            41.2 / 0.98},  // 4e-3 = (h − 38) / ((h − 40)/2/0.1 + 2/0.002)
+       }) {
+    Model m =
+        twoColumns("perched", 2, c.layers, "1 1 1 SS\n", "CONSTANT 1\nCONSTANT -1\n-999\nCONSTANT 55\nCONSTANT 30\n");
+    const std::string rate = std::to_string(c.rate) + "\n";
+    m.package(c.type, c.text).package("WEL", "2 51\n2 0\n1 1 1 " + rate + "1 1 2 " + rate);
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    for (int j = 0; j < 2; ++j) EXPECT_NEAR(m.heads().at(j), c.head, 1e-8) << c.type;
+    EXPECT_NEAR(m.total("CONSTANT HEAD"), -2 * c.rate, 1e-7);
+    EXPECT_LT(m.worstBalance(), 1e-9);
+  }
+}
+
+// Layer 1, from 20 to 10, starts dry above a layer with a head of 14. It becomes wet when the threshold is 2 above its
+// bottom, and stays dry when it is 5.
+TEST(LayerFlow, WettingFromBelow) {
+  const auto lpf = [](const std::string& WETDRY) {
+    return "51 -888 0\n1 0\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 5\nCONSTANT 1\nCONSTANT " + WETDRY +
+           "\nCONSTANT 5\nCONSTANT 1\n";
+  };
+  const auto bcf = [](const std::string& WETDRY) {
+    return "51 -888 1 1 1 0\n1 0\nCONSTANT 1\nCONSTANT 5\nCONSTANT 0.1\nCONSTANT " + WETDRY + "\nCONSTANT 50\n";
+  };
+  struct Case {
+    const char* type;
+    std::string text;
+    double head;
+  };
+  for (const Case& c :
+       {Case{"LPF", lpf("-2"), 14}, {"LPF", lpf("-5"), -888}, {"BCF6", bcf("-2"), 14}, {"BCF6", bcf("-5"), -888}}) {
+    Model m = twoColumns("wetting", 2, "0 0\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n", "1 1 1 SS\n",
+                         "CONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 5\nCONSTANT 14.5\n");
+    m.package(c.type, c.text).package("GHB", "2 51\n2 0\n2 1 1 14 100\n2 1 2 14 100\n");
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    const std::vector<double> h = m.heads();
+    for (int j = 0; j < 2; ++j) {
+      EXPECT_NEAR(h.at(j), c.head, 1e-9) << c.type;
+      EXPECT_NEAR(h.at(2 + j), 14, 1e-9) << c.type;
+    }
+    const std::string listing = m.listing();
+    const auto conversion = [&](int iteration, const std::string& marker) {
+      const std::string period = std::string(c.type) == "LPF" ? "   1" : "  1";
+      return listing.find("ITER.=  " + std::to_string(iteration) + "  LAYER=  1  STEP=  1  PERIOD=" + period +
+                          "   (ROW,COL)\n    " + marker + "(  1,  1)   " + marker + "(  1,  2)") != std::string::npos;
+    };
+    EXPECT_TRUE(conversion(1, "DRY")) << listing;
+    EXPECT_EQ(conversion(2, "WET"), c.head == 14) << listing;
+  }
+}
+
+// A river beside a polder. In the sand the excess e over the ditches meets
+// e(n+1) + e(n-1) = (2 + leakance·100²/T) e(n), and nothing passes the far end.
 TEST(LayerFlow, PolderOfTheGuide) {
   Model m = Model::example("polder");
   ASSERT_EQ(m.command("polder.nam"), 0) << m.screen;
