@@ -1,6 +1,7 @@
 #include "solvers/report.h"
 
 #include <algorithm>
+#include <cmath>
 
 bool tableWanted(int IQUIET, bool closed, const Time& time, int IPRTINT) {
   if (IQUIET > 0) return IQUIET == 3 && !closed;
@@ -29,6 +30,35 @@ void reportChanges(std::span<const Largest> changes, Units& units) {
     units.write(LIST, "(5(:,' (',I3,',',I3,',',I3,')'))"_f, std::span<const int>(places, 3 * count));
   }
   units.write(LIST, "(1X)"_f);
+}
+
+void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, int IPRTINT, Units& units) {
+  const int IOUT = units.GLOBAL;
+  units.write(IOUT, "(1X,A47,I9)"_f, "MAXIMUM ITERATIONS ALLOWED FOR CLOSURE =", solver.MXITER);
+  units.write(IOUT, "(1X,A47,G15.5)"_f, "ACCELERATION PARAMETER =", ACCEL);
+  units.write(IOUT, "(1X,A47,E15.5)"_f, "HEAD CHANGE CRITERION FOR CLOSURE =", solver.HCLOSE);
+  units.write(IOUT, "(1X,A47,I9)"_f, interval, IPRTINT);
+}
+
+Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,
+                    const SolveRequest& request, int IPRTINT, const Time& time, const Flow& flow, Units& units) {
+  changes.resize(static_cast<std::size_t>(flow.KOUTER - 1));
+  changes.push_back(change);
+  const bool closed = std::abs(change.value) <= request.HCLOSE;
+  if (closed || flow.KOUTER == solver.MXITER) {
+    if (request.IQUIET < 2) reportIterations(flow.KOUTER, " ITERATIONS FOR TIME STEP", time, units);
+    if (tableWanted(request.IQUIET, closed, time, IPRTINT)) reportChanges(changes, units);
+  }
+  return closed ? Solved::Closed : Solved::Open;
+}
+
+Solved reportZeroPivot(std::string_view solver, Place place, Units& units) {
+  return reportFailure(units,
+                       "(/,1X,'DIVIDE BY 0 IN ',A,' AT LAYER',I3,',  ROW',I4,',  COLUMN',I4,/,"
+                       "1X,'THIS CAN OCCUR WHEN A CELL IS CONNECTED TO THE REST OF',/,"
+                       "1X,'THE MODEL THROUGH A SINGLE CONDUCTANCE BRANCH.  CHECK',/,"
+                       "1X,'FOR THIS SITUATION AT THE INDICATED CELL.')"_f,
+                       solver, place.layer, place.row, place.column);
 }
 
 Solved reportNotFinite(Place place, Units& units) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "records/units.h"
 #include "solvers/solver.h"
@@ -13,6 +14,12 @@
 struct Largest {
   double value = 0;
   Place place{0, 0, 0};  // stays so when the value was 0 in every cell
+
+  Largest() = default;
+  Largest(double value, Place place) : value(value), place(place) {}
+  Largest(double value, int cell, const Grid& grid) : value(value) {  // cell -1 for none
+    if (cell >= 0) place = grid.place(cell);
+  }
 };
 
 // Does the table of changes follow the number of iterations? A step that didn't close always gets it, others when they
@@ -25,6 +32,14 @@ void reportIterations(int count, std::string_view text, const Time& time, Units&
 // The largest change of each outer iteration, five to a pair of lines.
 void reportChanges(std::span<const Largest> changes, Units& units);
 
+// The settings that SIP and SOR have in common; `interval` names the last one.
+void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, int IPRTINT, Units& units);
+
+// Ends an outer iteration of SIP or SOR: keeps its largest change in the history of the time step, tells whether the
+// unknown has closed, and reports when the step is over.
+Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,
+                    const SolveRequest& request, int IPRTINT, const Time& time, const Flow& flow, Units& units);
+
 // Why the equations can't be solved. The run stops after it.
 template <class... T>
 Solved reportFailure(Units& units, const Format& f, const T&... items) {
@@ -33,6 +48,9 @@ Solved reportFailure(Units& units, const Format& f, const T&... items) {
   units.ERRFLAG = 1;
   return Solved::Failed;
 }
+
+// A cell whose equation has lost the head it is to be solved for.
+Solved reportZeroPivot(std::string_view solver, Place place, Units& units);
 
 // A cell whose head, change or residual is infinite or no number at all.
 Solved reportNotFinite(Place place, Units& units);

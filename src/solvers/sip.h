@@ -1,0 +1,31 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "solvers/report.h"
+#include "solvers/solver.h"
+#include "state/space.h"
+
+// The strongly implicit procedure. One outer iteration factors the matrix into a lower and an upper triangle that couple
+// a cell to no more neighbours than the matrix itself does, solves with them for the residual and adds the result to the
+// heads. The product of such triangles couples some cells too much; that is made up for on the diagonal, with a weight
+// that differs from iteration to iteration, and rows and layers are taken in alternating directions, so that each kind of
+// error has its turn.
+struct Sip : Solver {
+  int IN = 0;                // unit of the input file
+  int NITERPARM = 0;         // number of weights, used in turn
+  std::vector<Real> ITPARM;  // the weights: 0 first, then nearer and nearer to 1
+  Real ACCEL = 1;            // every change is multiplied by it
+  int ISEEDCALC = 0;         // not 0: the weights are still to be made from the conductances of the first solve
+  int IPRTINT = 999;         // time steps between two tables of changes
+
+  Cells<Real> UCOL, UROW, ULAY;  // upper triangle: coupling to the next column, row and layer of the sweep
+  Cells<double> VRES;            // residual behind the lower triangle, then the change of the head
+  std::vector<Largest> changes;  // by outer iteration of this time step
+
+  Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+  const Cells<double>* lastHeadChange() const override { return &VRES; }
+};
+
+std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units);
+void SIP5RP(Sip& sip, bool FREEFLAG, Units& units);
