@@ -1,0 +1,199 @@
+#include "solvers/sor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "util/words.h"
+
+std::unique_ptr<Sor> SOR5AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units) {
+  auto sor = std::make_unique<Sor>();
+  sor->IN = IN;
+  const int IOUT = units.GLOBAL;
+  units.write(IOUT,
+              "(/,1X,'SOR5 -- SLICE-SUCCESSIVE OVERRELAXATION SOLUTION PACKAGE',/,"
+              "20X,'VERSION 5, 9/1/93 INPUT READ FROM UNIT ',I4)"_f,
+              IN);
+  const std::string line = UREADCOMMENT(IN, IOUT, units);
+  if (FREEFLAG) {
+    sor->MXITER = Words(line, IN, IOUT, units).integer();
+  } else {
+    units.backspace(IN);
+    units.read(IN, "(I10)"_f, sor->MXITER);
+  }
+  units.write(IOUT, "(1X,I5,' ITERATIONS ALLOWED FOR SOR CLOSURE')"_f, sor->MXITER);
+
+  const long S = static_cast<long>(grid.NCOL) * grid.NLAY;
+  const long X = S * (grid.NLAY + 2L) + sor->MXITER, IX = S + 3L * sor->MXITER;
+  space.X += X, space.IX += IX;
+  units.write(IOUT, "(1X,I10,' ELEMENTS IN X ARRAY ARE USED BY SOR')"_f, X);
+  units.write(IOUT, "(1X,I10,' ELEMENTS IN IX ARRAY ARE USED BY SOR')"_f, IX);
+  sor->slices.resize(static_cast<std::size_t>(grid.NROW));
+  sor->EQNUM.resize(static_cast<std::size_t>(S));
+  sor->SLICERES.resize(static_cast<std::size_t>(S + grid.NLAY));
+  return sor;
+}
+
+void SOR5RP(Sor& sor, bool FREEFLAG, Units& units) {
+  const int IN = sor.IN;
+  if (FREEFLAG)
+    units.readFree(IN, sor.ACCEL, sor.HCLOSE, sor.IPRTINT);
+  else
+    units.read(IN, "(2F10.0,I10)"_f, sor.ACCEL, sor.HCLOSE, sor.IPRTINT);
+  if (sor.ACCEL == 0) sor.ACCEL = 1;
+  if (sor.IPRTINT < 1) sor.IPRTINT = 999;
+  units.write(units.GLOBAL, "(///,10X,'SOLUTION BY SLICE-SUCCESSIVE OVERRELAXATION',/,10X,43('-'))"_f);
+  reportSettings(sor, sor.ACCEL, "SOR HEAD CHANGE PRINTOUT INTERVAL =", sor.IPRTINT, units);
+}
+
+namespace {
+
+// The slice that the solver is at. Its cells are known by column j and layer k, both from 0.
+class SliceEquations {
+ public:
+  SliceEquations(Sor& sor, const SolveRequest& request, const Grid& grid, const Flow& flow)
+      : sor(sor), EQNUM(sor.EQNUM.data()), SLICERES(sor.SLICERES.data()), HNEW(request.unknown),
+        RIGHTSIDE(request.rightSide), flow(flow), NCOL(grid.NCOL), NLAY(grid.NLAY), row(grid.NCOL),
+        layer(grid.plane()) {}
+
+  // Solves the equations of row i. Returns a cell whose equation has no solution, or -1.
+  int solve(int i) {
+    first = (i - 1) * row;
+    number();
+    if (equations == 0) return -1;
+    Sor::Slice& slice = sor.slices[static_cast<std::size_t>(i) - 1];
+    const Fingerprint matrix = residuals();
+    if (slice.matrix != matrix) {
+      slice.SLICEMAT.assign(static_cast<std::size_t>(equations) * static_cast<std::size_t>(NLAY + 1), 0);
+      assemble(slice.SLICEMAT.data());
+      eliminate(slice.SLICEMAT.data());
+      slice.matrix = matrix;
+    }
+    return substitute(slice.SLICEMAT.data());
+  }
+
+  // Calls act(cell, x) for every variable-head cell, x being the solution of its equation.
+  template <class F>
+  void forEach(F act) const {
+    int q = 0;
+    for (int j = 0; j < NCOL; ++j)
+      for (int k = 0; k < NLAY; ++k)
+        if (EQNUM[j * NLAY + k] != 0) act(cell(j, k), SLICERES[q++]);
+  }
+
+ private:
+  Sor& sor;
+  int* const EQNUM;
+  double* const SLICERES;
+  const Cells<double>& HNEW;
+  const Cells<Real>& RIGHTSIDE;
+  const Flow& flow;
+  const int NCOL, NLAY, row, layer;
+  int first = 0;  // cell j 0, k 0
+  int equations = 0;
+
+  int cell(int j, int k) const { return first + k * layer + j; }
+
+  void number() {
+    equations = 0;
+    for (int j = 0; j < NCOL; ++j)
+      for (int k = 0; k < NLAY; ++k) EQNUM[j * NLAY + k] = flow.IBOUND[cell(j, k)] > 0 ? ++equations : 0;
+  }
+
+  double diagonal(int n) const {
+    return flow.HCOEF[n] - flow.CONDROW[n - 1] - flow.CONDROW[n] - flow.CONDCOL[n - row] - flow.CONDCOL[n] -
+           flow.CONDVERT[n - layer] - flow.CONDVERT[n];
+  }
+
+  // What the latest heads leave of each equation, and which matrix it is that they are seen with.
+  Fingerprint residuals() {
+    Fingerprint matrix;
+    const Cells<Real>&CR = flow.CONDROW, &CC = flow.CONDCOL, &CV = flow.CONDVERT;
+    for (int k = 0; k < NLAY; ++k)
+      for (int j = 0; j < NCOL; ++j) {
+        const int q = EQNUM[j * NLAY + k], n = cell(j, k);
+        if (q == 0) continue;
+        const double h = HNEW[n];
+        SLICERES[q - 1] = RIGHTSIDE[n] - flow.HCOEF[n] * h - CR[n - 1] * (HNEW[n - 1] - h) - CR[n] * (HNEW[n + 1] - h) -
+                          CC[n - row] * (HNEW[n - row] - h) - CC[n] * (HNEW[n + row] - h) -
+                          CV[n - layer] * (HNEW[n - layer] - h) - CV[n] * (HNEW[n + layer] - h);
+        matrix.add(diagonal(n), CR[n], CV[n], q);
+      }
+    return matrix;
+  }
+
+  // Every equation's diagonal, then its couplings to the next NLAY equations.
+  void assemble(Real* SLICEMAT) const {
+    for (int j = 0; j < NCOL; ++j)
+      for (int k = 0; k < NLAY; ++k) {
+        const int s = j * NLAY + k, q = EQNUM[s], n = cell(j, k);
+        if (q == 0) continue;
+        Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(q - 1) * (NLAY + 1);
+        a[0] = diagonal(n);
+        if (j + 1 < NCOL && EQNUM[s + NLAY] != 0) a[EQNUM[s + NLAY] - q] = flow.CONDROW[n];
+        if (k + 1 < NLAY && EQNUM[s + 1] != 0) a[1] = flow.CONDVERT[n];
+      }
+  }
+
+  // The matrix becomes Uᵀ·D·U, U having ones on its diagonal.
+  void eliminate(Real* SLICEMAT) const {
+    const int width = NLAY + 1;
+    for (int e = 0; e < equations; ++e) {
+      Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
+      for (int d = 1; d < width; ++d) {
+        if (a[d] == 0) continue;
+        const double w = a[d] / a[0];
+        Real* b = a + static_cast<std::ptrdiff_t>(d) * width;
+        for (int t = d; t < width; ++t) b[t - d] -= w * a[t];
+      }
+      for (int d = 1; d < width; ++d)
+        if (a[d] != 0) a[d] /= a[0];
+    }
+  }
+
+  // Returns a cell whose pivot is 0 although something is left of its equation, or -1.
+  int substitute(const Real* SLICEMAT) {
+    const int width = NLAY + 1;
+    double* x = SLICERES;
+    std::fill_n(x + equations, NLAY, 0);
+    for (int e = 0; e < equations; ++e) {
+      const Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
+      for (int d = 1; d < width; ++d) x[e + d] -= a[d] * x[e];
+      if (a[0] != 0) x[e] /= a[0];
+      else if (x[e] != 0) return cellOf(e + 1);
+    }
+    for (int e = equations - 1; e >= 0; --e) {
+      const Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
+      for (int d = 1; d < width; ++d) x[e] -= a[d] * x[e + d];
+    }
+    return -1;
+  }
+
+  int cellOf(int q) const {
+    const auto s = static_cast<int>(std::find(EQNUM, EQNUM + NCOL * NLAY, q) - EQNUM);
+    return cell(s / NLAY, s % NLAY);
+  }
+};
+
+Solved SOR5AP(Sor& sor, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow,
+              Units& units) {
+  SliceEquations slice(sor, request, grid, flow);
+  double largest = 0;
+  int at = -1;
+  for (int i = 1; i <= grid.NROW; ++i) {
+    if (const int n = slice.solve(i); n >= 0) return reportZeroPivot("SOR", grid.place(n), units);
+    slice.forEach([&](int n, double x) {
+      const double change = sor.ACCEL * x;
+      request.unknown[n] += change;
+      if (std::abs(change) <= std::abs(largest) || !std::isfinite(largest)) return;
+      largest = change, at = n;
+    });
+    if (!std::isfinite(largest)) return reportNotFinite(grid.place(at), units);
+  }
+  return endIteration({largest, at, grid}, sor.changes, sor, request, sor.IPRTINT, time, flow, units);
+}
+
+}  // namespace
+
+Solved Sor::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  return SOR5AP(*this, request, grid, time, flow, units);
+}
