@@ -1,6 +1,7 @@
 #include "solvers/band.h"
 
 #include <algorithm>
+#include <cmath>
 
 void Band::start(const std::vector<int>& last) {
   const int equations = static_cast<int>(last.size()), groups = (equations + 3) / 4;
@@ -68,7 +69,7 @@ int Band::solve(double* x) const {
   }
   for (int e = 0; e < size(); ++e) {
     const double pivot = row(e)[e];
-    if (pivot == 0 && x[e] != 0) return e;
+    if (pivot == 0 && std::abs(x[e]) > 0) return e;
     x[e] = share(x[e], pivot);
   }
   for (int k = size() - 4; k >= 0; k -= 4) {

@@ -101,8 +101,7 @@ namespace {
 class D4Equations {
  public:
   D4Equations(De4& de4, const SolveRequest& request, const Grid& grid, const Flow& flow, Units& units)
-      : de4(de4), EQORDER(de4.EQORDER), x(de4.change), HNEW(request.unknown), RIGHTSIDE(request.rightSide), grid(grid),
-        flow(flow), units(units), row(grid.NCOL), layer(grid.plane()) {}
+      : de4(de4), EQORDER(de4.EQORDER), x(de4.change), request(request), grid(grid), flow(flow), units(units), row(grid.NCOL), layer(grid.plane()) {}
 
   // Solves the equations once and adds the changes to the heads; false when that can't be done, which is reported then.
   bool solve(Largest& largest) {
@@ -119,8 +118,7 @@ class D4Equations {
   De4& de4;
   Cells<int>& EQORDER;
   Cells<double>& x;
-  Cells<double>& HNEW;
-  const Cells<Real>& RIGHTSIDE;
+  const SolveRequest& request;
   const Grid& grid;
   const Flow& flow;
   Units& units;
@@ -142,13 +140,14 @@ class D4Equations {
   // What the heads leave of each equation, and which matrix it is that they are seen with.
   Fingerprint residuals() {
     Fingerprint matrix;
+    const Cells<double>& HNEW = request.unknown;
     const Cells<Real>&CR = flow.CONDROW, &CC = flow.CONDCOL, &CV = flow.CONDVERT;
     for (int n = 0; n < grid.nodes(); ++n) {
       const bool variable = flow.IBOUND[n] > 0;
       matrix.add(CR[n], CC[n], CV[n], variable ? flow.HCOEF[n] : HUGE_VAL);
       const double h = HNEW[n];
       x[n] = !variable ? 0
-                       : RIGHTSIDE[n] - flow.HCOEF[n] * h - CR[n - 1] * (HNEW[n - 1] - h) - CR[n] * (HNEW[n + 1] - h) -
+                       : request.rightSide[n] - flow.HCOEF[n] * h - CR[n - 1] * (HNEW[n - 1] - h) - CR[n] * (HNEW[n + 1] - h) -
                              CC[n - row] * (HNEW[n - row] - h) - CC[n] * (HNEW[n + row] - h) -
                              CV[n - layer] * (HNEW[n - layer] - h) - CV[n] * (HNEW[n + layer] - h);
     }
@@ -268,7 +267,7 @@ class D4Equations {
     for (int n = 0; n < grid.nodes(); ++n) {
       if (!upper(n) || x[n] == 0) continue;
       const double pivot = diagonal(n);
-      if (pivot == 0) return zeroPivot(n);
+      if (pivot == 0 && std::abs(x[n]) > 0) return zeroPivot(n);
       x[n] /= pivot;
     }
     std::vector<double>& b = de4.D4VEC;
@@ -295,13 +294,12 @@ class D4Equations {
     for (int n = 0; n < grid.nodes(); ++n) {
       if (EQORDER[n] == 0) continue;
       x[n] *= de4.ACCEL;
-      HNEW[n] += x[n];
-      if (std::abs(x[n]) <= std::abs(largest)) continue;
-      largest = x[n], at = n;
+      if (!(std::abs(x[n]) <= std::abs(largest))) largest = x[n], at = n;
       if (!std::isfinite(largest)) {
-        reportNotFinite(grid.place(at), units);
+        reportNotFinite(at, request, flow, grid, units);
         return false;
       }
+      request.unknown[n] += x[n];
     }
     result = {largest, at, grid};
     return true;

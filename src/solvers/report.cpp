@@ -67,3 +67,13 @@ Solved reportNotFinite(Place place, Units& units) {
                        "',  COLUMN',I6,/,' CHECK THE INPUT FOR THIS CELL AND ITS NEIGHBORS.')"_f,
                        place.layer, place.row, place.column);
 }
+
+Solved reportNotFinite(int cell, const SolveRequest& request, const Flow& flow, const Grid& grid, Units& units) {
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] == 0) continue;
+    const double sum = request.unknown[n] + request.rightSide[n] + flow.HCOEF[n] + flow.CONDROW[n] + flow.CONDCOL[n] +
+                       flow.CONDVERT[n];
+    if (!std::isfinite(sum)) return reportNotFinite(grid.place(n), units);
+  }
+  return reportNotFinite(grid.place(cell), units);
+}

@@ -54,3 +54,5 @@ Solved reportZeroPivot(std::string_view solver, Place place, Units& units);
 
 // A cell whose head, change or residual is infinite or no number at all.
 Solved reportNotFinite(Place place, Units& units);
+// The same when only a later result shows it, in `cell`: the first head or coefficient that isn't finite is to blame.
+Solved reportNotFinite(int cell, const SolveRequest& request, const Flow& flow, const Grid& grid, Units& units);

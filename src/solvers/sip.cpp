@@ -119,11 +119,9 @@ class Sweep {
     return zeroPivot;
   }
 
-  // Solves with the upper triangle, from the last cell to the first, and changes the heads. Returns the largest change, or
-  // the first one that is no finite number.
-  Largest substitute(const Grid& grid) {
-    double largest = 0;
-    int at = -1;
+  // Solves with the upper triangle, from the last cell to the first, and changes the heads. Ends at the first change that
+  // isn't finite.
+  void substitute() {
     for (int r = rows - 1; r >= 0; --r) {
       const int first = firstCell(r);
       for (int n = first + NCOL - 1; n >= first; --n) {
@@ -131,14 +129,16 @@ class Sweep {
         const double change =
             VRES[n] - UCOL[n] * VRES[n + 1] - UROW[n] * VRES[n + row] - ULAY[n] * VRES[n + layer];
         VRES[n] = change;
+        if (!(std::abs(change) <= std::abs(largest))) {
+          largest = change, at = n;
+          if (!std::isfinite(change)) return;
+        }
         HNEW[n] += change;
-        if (std::abs(change) <= std::abs(largest)) continue;
-        largest = change, at = n;
-        if (!std::isfinite(change)) return {largest, at, grid};
       }
     }
-    return {largest, at, grid};
   }
+  double largest = 0;  // change
+  int at = -1;         // and its cell
 
  private:
   const int NCOL, rows;
@@ -218,9 +218,9 @@ static Solved SIP5AP(Sip& sip, const SolveRequest& request, const Grid& grid, co
 
   Sweep sweep(sip, request, grid, flow);
   if (const int n = sweep.factor(); n >= 0) return reportZeroPivot("SIP", grid.place(n), units);
-  const Largest change = sweep.substitute(grid);
-  if (!std::isfinite(change.value)) return reportNotFinite(change.place, units);
-  return endIteration(change, sip.changes, sip, request, sip.IPRTINT, time, flow, units);
+  sweep.substitute();
+  if (!std::isfinite(sweep.largest)) return reportNotFinite(sweep.at, request, flow, grid, units);
+  return endIteration({sweep.largest, sweep.at, grid}, sip.changes, sip, request, sip.IPRTINT, time, flow, units);
 }
 
 Solved Sip::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {

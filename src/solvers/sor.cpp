@@ -159,7 +159,7 @@ class SliceEquations {
       const Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
       for (int d = 1; d < width; ++d) x[e + d] -= a[d] * x[e];
       if (a[0] != 0) x[e] /= a[0];
-      else if (x[e] != 0) return cellOf(e + 1);
+      else if (std::abs(x[e]) > 0) return cellOf(e + 1);
     }
     for (int e = equations - 1; e >= 0; --e) {
       const Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
@@ -183,11 +183,10 @@ Solved SOR5AP(Sor& sor, const SolveRequest& request, const Grid& grid, const Tim
     if (const int n = slice.solve(i); n >= 0) return reportZeroPivot("SOR", grid.place(n), units);
     slice.forEach([&](int n, double x) {
       const double change = sor.ACCEL * x;
-      request.unknown[n] += change;
-      if (std::abs(change) <= std::abs(largest) || !std::isfinite(largest)) return;
-      largest = change, at = n;
+      if (!(std::abs(change) <= std::abs(largest)) && std::isfinite(largest)) largest = change, at = n;
+      if (std::isfinite(largest)) request.unknown[n] += change;
     });
-    if (!std::isfinite(largest)) return reportNotFinite(grid.place(at), units);
+    if (!std::isfinite(largest)) return reportNotFinite(at, request, flow, grid, units);
   }
   return endIteration({largest, at, grid}, sor.changes, sor, request, sor.IPRTINT, time, flow, units);
 }

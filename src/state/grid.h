@@ -25,6 +25,7 @@ struct Grid {
   int plane() const { return NCOL * NROW; }  // cells in a layer
   int nodes() const { return NCOL * NROW * NLAY; }
   int cell(int column, int row, int layer) const { return ((layer - 1) * NROW + row - 1) * NCOL + column - 1; }
+  int cell(const Place& p) const { return cell(p.column, p.row, p.layer); }
   Place place(int cell) const { return {cell / plane() + 1, cell / NCOL % NROW + 1, cell % NCOL + 1}; }
   int layerOf(int cell) const { return cell / plane() + 1; }
   bool has(int column, int row, int layer) const {

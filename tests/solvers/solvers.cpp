@@ -1,0 +1,301 @@
+#include <functional>
+#include <memory>
+
+#include "solvers/de4.h"
+#include "solvers/equations.h"
+#include "solvers/sip.h"
+#include "solvers/sor.h"
+
+namespace {
+
+// A solver as a run makes it, from the type and the text of its input file.
+std::unique_ptr<Solver> make(const std::string& type, const std::string& input, const Grid& grid, Files& files) {
+  Space space;
+  Units& units = files.units;
+  const int IN = files.input(11, input);
+  std::unique_ptr<Solver> solver;
+  if (type == "SIP") {
+    auto sip = SIP5AL(IN, grid, true, space, units);
+    SIP5RP(*sip, true, units);
+    solver = std::move(sip);
+  } else if (type == "SOR") {
+    auto sor = SOR5AL(IN, grid, true, space, units);
+    SOR5RP(*sor, true, units);
+    solver = std::move(sor);
+  } else {
+    auto de4 = DE45AL(IN, grid, space, units);
+    DE45RP(*de4, units);
+    solver = std::move(de4);
+  }
+  units.close(IN);
+  return solver;
+}
+
+const std::vector<Largest>& changes(const Solver& solver) {
+  if (const auto* sip = dynamic_cast<const Sip*>(&solver)) return sip->changes;
+  if (const auto* sor = dynamic_cast<const Sor*>(&solver)) return sor->changes;
+  return dynamic_cast<const De4&>(solver).changes;
+}
+
+struct Size { int columns, rows, layers; };
+
+// Head 10 in the first cell, one unit of water a day taken from the last one, all conductances 1.
+Equations smallModel(const Size& size) {
+  Equations e(size.columns, size.rows, size.layers);
+  e.flow.IBOUND[0] = -1;
+  e.flow.HNEW[0] = 10;
+  e.flow.RIGHTSIDE[e.grid.nodes() - 1] = 1;
+  return e;
+}
+
+// Worked out independently.
+TEST(Solvers, HistoriesOfSmallModels) {
+  struct Case {
+    const char *type, *input;
+    Size size;
+    std::size_t iterations;
+    double accuracy;
+    std::vector<Largest> first;
+  };
+  const Case cases[] = {
+      {"SIP", "50 3\n1 1e-4 0 0.0625 0\n", {4, 3, 1}, 16, 1e-7,
+       {{5.6830282, {1, 2, 1}}, {4.6837429, {1, 1, 4}}, {2.9782475, {1, 3, 4}}, {0.12254051, {1, 3, 1}}}},
+      {"SIP", "50 3\n1 1e-4 0 0.0625 0\n", {3, 3, 2}, 19, 1e-7,
+       {{5.101377, {2, 1, 1}}, {3.2468848, {1, 2, 3}}, {3.2840085, {2, 3, 3}}, {0.46740769, {1, 1, 3}}}},
+      {"SIP", "2 5\n1 1e-4 1 0 0\n", {4, 3, 1}, 2, 1e-3, {{5.683, {1, 2, 1}}, {2.758, {1, 1, 4}}}},
+      {"SIP", "2 5\n1 1e-4 1 0 0\n", {3, 3, 2}, 2, 1e-3, {{5.101, {2, 1, 1}}, {2.046, {1, 1, 3}}}},
+      {"SOR", "3\n1 1e-4 0\n", {4, 3, 1}, 3, 1e-7,
+       {{4.0865385, {1, 2, 1}}, {1.5519535, {1, 2, 1}}, {1.0179921, {1, 2, 3}}}},
+      {"SOR", "3\n0 1e-4 0\n", {3, 3, 2}, 3, 1e-7,  // ACCEL 0 stands for 1
+       {{4.0625, {2, 1, 1}}, {1.4872334, {2, 2, 1}}, {1.1417935, {2, 2, 3}}}},
+      {"SOR", "50\n1.5 1e-4 0\n", {4, 3, 1}, 19, 0, {}},
+      {"SOR", "50\n1.5 1e-4 0\n", {3, 3, 2}, 18, 0, {}},
+      {"DE4", "1 0 0 0\n1 0 1 0 0\n", {4, 3, 1}, 1, 1e-7, {{9.5362319, {1, 2, 1}}}},
+      {"DE4", "1 0 0 0\n1 0 1 0 0\n", {3, 3, 2}, 1, 1e-7, {{9.7125, {2, 1, 1}}}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(std::string(c.type) + " " + c.input);
+    SolverFiles files;
+    Equations e = smallModel(c.size);
+    const auto solver = make(c.type, c.input, e.grid, files);
+    e.solve(*solver, files.units);
+    const std::vector<Largest>& found = changes(*solver);
+    ASSERT_EQ(found.size(), c.iterations);
+    for (std::size_t i = 0; i < c.first.size(); ++i) {
+      EXPECT_NEAR(found[i].value, c.first[i].value, c.accuracy);
+      EXPECT_EQ(e.grid.cell(found[i].place), e.grid.cell(c.first[i].place));
+    }
+  }
+}
+
+TEST(Solvers, EquationsOfDe4AreCounted) {
+  const struct { Size size; const char* line; } cases[] = {
+      {{4, 3, 1}, "      5 UPPER PART EQS.         6 LOWER PART EQS.    BAND WIDTH + 1 =    4"},
+      {{3, 3, 2}, "      8 UPPER PART EQS.         9 LOWER PART EQS.    BAND WIDTH + 1 =    7"},
+  };
+  for (const auto& c : cases) {
+    SolverFiles files;
+    Equations e = smallModel(c.size);
+    e.solve(*make("DE4", "1 0 0 0\n1 0 1 0 0\n", e.grid, files), files.units);
+    EXPECT_NE(files.listing().find(c.line), std::string::npos) << files.listing();
+  }
+}
+
+const struct { const char *type, *input; } tight[] = {
+    {"SIP", "9000 5\n1 1e-12 0 0.001 0\n"},  {"SIP", "9000 1\n1 1e-12 0 0 0\n"}, {"SIP", "9000 4\n1 1e-12 1 0 0\n"},
+    {"SOR", "90000\n1.5 1e-12 0\n"},          {"DE4", "1 0 0 0\n1 0 0 0 0\n"},   {"DE4", "20 0 0 0\n2 0 0.9 1e-12 0\n"},
+    {"DE4", "9 0 0 0\n3 0 1 1e-9 0\n"},
+};
+
+TEST(Solvers, AgreeWithGaussianElimination) {
+  const Size sizes[] = {{7, 6, 4}, {1, 9, 5}, {11, 1, 6}, {9, 8, 1}, {23, 1, 1}, {1, 17, 1}, {1, 1, 12}, {5, 5, 5}, {1, 1, 1}};
+  unsigned seed = 0;
+  for (const Size& size : sizes) {
+    const Equations random = Equations::random(size.columns, size.rows, size.layers, ++seed);
+    const std::vector<double> heads = random.elimination();
+    for (const auto& s : tight) {
+      SCOPED_TRACE(testing::Message() << s.type << " " << s.input << size.columns << "x" << size.rows << "x" << size.layers);
+      SolverFiles files;
+      Equations e = random;
+      EXPECT_EQ(e.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Closed) << files.listing();
+      EXPECT_LT(e.largestError(heads), 1e-7);
+    }
+  }
+}
+
+// h = 100 + 2k² − i² − j² has no second difference in sum: given at the sides of a box, it holds inside, too. The box in
+// all positions has DE4 number its equations in all its six orders.
+TEST(Solvers, QuadraticHeads) {
+  const Size sizes[] = {{5, 4, 3}, {4, 5, 3}, {5, 3, 4}, {4, 3, 5}, {3, 5, 4}, {3, 4, 5}};
+  for (const Size& size : sizes)
+    for (const auto& s : tight) {
+      SCOPED_TRACE(testing::Message() << s.type << " " << s.input << size.columns << "x" << size.rows << "x" << size.layers);
+      SolverFiles files;
+      Equations e(size.columns, size.rows, size.layers);
+      std::vector<double> heads;
+      for (int n = 0; n < e.grid.nodes(); ++n) {
+        const auto [k, i, j] = e.grid.place(n);
+        heads.push_back(100 + 2 * k * k - i * i - j * j);
+        const bool side = k == 1 || k == size.layers || i == 1 || i == size.rows || j == 1 || j == size.columns;
+        if (side) e.flow.IBOUND[n] = -1, e.flow.HNEW[n] = heads.back();
+      }
+      EXPECT_EQ(e.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Closed);
+      EXPECT_LT(e.largestError(heads), std::string(s.type) == "DE4" ? 1e-12 : 1e-10);
+    }
+}
+
+// What follows a time step in the listing: a blank line before the first one of a period, the number of iterations, the
+// table of changes.
+TEST(Solvers, Reports) {
+  const struct { const char *type, *input, *count; } solvers[] = {
+      {"SIP", "2 3\n1 %s 0 0.1 3\n", "    2 ITERATIONS FOR TIME STEP"},
+      {"SOR", "2\n1 %s 3\n", "    2 ITERATIONS FOR TIME STEP"},
+      {"DE4", "2 0 0 0\n1 0 1 %s 3\n", "    2 INTERNAL ITERATIONS FOR TIME STEP"},
+      {"DE4", "2 0 0 0\n3 0 1 %s 3\n", "    2 EXTERNAL ITERATIONS FOR TIME STEP"},
+  };
+  const char *closes = "1e-9", *fails = "-1";
+  const struct { const char* HCLOSE; int KSTP, IQUIET; bool blank, count, table; } cases[] = {
+      {closes, 1, 0, true, true, false}, {closes, 2, 0, false, true, false}, {closes, 3, 0, false, true, true},
+      {closes, 5, 0, false, true, true}, {fails, 2, 0, false, true, true},   {fails, 1, 1, true, true, false},
+      {closes, 3, 2, false, false, false}, {fails, 3, 2, false, false, false}, {closes, 5, 3, false, false, false},
+      {fails, 1, 3, false, false, true},
+  };
+  for (const auto& s : solvers)
+    for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << s.input << " HCLOSE " << c.HCLOSE << " step " << c.KSTP << " IQUIET " << c.IQUIET);
+      SolverFiles files;
+      // Two cells in a row: any of the solvers needs one iteration to solve this and one to see it.
+      Equations e(2, 1, 1);
+      e.flow.IBOUND[0] = -1, e.flow.HNEW[0] = 10;
+      std::string input = s.input;
+      input.replace(input.find("%s"), 2, c.HCLOSE);
+      const auto solver = make(s.type, input, e.grid, files);
+      solver->IQUIET = c.IQUIET;
+      e.time.NSTEP[1] = 5, e.time.KSTP = c.KSTP;
+      const std::size_t before = files.listing().size();
+      EXPECT_EQ(e.solve(*solver, files.units), c.HCLOSE == closes ? Solved::Closed : Solved::Open);
+      std::string report = files.listing().substr(before);
+      if (const auto band = report.find("UPPER PART"); band != std::string::npos) report.erase(0, report.find('\n', band) + 1);
+      const std::string count = s.count + std::string("   ") + std::to_string(c.KSTP) + " IN STRESS PERIOD    1\n";
+      EXPECT_EQ(report.find(count), c.count ? std::size_t(c.blank) : std::string::npos) << report;
+      EXPECT_EQ(report.find("MAXIMUM HEAD CHANGE FOR EACH ITERATION:") != std::string::npos, c.table) << report;
+      EXPECT_EQ(report.empty(), !c.count && !c.table) << report;
+    }
+}
+
+TEST(Solvers, EquationsThatCannotBeSolved) {
+  const struct { const char *type, *input; } solvers[] = {
+      {"SIP", "9 3\n1 1e-9 0 0.1 0\n"}, {"SOR", "9\n1 1e-9 0\n"}, {"DE4", "1 0 0 0\n1 0 1 0 0\n"}};
+  for (const auto& s : solvers)
+    for (int column : {3, 4}) {  // an equation of either part in DE4
+      SCOPED_TRACE(testing::Message() << s.type << " column " << column);
+      Equations e = smallModel({5, 3, 2});
+      const int n = e.grid.cell(column, 2, 1);
+      {  // a well in a cell that is cut off from all others
+        SolverFiles files;
+        Equations alone = e;
+        alone.cutOff(n);
+        alone.flow.RIGHTSIDE[n] = 1;
+        EXPECT_EQ(alone.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Failed);
+        const std::string cell = "AT LAYER  1,  ROW   2,  COLUMN   " + std::to_string(column) + "\n";
+        EXPECT_NE(files.errors().find(std::string("DIVIDE BY 0 IN ") + s.type + " " + cell), std::string::npos)
+            << files.errors();
+      }
+      {  // a head that is no number
+        SolverFiles files;
+        Equations lost = e;
+        lost.flow.HNEW[n] = std::nan("");
+        EXPECT_EQ(lost.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Failed);
+        const std::string cell = "FINITE NUMBER AT LAYER   1,  ROW     2,  COLUMN     " + std::to_string(column) + "\n";
+        EXPECT_NE(files.errors().find(cell), std::string::npos) << files.errors();
+      }
+      if (std::string(s.type) == "SIP") continue;
+      {  // without a well the cell that is cut off keeps its head
+        SolverFiles files;
+        Equations alone = e;
+        alone.cutOff(n);
+        alone.flow.HNEW[n] = 7;
+        EXPECT_NE(alone.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Failed) << files.errors();
+        EXPECT_EQ(alone.flow.HNEW[n], 7);
+      }
+    }
+}
+
+TEST(Sip, IterationParameters) {
+  const auto parameters = [](const std::string& input) {
+    SolverFiles files;
+    Equations e = smallModel({4, 3, 1});
+    const auto solver = make("SIP", input, e.grid, files);
+    e.solve(*solver, files.units);
+    return dynamic_cast<Sip&>(*solver).ITPARM;
+  };
+  EXPECT_EQ(parameters("1 1\n1 1 0 0.5 0\n"), std::vector<Real>({0}));
+  EXPECT_EQ(parameters("1 3\n1 1 0 0.0625 0\n"), std::vector<Real>({0, 0.75, 0.9375}));
+  // All conductances 1 and none between layers: the smallest seed is that of the four columns, π²/(2·4²) / (1 + 1/1).
+  EXPECT_NEAR(parameters("1 2\n1 1 1 0 0\n")[1], 1 - 9.869604 / 32 / 2, 1e-7);
+
+  SolverFiles files;
+  EXPECT_THROW(make("SIP", "50 0\n1 1 0 0.5 0\n", Equations(2, 2, 1).grid, files), Stop);
+}
+
+// Parameters can't be made from a model without variable heads; they are as soon as there are some.
+TEST(Sip, SeedWaitsForActiveCells) {
+  SolverFiles files;
+  Equations e = smallModel({4, 3, 1});
+  const auto solver = make("SIP", "50 3\n1 1e-6 1 0 0\n", e.grid, files);
+  e.flow.IBOUND.fill(-1);
+  EXPECT_EQ(e.solve(*solver, files.units), Solved::Closed);
+  EXPECT_EQ(dynamic_cast<Sip&>(*solver).ISEEDCALC, 1);
+  e = smallModel({4, 3, 1});
+  EXPECT_EQ(e.solve(*solver, files.units), Solved::Closed);
+  EXPECT_EQ(dynamic_cast<Sip&>(*solver).ISEEDCALC, 0);
+}
+
+// Factors that SOR and DE4 keep serve only the matrix they were made from, whatever it was that changed.
+TEST(Solvers, KeptFactorsFollowTheMatrix) {
+  const std::function<void(Equations&)> steps[] = {
+      [](Equations&) {},
+      [](Equations& e) { e.flow.RIGHTSIDE[9] = 3; },               // another right side
+      [](Equations& e) { e.flow.HCOEF[20] -= 0.5; },               // storage
+      [](Equations& e) { e.flow.CONDROW[e.grid.cell(2, 2, 2)] *= 3; },
+      [](Equations& e) { e.flow.IBOUND[e.grid.cell(3, 3, 1)] = -1; },
+      [](Equations& e) { e.cutOff(30), e.flow.IBOUND[30] = 0; },
+  };
+  for (const char* type : {"SOR", "DE4"}) {
+    SolverFiles files;
+    Equations e = Equations::random(5, 4, 3, 8);
+    const auto solver = make(type, type == std::string("SOR") ? "9999\n1.3 1e-12 0\n" : "1 0 0 0\n1 0 1 0 0\n", e.grid, files);
+    for (const auto& step : steps) {
+      step(e);
+      const std::vector<double> heads = e.elimination();
+      EXPECT_EQ(e.solve(*solver, files.units), Solved::Closed);
+      EXPECT_LT(e.largestError(heads), 1e-8) << type << " " << &step - steps;
+    }
+  }
+}
+
+// A limit that was given is kept; what is needed without one always suffices, however the no-flow cells lie.
+TEST(De4, Limits) {
+  const struct { const char *input, *message; } cases[] = {
+      {"1 0 0 0\n1 2 1 0 0\n", ""},
+      {"1 8 9 6\n1 2 1 0 0\n", "MXBW MUST BE AT LEAST    7"},
+      {"1 7 9 7\n1 2 1 0 0\n", "MXUP MUST BE AT LEAST       8"},
+      {"1 8 8 7\n1 2 1 0 0\n", "MXLOW MUST BE AT LEAST       9"},
+      {"1 8 9 7\n1 2 1 0 0\n", ""},
+  };
+  for (const auto& c : cases) {
+    SolverFiles files;
+    Equations e = smallModel({3, 3, 2});
+    const std::string message = c.message;
+    EXPECT_EQ(e.solve(*make("DE4", c.input, e.grid, files), files.units), message.empty() ? Solved::Closed : Solved::Failed);
+    EXPECT_NE(files.errors().find(message), std::string::npos) << files.errors();
+    EXPECT_EQ(files.errors().empty(), message.empty());
+  }
+  for (unsigned seed = 0; seed < 300; ++seed) {
+    SolverFiles files;
+    Equations e = Equations::random(1 + seed % 8, 1 + seed / 8 % 7, 1 + seed / 56, seed);
+    EXPECT_EQ(e.solve(*make("DE4", "1 0 0 0\n1 2 1 0 0\n", e.grid, files), files.units), Solved::Closed) << files.errors();
+  }
+}
+
+}  // namespace
