@@ -156,7 +156,8 @@ void checkType(const std::string& type, Units& units) {
   }
 }
 
-// A model has a grid, one package that computes the flow between its cells, and one solver for the heads.
+// A model has a grid, one package that computes the flow between its cells, and a solver for the heads. Several solvers
+// take turns.
 void checkPackages(const NameFile& names, Units& units) {
   if (names.unit("DIS") == 0) {
     units.writeFree(units.GLOBAL, " DIS file must be specified for AQUILEX to run");
@@ -172,7 +173,7 @@ void checkPackages(const NameFile& names, Units& units) {
     USTOP();
   };
   demandOne(listed({"BCF6", "LPF", "HUF2"}), "LAYER FLOW PACKAGE (BCF6, LPF OR HUF2)");
-  if (names.unit("LMG") == 0) demandOne(listed({"SIP", "DE4", "SOR", "PCG"}), "SOLVER (SIP, DE4, SOR OR PCG)");
+  if (listed({"SIP", "DE4", "SOR", "PCG", "LMG"}) == 0) demandOne(0, "SOLVER (SIP, DE4, SOR OR PCG)");
 }
 
 // Files that are read whole before the first pass.

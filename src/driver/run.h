@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "driver/basic.h"
 #include "driver/namefile.h"
@@ -24,6 +25,9 @@ struct Riv;
 struct Ghb;
 struct Chd;
 struct Drt;
+struct Sip;
+struct De4;
+struct Sor;
 struct Pcg;
 
 // Everything that belongs to one name file. A new Run for each, so that nothing reaches from one model into the next.
@@ -54,8 +58,11 @@ struct Run {
   std::unique_ptr<Ghb> ghb;
   std::unique_ptr<Chd> chd;
   std::unique_ptr<Drt> drt;
+  std::unique_ptr<Sip> sip;
+  std::unique_ptr<De4> de4;
+  std::unique_ptr<Sor> sor;
   std::unique_ptr<Pcg> pcg;
-  Solver* solver = nullptr;  // the one in use
+  std::vector<Solver*> solvers;  // those in use, usually one; each outer iteration calls them in this order
 };
 
 // Runs the model that a name file describes, from its first line to the end of the last time step.

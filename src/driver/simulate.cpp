@@ -6,8 +6,11 @@
 #include "driver/run.h"
 #include "flow/bcf.h"
 #include "flow/lpf.h"
+#include "solvers/de4.h"
 #include "solvers/lmg.h"
 #include "solvers/pcg.h"
+#include "solvers/sip.h"
+#include "solvers/sor.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -19,6 +22,15 @@ Run::Run(Units& units) : units(units) {}
 Run::~Run() = default;
 
 namespace {
+
+// Lists the solvers in use. Several of them share one limit of outer iterations, the one that was read last: DE4's, when
+// it is among them.
+void gatherSolvers(Run& r) {
+  for (Solver* s : std::initializer_list<Solver*>{r.sip.get(), r.de4.get(), r.sor.get(), r.pcg.get()})
+    if (s) r.solvers.push_back(s);
+  const int MXITER = r.de4 ? r.de4->MXITER : r.solvers.back()->MXITER;
+  for (Solver* s : r.solvers) s->MXITER = MXITER;
+}
 
 // What is read once for a name file and holds for all passes.
 void define(Run& r) {
@@ -32,13 +44,19 @@ void define(Run& r) {
 
   const bool FREEFLAG = r.names.FREEFLAG;
   if (int IN = r.names.unit("LPF")) r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.flow, r.space, units);
+  if (int IN = r.names.unit("SIP")) r.sip = SIP5AL(IN, r.grid, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("DE4")) r.de4 = DE45AL(IN, r.grid, r.space, units);
+  if (int IN = r.names.unit("SOR")) r.sor = SOR5AL(IN, r.grid, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("PCG")) r.pcg = PCG2AL(IN, r.grid, FREEFLAG, r.space, units);
   if (r.names.unit("LMG")) LMGAL(units);
   USPACEX(r.space, units);
+  if (r.sip) SIP5RP(*r.sip, FREEFLAG, units);
+  if (r.de4) DE45RP(*r.de4, units);
+  gatherSolvers(r);
+  if (r.sor) SOR5RP(*r.sor, FREEFLAG, units);
   if (r.pcg) PCG2RP(*r.pcg, r.grid, FREEFLAG, units);
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
   if (r.lpf) r.flowPackage = r.lpf.get();
-  if (r.pcg) r.solver = r.pcg.get();
 }
 
 // What every pass of the run reads anew: cell status, starting heads, and the packages' data that hold for all periods.
@@ -100,11 +118,15 @@ void formulate(Run& r) {
   if (r.drt) GWF1DRT1FM(*r.drt, r.flow);
 }
 
-bool improveHeads(Run& r, Solver& solver) {
-  const SolveRequest heads{r.flow.HNEW, r.flow.RIGHTSIDE, solver.HCLOSE, solver.RCLOSE, solver.IQUIET};
-  const Solved solved = solver.solve(heads, r.grid, r.time, r.flow, r.units);
-  if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
-  return solved == Solved::Closed;
+bool improveHeads(Run& r) {
+  bool closed = false;  // as the last solver sees it
+  for (Solver* s : r.solvers) {
+    const SolveRequest heads{r.flow.HNEW, r.flow.RIGHTSIDE, s->HCLOSE, s->RCLOSE, s->IQUIET};
+    const Solved solved = s->solve(heads, r.grid, r.time, r.flow, r.units);
+    if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
+    closed = solved == Solved::Closed;
+  }
+  return closed;
 }
 
 void UPROGRESS(std::string_view solving, std::string_view what, Units& units) {
@@ -112,15 +134,15 @@ void UPROGRESS(std::string_view solving, std::string_view what, Units& units) {
 }
 
 StepResult solveHeads(Run& r) {
-  Solver& solver = *r.solver;
+  const int MXITER = r.solvers.front()->MXITER;
   int& KOUTER = r.flow.KOUTER;
-  for (KOUTER = 1; KOUTER <= solver.MXITER; ++KOUTER) {
+  for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(r.flow.RIGHTSIDE, r.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (improveHeads(r, solver)) return {.converged = true};
+    if (improveHeads(r)) return {.converged = true};
   }
-  KOUTER = solver.MXITER;
+  KOUTER = MXITER;
   return {.converged = false};
 }
 
