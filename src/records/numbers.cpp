@@ -1,5 +1,6 @@
 #include "records/numbers.h"
 
+#include <algorithm>
 #include <bit>
 #include <charconv>
 #include <cmath>
@@ -17,16 +18,34 @@ constexpr double tenth[] = {1e0,   1e-1,  1e-2,  1e-3,  1e-4,  1e-5,  1e-6,  1e-
                             1e-12, 1e-13, 1e-14, 1e-15, 1e-16, 1e-17, 1e-18, 1e-19, 1e-20, 1e-21, 1e-22};
 constexpr int quickDigits = 15;  // a whole number of so many digits is a double with room for its fraction
 
-// Decimal digits of a rounded number, the first one not 0; none at all for 0.
-struct Digits {
-  char text[512];  // 309 before the point, FormatReader::maxDigits and a scale factor behind it
-  int count = 0;
-  int point = 0;  // digits before the point; may lie outside of the digits
+// The digits of a rounded number, which a field takes from the last one on. They come in two forms: a whole number
+// nearly always, a text where that is too short.
+struct Whole {
+  std::uint64_t number;
+  bool empty() const { return number == 0; }
+  bool longerThan(int digits) const { return digits < quickDigits && number >= static_cast<std::uint64_t>(ten[digits]); }
+  char take() {
+    const char last = static_cast<char>('0' + number % 10);
+    number /= 10;
+    return last;
+  }
 };
+struct Text {
+  std::string_view digits;  // the first one is not 0
+  bool empty() const { return digits.empty(); }
+  bool longerThan(int n) const { return static_cast<int>(digits.size()) > n; }
+  char take() {
+    if (digits.empty()) return '0';
+    const char last = digits.back();
+    digits.remove_suffix(1);
+    return last;
+  }
+};
+using Room = char[512];  // for 309 digits before the point, FormatLimits::maxDigits and a scale factor behind it
 
 // value × 10^power, rounded to a whole number; false when that is out of reach of double arithmetic.
-// The product is off by less than half a unit in its last place, so its rounding error matters only when the fraction
-// seems to be exactly one half.
+// The product is off by less than half a unit in its last place, so its own rounding matters only when the fraction seems
+// to be exactly one half.
 bool quickRound(double value, int power, std::uint64_t& whole) {
   if (power < -exactPowers || power > exactPowers) return false;
   const double scaled = power >= 0 ? value * ten[power] : value / ten[-power];
@@ -42,7 +61,7 @@ bool quickRound(double value, int power, std::uint64_t& whole) {
   return true;
 }
 
-// The first `count` digits of a value above 0, which is digits × 10^(exponent + 1 - count).
+// The first `count` digits of a value above 0, which is d.ddd × 10^exponent.
 bool quickLeading(double value, int count, std::uint64_t& digits, int& exponent) {
   const int binary = static_cast<int>(std::bit_cast<std::uint64_t>(value) >> 52) - 1023;
   exponent = (binary * 78913) >> 18;  // of 2^binary, so at most one too small
@@ -57,55 +76,69 @@ bool quickLeading(double value, int count, std::uint64_t& digits, int& exponent)
   return true;
 }
 
-void setDigits(std::uint64_t number, Digits& d) {
-  d.count = number == 0 ? 0 : static_cast<int>(std::to_chars(d.text, d.text + sizeof d.text, number).ptr - d.text);
-}
-
-// The first `count` digits (at least 1) of a value above 0.
-void leading(double value, int count, Digits& d) {
-  std::uint64_t number;
-  int exponent = 0;
-  if (quickLeading(value, count, number, exponent)) {
-    setDigits(number, d);
-    d.point = exponent + 1;
-    return;
-  }
-  const char* end = std::to_chars(d.text, d.text + sizeof d.text, value, std::chars_format::scientific, count - 1).ptr;
+std::string_view slowLeading(double value, int count, Room& room, int& exponent) {
+  const char* end = std::to_chars(room, room + sizeof room, value, std::chars_format::scientific, count - 1).ptr;
   const char* e = end;
   while (*--e != 'e') {}
   std::from_chars(e + 1 + (e[1] == '+'), end, exponent);
-  if (count > 1) std::memmove(d.text + 1, d.text + 2, static_cast<std::size_t>(count) - 1);
-  d.count = count;
-  d.point = exponent + 1;
+  if (count > 1) std::memmove(room + 1, room + 2, static_cast<std::size_t>(count) - 1);
+  return {room, static_cast<std::size_t>(count)};
 }
 
-// All digits of value × 10^decimals, rounded to a whole number.
-void whole(double value, int decimals, Digits& d) {
-  std::uint64_t number;
-  if (quickRound(value, decimals, number)) {
-    setDigits(number, d);
-  } else if (decimals >= 0) {
-    char* end = std::to_chars(d.text, d.text + sizeof d.text, value, std::chars_format::fixed, decimals).ptr;
-    if (decimals > 0) {
-      std::memmove(end - decimals - 1, end - decimals, static_cast<std::size_t>(decimals));
-      --end;
-    }
-    const char* first = d.text;
-    while (first < end && *first == '0') ++first;
-    d.count = static_cast<int>(end - first);
-    std::memmove(d.text, first, static_cast<std::size_t>(d.count));
-  } else {  // a scale factor that hides digits before the point of a huge number
-    leading(value, 17, d);
-    const int keep = d.point + decimals;
-    if (keep > 0) leading(value, keep, d);
-    else d.count = 0;
+std::string_view slowRound(double value, int power, Room& room) {
+  if (power < 0) {  // a scale factor that hides digits before the point of a huge number
+    int exponent = 0;
+    slowLeading(value, 17, room, exponent);
+    return exponent + power < 0 ? std::string_view() : slowLeading(value, exponent + 1 + power, room, exponent);
   }
-  d.point = d.count - decimals;
+  char* end = std::to_chars(room, room + sizeof room, value, std::chars_format::fixed, power).ptr;
+  if (power > 0) {
+    std::memmove(end - power - 1, end - power, static_cast<std::size_t>(power));
+    --end;
+  }
+  const char* first = room;
+  while (first < end && *first == '0') ++first;
+  return {first, static_cast<std::size_t>(end - first)};
+}
+
+// Calls put(digits of value × 10^power).
+template <class Put>
+void rounded(double value, int power, Put put) {
+  std::uint64_t whole;
+  if (quickRound(value, power, whole)) return put(Whole{whole});
+  Room room;
+  put(Text{slowRound(value, power, room)});
+}
+// Calls put(the first `count` digits, exponent of the first one); 0 has the exponent -1.
+template <class Put>
+void leading(double value, int count, Put put) {
+  std::uint64_t digits;
+  int exponent = 0;
+  if (value == 0) return put(Whole{0}, -1);
+  if (quickLeading(value, count, digits, exponent)) return put(Whole{digits}, exponent);
+  Room room;
+  const std::string_view text = slowLeading(value, count, room, exponent);
+  put(Text{text}, exponent);
 }
 
 void asterisks(char* field, int width) { std::memset(field, '*', static_cast<std::size_t>(width)); }
 
-// Text at the right end of a field.
+// Sign, digits and point at the right end of the field, `decimals` digits behind the point. The zero before the point is
+// left out when there is no room for it. False when there is no room for the rest.
+template <class Digits>
+bool putPoint(char* field, int width, bool negative, Digits digits, int decimals) {
+  const int room = width - negative - 1;
+  if (room < 1 || decimals > room || digits.longerThan(room)) return false;
+  std::memset(field, ' ', static_cast<std::size_t>(width));
+  char* to = field + width;
+  for (int n = 0; n < decimals; ++n) *--to = digits.take();
+  *--to = '.';
+  if (digits.empty() && decimals < room) *--to = '0';
+  while (!digits.empty()) *--to = digits.take();
+  if (negative) *--to = '-';
+  return true;
+}
+
 void putRight(char* field, int width, std::string_view text) {
   const int blanks = width - static_cast<int>(text.size());
   if (blanks < 0) return asterisks(field, width);
@@ -121,47 +154,56 @@ bool putSpecial(char* field, int width, double value) {
   return true;
 }
 
-// Sign, digits, point and `decimals` digits behind it, at the right end of the field. The zero before the point is left
-// out when there is no room for it.
-void putPoint(char* field, int width, bool negative, const Digits& d, int decimals) {
-  const int before = d.point > 0 && d.count > 0 ? d.point : 0;
-  int needed = negative + before + 1 + decimals;
-  const bool zero = before == 0 && (needed < width || decimals == 0);
-  needed += zero;
-  if (needed > width) return asterisks(field, width);
-  char* to = field;
-  for (int blanks = width - needed; blanks > 0; --blanks) *to++ = ' ';
-  if (negative) *to++ = '-';
-  if (zero) *to++ = '0';
-  int next = 0;
-  for (int n = 0; n < before; ++n) *to++ = next < d.count ? d.text[next++] : '0';
-  *to++ = '.';
-  for (int place = 1; place <= decimals; ++place)
-    *to++ = next < d.count && place > -d.point ? d.text[next++] : '0';
+// The exponent with its letter: `digits` digits, or two; three push the letter out.
+bool putPower(char* to, char letter, int digits, int exponent) {
+  unsigned size = static_cast<unsigned>(std::abs(exponent));
+  const bool pushed = digits == 0 && size > 99;
+  if (!pushed) *to++ = letter;
+  *to++ = exponent < 0 ? '-' : '+';
+  for (int n = pushed ? 3 : digits == 0 ? 2 : digits; n > 0; --n, size /= 10) to[n - 1] = static_cast<char>('0' + size % 10);
+  return size == 0;
+}
+
+int powerWidth(const Edit& e) { return e.exponent == 0 ? 4 : e.exponent + 2; }
+
+// As many digits as asked for, without an exponent but with blanks in its place, for sizes from 0.1 up to where the digits
+// end at the point. Other sizes are left to `exponent`.
+template <class Exponent>
+void general(char* field, const Edit& e, double value, Exponent exponent) {
+  if (putSpecial(field, e.width, value)) return;
+  if (e.digits == 0) return exponent();
+  leading(std::fabs(value), e.digits, [&](auto digits, int power) {
+    const int decimals = value == 0 ? e.digits - 1 : e.digits - 1 - power;
+    if (decimals < 0 || decimals > e.digits) return exponent();
+    const int blanks = std::min(powerWidth(e), e.width - 1);
+    if (!putPoint(field, e.width - blanks, std::signbit(value), digits, decimals)) return asterisks(field, e.width);
+    std::memset(field + e.width - blanks, ' ', static_cast<std::size_t>(blanks));
+  });
 }
 
 }  // namespace
 
 void putInteger(char* field, int width, int digits, long long value) {
-  char text[32];
-  const std::uint64_t size = value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
-  int count = size == 0 && digits == 0 ? 0 : static_cast<int>(std::to_chars(text, text + sizeof text, size).ptr - text);
-  const int zeros = digits > count ? digits - count : 0;
-  const int blanks = width - count - zeros - (value < 0);
-  if (blanks < 0) return asterisks(field, width);
-  std::memset(field, ' ', static_cast<std::size_t>(blanks));
-  field += blanks;
-  if (value < 0) *field++ = '-';
-  std::memset(field, '0', static_cast<std::size_t>(zeros));
-  std::memcpy(field + zeros, text, static_cast<std::size_t>(count));
+  std::uint64_t size = value < 0 ? 0 - static_cast<std::uint64_t>(value) : static_cast<std::uint64_t>(value);
+  char* to = field + width;
+  int left = digits < 0 ? 1 : digits;  // digits that must be there
+  for (; size > 0 || left > 0; size /= 10, --left) {
+    if (to == field) return asterisks(field, width);
+    *--to = static_cast<char>('0' + size % 10);
+  }
+  if (value < 0) {
+    if (to == field) return asterisks(field, width);
+    *--to = '-';
+  }
+  while (to > field) *--to = ' ';
 }
 
 void putFixed(char* field, int width, int digits, int scale, double value) {
   if (putSpecial(field, width, value)) return;
-  Digits d;
-  whole(std::fabs(value), digits + scale, d);
-  d.point += scale;
-  putPoint(field, width, std::signbit(value), d, digits);
+  if (scale == 0 && width <= exactPowers && std::fabs(value) >= ten[width]) return asterisks(field, width);  // such as 1E30
+  rounded(std::fabs(value), digits + scale, [&](auto d) {
+    if (!putPoint(field, width, std::signbit(value), d, digits)) asterisks(field, width);
+  });
 }
 
 // With a scale factor k above 0, k digits stand before the point and one digit more is shown; below 0, zeros follow the
@@ -170,57 +212,16 @@ void putExponent(char* field, const Edit& e, int scale, double value) {
   if (putSpecial(field, e.width, value)) return;
   const int decimals = scale > 0 ? e.digits - scale + 1 : e.digits;
   const int shown = scale > 0 ? e.digits + 1 : e.digits + scale;
-  if (decimals < 0 || shown < 1) return asterisks(field, e.width);
-  Digits d;
-  int exponent = 0;
-  if (value != 0) {
-    leading(std::fabs(value), shown, d);
-    exponent = d.point - scale;
-  } else if (scale > 0) {
-    d.text[d.count++] = '0';
-  }
-  d.point = scale;
-
-  char tail[16];
-  const int size = std::abs(exponent);
-  int length = e.exponent ? e.exponent + 2 : 4;
-  if (e.exponent == 0 && size > 99) {  // the letter makes room for the third digit
-    tail[0] = exponent < 0 ? '-' : '+';
-    putInteger(tail + 1, 3, 3, size);
-  } else {
-    tail[0] = e.letter;
-    tail[1] = exponent < 0 ? '-' : '+';
-    putInteger(tail + 2, length - 2, length - 2, size);
-    if (tail[2] == '*') return asterisks(field, e.width);
-  }
-  const int width = e.width - length;
-  if (width <= 0) return asterisks(field, e.width);
-  putPoint(field, width, std::signbit(value), d, decimals);
-  if (field[0] == '*') return asterisks(field, e.width);
-  std::memcpy(field + width, tail, static_cast<std::size_t>(length));
+  const int width = e.width - powerWidth(e);
+  const bool negative = std::signbit(value);
+  // A 0 has digits before the point like any other number.
+  if (decimals < 0 || shown < 1 || width < negative + std::max(scale, 0) + 1 + decimals) return asterisks(field, e.width);
+  leading(std::fabs(value), shown, [&](auto digits, int power) {
+    if (!putPoint(field, width, negative, digits, decimals) ||
+        !putPower(field + width, e.letter, e.exponent, value == 0 ? 0 : power + 1 - scale))
+      asterisks(field, e.width);
+  });
 }
-
-namespace {
-
-// As many digits as asked for, in the form of Fixed with blanks in place of an exponent, for sizes from 0.1 up to where
-// the digits end at the point. Other sizes are left to `exponent`.
-template <class Exponent>
-void general(char* field, const Edit& e, double value, Exponent exponent) {
-  if (putSpecial(field, e.width, value)) return;
-  Digits d;
-  int decimals = e.digits - 1;
-  if (value != 0 && e.digits > 0) {
-    leading(std::fabs(value), e.digits, d);
-    decimals = e.digits - d.point;
-  }
-  if (decimals < 0 || decimals > e.digits) return exponent();
-  const int blanks = std::min(e.exponent ? e.exponent + 2 : 4, e.width - 1);
-  const int width = e.width - blanks;
-  putPoint(field, width, std::signbit(value), d, decimals);
-  std::memset(field + width, field[0] == '*' ? '*' : ' ', static_cast<std::size_t>(blanks));
-}
-
-}  // namespace
 
 void putGeneral(char* field, const Edit& e, int scale, double value) {
   general(field, e, value, [&] { putExponent(field, e, scale, value); });
@@ -238,9 +239,8 @@ void putFree(char* field, float value) {
 }
 
 bool getInteger(std::string_view field, bool blankZero, int& value) {
-  const std::size_t first = field.find_first_not_of(' ');
-  if (first == field.npos) return value = 0, true;
-  field.remove_prefix(first);
+  while (!field.empty() && field[0] == ' ') field.remove_prefix(1);
+  if (field.empty()) return value = 0, true;
   const bool negative = field[0] == '-';
   if (negative || field[0] == '+') field.remove_prefix(1);
   long long n = 0;
@@ -310,20 +310,19 @@ bool getLooseReal(std::string_view field, int digits, int scale, bool blankZero,
 
 template <class T>
 bool getReal(std::string_view field, int digits, int scale, bool blankZero, T& value) {
-  const std::size_t first = field.find_first_not_of(' ');
-  if (first == field.npos) return value = 0, true;
-  field.remove_prefix(first);
+  while (!field.empty() && field[0] == ' ') field.remove_prefix(1);
+  if (field.empty()) return value = 0, true;
   // The usual case: a plain number up to the end of the field.
+  if (blankZero || scale != 0) return getLooseReal(field, digits, scale, blankZero, value);
   const char* end = field.data() + field.size();
   T v;
   const auto [stop, error] = std::from_chars(field.data(), end, v);
-  if (error == std::errc() && !blankZero) {
-    const char* rest = stop;
-    while (rest < end && *rest == ' ') ++rest;
-    const bool plain = digits == 0 || !std::isfinite(v) || std::memchr(field.data(), '.', static_cast<std::size_t>(stop - field.data()));
-    if (rest == end && plain && scale == 0) return value = v, true;
-  }
-  return getLooseReal(field, digits, scale, blankZero, value);
+  const char* rest = stop;
+  while (rest < end && *rest == ' ') ++rest;
+  const bool plain = digits == 0 || !std::isfinite(v) || std::find(field.data(), stop, '.') != stop;
+  if (error != std::errc() || rest < end || !plain) return getLooseReal(field, digits, scale, blankZero, value);
+  value = v;
+  return true;
 }
 template bool getReal(std::string_view, int, int, bool, float&);
 template bool getReal(std::string_view, int, int, bool, double&);

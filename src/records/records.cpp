@@ -109,7 +109,16 @@ class Items {
   std::size_t used = 0;
 };
 
-const char* nameOf(int kind, int text) { return kind == text ? "A TEXT" : kind <= 1 ? "AN INTEGER" : "A REAL NUMBER"; }
+[[noreturn]] void noField(const Format& f, const char* what) {
+  throw BadRecord{"THE FORMAT " + f.text.substr(0, 200) + " HAS NO FIELD FOR " + what};
+}
+
+// Integers go into I and G, reals into F, E, D and G, texts into A.
+void checkField(const Format& f, const Edit& e, bool text, bool integer) {
+  if (text && e.kind != Edit::Text) noField(f, "A TEXT");
+  if (integer && e.kind != Edit::Integer && e.kind != Edit::General) noField(f, "AN INTEGER");
+  if (!text && !integer && (e.kind == Edit::Text || e.kind == Edit::Integer)) noField(f, "A REAL NUMBER");
+}
 
 template <class T>
 void putNumbers(Pen& pen, const Edit& e, int scale, const T* v, int count) {
@@ -131,14 +140,10 @@ void putText(Pen& pen, int columns, std::string_view text) {
   if (shown > 0) std::memcpy(to + width - shown, text.data(), shown);
 }
 
-void putItems(Pen& pen, const Edit& e, int scale, Items<OutItem>& items) {
+void putItems(Pen& pen, const Format& f, const Edit& e, int scale, Items<OutItem>& items) {
   for (int left = e.repeat; left > 0 && !items.none();) {
     const OutItem& run = items.run();
-    const bool integer = run.kind == OutItem::Int || run.kind == OutItem::Long;
-    const bool fits = run.kind == OutItem::Text ? e.kind == Edit::Text
-                      : integer                 ? e.kind == Edit::Integer || e.kind == Edit::General
-                                                : e.kind != Edit::Text && e.kind != Edit::Integer;
-    if (!fits) throw BadRecord{std::string("THE FORMAT HAS NO FIELD FOR ") + nameOf(run.kind, OutItem::Text)};
+    checkField(f, e, run.kind == OutItem::Text, run.kind == OutItem::Int || run.kind == OutItem::Long);
     const int count = run.kind == OutItem::Text ? 1 : items.atMost(left);
     switch (run.kind) {
       case OutItem::Int: putNumbers(pen, e, scale, items.numbers<const int>(), count); break;
@@ -164,7 +169,7 @@ void writeRecords(Pen& pen, const Format& f, std::span<const OutItem> list) {
     if (!e) {
       pen.endRecord();
       if (items.none()) return;
-      if (!used) throw BadRecord{"THE FORMAT HAS NO FIELD FOR THE VALUES"};
+      if (!used) noField(f, "THE VALUES");
       used = false;
       walk.again();
       continue;
@@ -183,7 +188,7 @@ void writeRecords(Pen& pen, const Format& f, std::span<const OutItem> list) {
       case Edit::Scale: scale = e->width; break;
       default:
         if (!takesItem(*e)) break;
-        putItems(pen, *e, scale, items);
+        putItems(pen, f, *e, scale, items);
         used = true;
     }
   }
@@ -215,11 +220,17 @@ namespace {
 struct Line {
   std::string_view text;
   std::size_t at = 0;
+  bool commas = false;
+
+  explicit Line(Source& source) {
+    if (!source.next(text)) throw EndOfRecords{};
+    commas = text.find(',') != text.npos;
+  }
 
   // The next columns; fewer where the line is shorter. A comma ends the field of a number early.
   std::string_view field(int width, bool number) {
     std::string_view f = at < text.size() ? text.substr(at, static_cast<std::size_t>(width)) : std::string_view();
-    const std::size_t comma = number ? f.find(',') : f.npos;
+    const std::size_t comma = number && commas ? f.find(',') : f.npos;
     if (comma == f.npos) {
       at += static_cast<std::size_t>(width);
       return f;
@@ -229,8 +240,13 @@ struct Line {
   }
 };
 
+template <class T>
+constexpr const char* nameOf = std::is_integral_v<T> ? "AN INTEGER" : "A REAL NUMBER";
+
 [[noreturn]] void badValue(std::string_view wanted, std::string_view found, std::size_t column) {
-  throw BadRecord{std::string(wanted) + " IS WANTED, NOT \"" + std::string(found.substr(0, 100)) + '"', column};
+  const std::size_t blanks = std::min(found.find_first_not_of(' '), found.size());
+  found = found.substr(blanks, found.find_last_not_of(' ') + 1 - blanks);
+  throw BadRecord{std::string(wanted) + " IS WANTED, NOT \"" + std::string(found.substr(0, 50)) + '"', column + blanks};
 }
 
 template <class T>
@@ -241,7 +257,7 @@ void getNumbers(Line& line, const Edit& e, int scale, bool blankZero, T* v, int 
     bool good;
     if constexpr (std::is_integral_v<T>) good = getInteger(field, blankZero, v[n]);
     else good = getReal(field, e.digits, scale, blankZero, v[n]);
-    if (!good) badValue(std::is_integral_v<T> ? "AN INTEGER" : "A REAL NUMBER", field, column);
+    if (!good) badValue(nameOf<T>, field, column);
   }
 }
 
@@ -251,13 +267,10 @@ void getText(Line& line, int width, std::string& text) {
   text.resize(static_cast<std::size_t>(width), ' ');
 }
 
-void getItems(Line& line, const Edit& e, int scale, bool blankZero, Items<InItem>& items) {
+void getItems(Line& line, const Format& f, const Edit& e, int scale, bool blankZero, Items<InItem>& items) {
   for (int left = e.repeat; left > 0 && !items.none();) {
     const InItem& run = items.run();
-    const bool fits = run.kind == InItem::Text  ? e.kind == Edit::Text
-                      : run.kind == InItem::Int ? e.kind == Edit::Integer || e.kind == Edit::General
-                                                : e.kind != Edit::Text && e.kind != Edit::Integer;
-    if (!fits) throw BadRecord{std::string("THE FORMAT HAS NO FIELD FOR ") + nameOf(run.kind + 1, InItem::Text + 1)};
+    checkField(f, e, run.kind == InItem::Text, run.kind == InItem::Int);
     const int count = run.kind == InItem::Text ? 1 : items.atMost(left);
     switch (run.kind) {
       case InItem::Int: getNumbers(line, e, scale, blankZero, items.numbers<int>(), count); break;
@@ -270,12 +283,6 @@ void getItems(Line& line, const Edit& e, int scale, bool blankZero, Items<InItem
   }
 }
 
-Line nextLine(Source& source) {
-  Line line;
-  if (!source.next(line.text)) throw EndOfRecords{};
-  return line;
-}
-
 }  // namespace
 
 void readRecords(Source& source, const Format& f, std::span<const InItem> list) {
@@ -283,15 +290,15 @@ void readRecords(Source& source, const Format& f, std::span<const InItem> list) 
   Walk walk(f);
   int scale = 0;
   bool blankZero = false, used = false;
-  Line line = nextLine(source);
+  Line line(source);
   for (;;) {
     const Edit* e = walk.next();
     if (!e) {
       if (items.none()) return;
-      if (!used) throw BadRecord{"THE FORMAT HAS NO FIELD FOR THE VALUES"};
+      if (!used) noField(f, "THE VALUES");
       used = false;
       walk.again();
-      line = nextLine(source);
+      line = Line(source);
       continue;
     }
     if (items.none() && (takesItem(*e) || e->kind == Edit::Colon)) return;
@@ -300,13 +307,13 @@ void readRecords(Source& source, const Format& f, std::span<const InItem> list) 
       case Edit::Blanks: line.at += static_cast<std::size_t>(e->width); break;
       case Edit::Column: line.at = static_cast<std::size_t>(e->width) - 1; break;
       case Edit::Record:
-        for (int n = 0; n < e->repeat; ++n) line = nextLine(source);
+        for (int n = 0; n < e->repeat; ++n) line = Line(source);
         break;
       case Edit::Scale: scale = e->width; break;
       case Edit::BlankZero: blankZero = e->width; break;
       default:
         if (!takesItem(*e)) break;
-        getItems(line, *e, scale, blankZero, items);
+        getItems(line, f, *e, scale, blankZero, items);
         used = true;
     }
   }
@@ -322,23 +329,29 @@ class FreeReader {
 
   template <class T>
   void numbers(T* v, std::size_t count) {
-    for (std::size_t n = 0; n < count; ++n) {
-      if (repeats == 0 && !quick(v[n]) && !find()) return;
-      if (repeats == 0) continue;
+    for (T* last = v + count; v < last; ++v) {
+      if (repeats == 0) {
+        if (!toValue()) return;
+        if (quick(*v)) continue;
+        word();
+      }
       --repeats;
-      if (!value.empty() && !convert(v[n]))
-        badValue(std::is_integral_v<T> ? "AN INTEGER" : "A REAL NUMBER", value, column);
+      if (!value.empty() && !convert(*v)) badValue(nameOf<T>, value, column);
     }
   }
   void text(std::string& t) {
-    if (repeats == 0 && !find()) return;
+    if (repeats == 0) {
+      if (!toValue()) return;
+      word();
+    }
     --repeats;
     if (quoted || !value.empty()) t = value;
   }
 
  private:
   static bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r'; }
-  static bool isSeparator(char c) { return isBlank(c) || c == ',' || c == ';' || c == '/'; }
+  static bool isComma(char c) { return c == ',' || c == ';'; }
+  static bool isSeparator(char c) { return isBlank(c) || isComma(c) || c == '/'; }
 
   void nextLine() {
     std::string_view line;
@@ -347,13 +360,22 @@ class FreeReader {
     end = at + line.size();
   }
 
+  // Goes to where the next value begins; false when a slash ends the reading.
+  bool toValue() {
+    for (;;) {
+      while (at < end && isBlank(*at)) ++at;
+      if (at == end) nextLine();
+      else if (*at == '/') return false;
+      else if (!isComma(*at) || comma) return true;
+      else ++at, comma = true;
+    }
+  }
+
   // The usual case: a plain number that ends at a separator.
   template <class T>
   bool quick(T& v) {
-    const char* p = at;
-    while (p < end && isBlank(*p)) ++p;
     T number;
-    const auto [stop, error] = std::from_chars(p, end, number);
+    const auto [stop, error] = std::from_chars(at, end, number);
     if (error != std::errc() || (stop < end && !isSeparator(*stop))) return false;
     v = number;
     at = stop;
@@ -361,61 +383,40 @@ class FreeReader {
     return true;
   }
 
-  // The next value with its repeats; false when a slash has ended the reading.
-  bool find() {
-    if (finished) return false;
-    for (;; ++at) {
-      while (at < end && isBlank(*at)) ++at;
-      if (at == end) {
-        nextLine();
-        --at;
-        continue;
-      }
-      if (*at != ',' && *at != ';') break;
-      if (comma) {  // nothing between two of them
-        ++at;
-        return take(1, {});
-      }
-      comma = true;
-    }
-    if (*at == '/') return finished = true, false;
-    comma = false;
+  // The value that begins here, with its repeats. At a comma it is missing.
+  void word() {
     column = static_cast<std::size_t>(at - first) + 1;
-
-    long times = 1;
-    const char* p = at;
-    while (p < end && *p >= '0' && *p <= '9') ++p;
-    if (p > at && p < end && *p == '*') {
-      if (std::from_chars(at, p, times).ec != std::errc() || times == 0) badValue("A COUNT", {at, end}, column);
-      at = p + 1;
+    repeats = 1;
+    quoted = false;
+    const char* digits = at;
+    while (digits < end && *digits >= '0' && *digits <= '9') ++digits;
+    if (digits > at && digits < end && *digits == '*') {
+      if (std::from_chars(at, digits, repeats).ec != std::errc() || repeats == 0) badValue("A COUNT", {at, digits}, column);
+      at = digits + 1;
     }
-    if (at < end && (*at == '\'' || *at == '"')) return quotedText(times);
-    const char* start = at;
-    while (at < end && !isSeparator(*at)) ++at;
-    return take(times, {start, at});
+    if (at < end && (*at == '\'' || *at == '"')) {
+      quotedText();
+    } else {
+      const char* start = at;
+      while (at < end && !isSeparator(*at)) ++at;
+      value.assign(start, at);
+    }
+    comma = at < end && isComma(*at);
+    at += comma;
   }
 
-  bool quotedText(long times) {
+  void quotedText() {  // may go on over several lines
     const char quote = *at++;
-    std::string text;
+    quoted = true;
+    value.clear();
     for (;; ++at) {
       while (at == end) nextLine();
       if (*at == quote) {
         ++at;
-        if (at == end || *at != quote) break;
+        if (at == end || *at != quote) return;
       }
-      text += *at;
+      value += *at;
     }
-    take(times, text);
-    quoted = true;
-    return true;
-  }
-
-  bool take(long times, std::string_view v) {
-    repeats = times;
-    value = v;
-    quoted = false;
-    return true;
   }
 
   bool convert(int& v) const { return !quoted && getInteger(value, false, v); }
@@ -423,13 +424,12 @@ class FreeReader {
   bool convert(T& v) const { return !quoted && getReal(value, 0, 0, false, v); }
 
   Source& source;
-  const char* first = nullptr;
+  const char* first = nullptr;  // of the line, which goes on at `at`
   const char* at = nullptr;
   const char* end = nullptr;
-  bool comma = true;  // since the last value; a record that begins with one leaves out its first value
-  bool finished = false;
-  long repeats = 0;   // of `value` still to come
-  std::string value;  // empty: the item keeps what it had
+  bool comma = true;   // one was met since the last value; a record that begins with a comma leaves out its first value
+  long repeats = 0;    // of `value` still to come
+  std::string value;   // empty: the item keeps what it had
   bool quoted = false;
   std::size_t column = 0;
 };

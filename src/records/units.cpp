@@ -38,7 +38,7 @@ class Units::File : public Source {
   Pen& write() {
     if (state == Writing) return pen;
     if (readOnly) throw BadRecord{"THE FILE CAN ONLY BE READ"};
-    if (!isScreen()) cut(state == Reading ? offset - (full - next_) : 0);
+    if (!isScreen()) cut(state == Reading ? offset - (full - from) : 0);
     state = Writing;
     return pen;
   }
@@ -47,34 +47,28 @@ class Units::File : public Source {
     if (isScreen()) return typed(text);
     startReading();
     std::size_t searched = 0;
-    for (;;) {
-      const char* from = room.data() + next_;
-      const auto* end = full > next_ + searched
-                            ? static_cast<const char*>(std::memchr(from + searched, '\n', full - next_ - searched))
-                            : nullptr;
-      searched = full - next_;
-      if (!end && fill()) continue;
-      last = next_;
-      if (!end && next_ == full) return false;
-      from = room.data() + next_;
-      const std::size_t length = end ? static_cast<std::size_t>(end - from) : full - next_;
-      next_ += length + (end != nullptr);
-      ++line;
-      text = {from, length};
-      if (!text.empty() && text.back() == '\r') text.remove_suffix(1);
-      current = text;
-      return true;
-    }
+    const char* end = nullptr;
+    do {
+      end = static_cast<const char*>(std::memchr(room.data() + from + searched, '\n', full - from - searched));
+      searched = full - from;
+    } while (!end && fill());
+    last = from;
+    if (from == full) return false;
+    const char* start = room.data() + from;
+    text = {start, end ? static_cast<std::size_t>(end - start) : full - from};
+    from += text.size() + (end != nullptr);
+    take(text);
+    return true;
   }
 
   void bytes(void* to, std::size_t count) {
     startReading();
     char* out = static_cast<char*>(to);
     while (count > 0) {
-      if (next_ == full && !fill()) throw EndOfRecords{};
-      const std::size_t part = std::min(count, full - next_);
-      std::memcpy(out, room.data() + next_, part);
-      next_ += part, out += part, count -= part;
+      if (from == full && !fill()) throw EndOfRecords{};
+      const std::size_t part = std::min(count, full - from);
+      std::memcpy(out, room.data() + from, part);
+      from += part, out += part, count -= part;
     }
   }
 
@@ -82,12 +76,12 @@ class Units::File : public Source {
     if (state == Writing) pen.flush();
     std::rewind(stream);
     state = Ready;
-    next_ = full = last = offset = 0;
+    from = full = last = offset = 0;
     line = 0;
   }
   void backspace() {
-    if (state != Reading || last == next_) return;
-    next_ = last;
+    if (state != Reading || last == from) return;
+    from = last;
     --line;
   }
 
@@ -113,16 +107,17 @@ class Units::File : public Source {
       offset = static_cast<std::size_t>(std::ftell(stream));
     }
     state = Reading;
-    next_ = full = last = 0;
+    from = full = last = 0;
+    if (room.empty()) room.resize(1 << 17);
   }
 
   // More bytes behind those not yet read, which move to the front.
   bool fill() {
-    if (next_ > 0) std::memmove(room.data(), room.data() + next_, full - next_);
-    full -= next_, next_ = 0;
+    if (from > 0) std::memmove(room.data(), room.data() + from, full - from);
+    full -= from, from = 0;
     if (full == room.size()) {
       if (full >= longestLine) throw BadRecord{"A LINE HAS NO END"};
-      room.resize(std::max<std::size_t>(2 * full, 1 << 17));
+      room.resize(2 * full);
     }
     const std::size_t count = std::fread(room.data() + full, 1, room.size() - full, stream);
     if (count == 0 && std::ferror(stream)) throw BadRecord{"THE FILE CAN'T BE READ"};
@@ -154,15 +149,19 @@ class Units::File : public Source {
     int c;
     while ((c = std::getchar()) != EOF && c != '\n') keyboard += static_cast<char>(c);
     if (c == EOF && keyboard.empty()) return false;
-    ++line;
-    if (!keyboard.empty() && keyboard.back() == '\r') keyboard.pop_back();
-    text = current = keyboard;
+    text = keyboard;
+    take(text);
     return true;
+  }
+  void take(std::string_view& text) {
+    ++line;
+    if (!text.empty() && text.back() == '\r') text.remove_suffix(1);
+    current = text;
   }
 
   enum { Ready, Reading, Writing } state = Ready;
   std::vector<char> room;
-  std::size_t next_ = 0, full = 0;  // room[next_ .. full) is read ahead
+  std::size_t from = 0, full = 0;  // room[from .. full) is read ahead
   std::size_t last = 0;             // where the line read last begins
   std::size_t offset = 0;           // of room[full] in the file
   std::string keyboard;
