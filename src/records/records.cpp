@@ -34,7 +34,7 @@ void Pen::endRecord() {
 void Pen::append(const void* bytes, std::size_t count) {
   if (count > (1 << 16) && file) {
     flush();
-    if (std::fwrite(bytes, 1, count, file) != count) throw BadRecord{"THE FILE CAN'T BE WRITTEN"};
+    if (std::fwrite(bytes, 1, count, file) != count) throw BadRecord{fullDisk};
     return;
   }
   if (count > 0) std::memcpy(field(count), bytes, count);
@@ -45,7 +45,7 @@ void Pen::append(const void* bytes, std::size_t count) {
 void Pen::flush() {
   const std::size_t count = start;
   start = at = end = 0;
-  if (count > 0 && std::fwrite(room.get(), 1, count, file) != count) throw BadRecord{"THE FILE CAN'T BE WRITTEN"};
+  if (count > 0 && std::fwrite(room.get(), 1, count, file) != count) throw BadRecord{fullDisk};
 }
 
 bool TextSource::next(std::string_view& line) {
@@ -223,7 +223,7 @@ struct Line {
   bool commas = false;
 
   explicit Line(Source& source) {
-    if (!source.next(text)) throw EndOfRecords{};
+    if (!source.next(text)) throw EndOfRecords{"A LINE"};
     commas = text.find(',') != text.npos;
   }
 
@@ -325,10 +325,11 @@ namespace {
 // nothing between leave an item as it was, r*value stands for r values, and a slash ends the reading.
 class FreeReader {
  public:
-  explicit FreeReader(Source& source) : source(source) { nextLine(); }
+  explicit FreeReader(Source& source) : source(source) {}
 
   template <class T>
   void numbers(T* v, std::size_t count) {
+    wanted = nameOf<T>;
     for (T* last = v + count; v < last; ++v) {
       if (repeats == 0) {
         if (!toValue()) return;
@@ -340,12 +341,16 @@ class FreeReader {
     }
   }
   void text(std::string& t) {
+    wanted = "A TEXT";
     if (repeats == 0) {
       if (!toValue()) return;
       word();
     }
     --repeats;
     if (quoted || !value.empty()) t = value;
+  }
+  void finish() {  // a read without items passes over one line
+    if (!first) nextLine();
   }
 
  private:
@@ -355,7 +360,7 @@ class FreeReader {
 
   void nextLine() {
     std::string_view line;
-    if (!source.next(line)) throw EndOfRecords{};
+    if (!source.next(line)) throw EndOfRecords{wanted};
     first = at = line.data();
     end = at + line.size();
   }
@@ -424,6 +429,7 @@ class FreeReader {
   bool convert(T& v) const { return !quoted && getReal(value, 0, 0, false, v); }
 
   Source& source;
+  const char* wanted = "A LINE";
   const char* first = nullptr;  // of the line, which goes on at `at`
   const char* at = nullptr;
   const char* end = nullptr;
@@ -446,4 +452,5 @@ void readFreeRecords(Source& source, std::span<const InItem> items) {
       case InItem::Text: reader.text(*static_cast<std::string*>(item.data)); break;
     }
   }
+  reader.finish();
 }

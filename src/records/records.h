@@ -14,7 +14,10 @@ struct BadRecord {
   std::string what;
   std::size_t column = 0;  // where in the record, from 1; 0 when there is no such place
 };
-struct EndOfRecords {};
+struct EndOfRecords {
+  const char* wanted;  // when the end came
+};
+inline constexpr const char* fullDisk = "THE FILE CAN'T BE WRITTEN TO ITS END";
 
 // The buffer in which records are put together. With a file it passes finished records on when it grows large.
 class Pen {

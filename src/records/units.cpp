@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <set>
 #include <vector>
 
 #include "records/records.h"
@@ -13,8 +14,8 @@ namespace fs = std::filesystem;
 // A file at work: read through one buffer, written through a Pen.
 class Units::File : public Source {
  public:
-  File(std::FILE* stream, std::string path, Form form, bool readOnly)
-      : stream(stream), path(std::move(path)), form(form), readOnly(readOnly) {
+  File(int unit, std::FILE* stream, std::string path, Form form, bool readOnly)
+      : unit(unit), stream(stream), path(std::move(path)), form(form), readOnly(readOnly) {
     if (!isScreen()) std::setvbuf(stream, nullptr, _IONBF, 0);
     pen.file = stream;
   }
@@ -25,7 +26,7 @@ class Units::File : public Source {
     if (!stream) return true;
     bool good = true;
     try {
-      if (state == Writing || isScreen()) pen.flush();
+      pen.flush();
     } catch (const BadRecord&) {
       good = false;
     }
@@ -43,7 +44,13 @@ class Units::File : public Source {
     return pen;
   }
 
+  void show() {  // at once, for whoever looks at the screen
+    pen.flush();
+    std::fflush(stream);
+  }
+
   bool next(std::string_view& text) override {
+    current = {};
     if (isScreen()) return typed(text);
     startReading();
     std::size_t searched = 0;
@@ -65,7 +72,7 @@ class Units::File : public Source {
     startReading();
     char* out = static_cast<char*>(to);
     while (count > 0) {
-      if (from == full && !fill()) throw EndOfRecords{};
+      if (from == full && !fill()) throw EndOfRecords{"MORE"};
       const std::size_t part = std::min(count, full - from);
       std::memcpy(out, room.data() + from, part);
       from += part, out += part, count -= part;
@@ -85,8 +92,14 @@ class Units::File : public Source {
     --line;
   }
 
-  bool isScreen() const { return path.empty() && stream == stdout; }
+  std::string name() const {
+    if (isScreen()) return "THE SCREEN OR KEYBOARD";
+    return (path.empty() ? "THE SCRATCH FILE" : "FILE \"" + path + '"') + " ON UNIT " + std::to_string(unit);
+  }
+  std::string place() const { return (form == Form::Formatted ? "LINE " + std::to_string(line) + " OF " : "") + name(); }
+  bool isScreen() const { return unit == 0; }
 
+  const int unit;
   std::FILE* stream;
   const std::string path;  // empty for the screen and scratch files
   const Form form;
@@ -178,9 +191,20 @@ bool sameFile(const std::string& a, const std::string& b) {
   return isFile(a) && isFile(b) && fs::equivalent(a, b, error);
 }
 
+// The part of a record around a column, for people to read, with a mark below that column.
+std::string excerpt(std::string_view record, std::size_t column) {
+  constexpr std::size_t width = 200;
+  const std::size_t first = column > width ? column - width / 2 : 0;
+  std::string text = " " + std::string(record.substr(std::min(first, record.size()), width)) + '\n';
+  for (char& c : text)
+    if (c == '\t') c = ' ';  // in place of a tab, or the mark would stand elsewhere
+    else if ((c >= 0 && c < ' ' && c != '\n') || c == 127) c = '?';
+  return column == 0 ? text : text + std::string(column - first, ' ') + "^\n";
+}
+
 }  // namespace
 
-Units::Units() { files.emplace(0, new File(stdout, "", Form::Formatted, false)); }
+Units::Units() { files.emplace(0, new File(0, stdout, "", Form::Formatted, false)); }
 Units::~Units() { closeAll(); }
 
 const char* Units::connect(int unit, const std::string& path, Form form, Status status, Action action) {
@@ -195,17 +219,16 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
     if ((action == Action::ReadWrite || !other->readOnly) && sameFile(path, other->path))
       return "ANOTHER UNIT USES THE FILE, AND ONE OF THEM MAY WRITE IT";
 
-  bool readOnly = action == Action::Read;
-  const bool fresh = !exists || status == Status::Replace;
-  std::FILE* stream = std::fopen(path.c_str(), readOnly ? "rb" : fresh ? "w+b" : "r+b");
-  if (!stream && !fresh && !readOnly && status == Status::Unknown && !fs::exists(path, error))
-    stream = std::fopen(path.c_str(), "w+b");  // another program deleted it just now
-  if (!stream && !fresh && !readOnly) {  // a protected file can still be read
-    readOnly = true;
-    stream = std::fopen(path.c_str(), "rb");
+  std::FILE* stream = nullptr;
+  if (action == Action::ReadWrite) {
+    if (status != Status::Replace) stream = std::fopen(path.c_str(), "r+b");
+    if (!stream && (status == Status::Replace || (status == Status::Unknown && !fs::exists(path, error))))
+      stream = std::fopen(path.c_str(), "w+b");
   }
+  const bool readOnly = !stream && status != Status::Replace;  // a protected file, too, can be read
+  if (readOnly) stream = std::fopen(path.c_str(), "rb");
   if (!stream) return "THE SYSTEM DOES NOT OPEN IT";
-  files[unit] = std::make_unique<File>(stream, path, form, readOnly);
+  files[unit] = std::make_unique<File>(unit, stream, path, form, readOnly);
   return nullptr;
 }
 
@@ -222,7 +245,7 @@ bool Units::tryOpenScratch(int unit, Form form) {
   if (unit < 1 || isOpen(unit)) return false;
   std::FILE* stream = std::tmpfile();
   if (!stream) return false;
-  files[unit] = std::make_unique<File>(stream, "", form, false);
+  files[unit] = std::make_unique<File>(unit, stream, "", form, false);
   return true;
 }
 
@@ -233,10 +256,10 @@ int Units::openScratch(Form form) {
 }
 
 void Units::rewind(int unit) {
-  writing(unit, [](File& f) { f.rewind(); });
+  writing(find(unit), [](File& f) { f.rewind(); });
 }
 void Units::flush(int unit) {
-  writing(unit, [](File& f) { f.pen.flush(); });
+  writing(find(unit), [](File& f) { f.pen.flush(); });
 }
 void Units::backspace(int unit) { find(unit).backspace(); }
 
@@ -246,14 +269,17 @@ void Units::close(int unit) {
   const std::unique_ptr<File> file = std::move(found->second);
   files.erase(found);
   if (latest == file.get()) latest = nullptr;
-  if (!file->finish()) fail("WRITING FILE \"" + file->path + "\" ON UNIT " + std::to_string(unit), "THE FILE CAN'T BE WRITTEN");
+  if (!file->finish()) fail("WRITING " + file->name(), fullDisk);
 }
 
 void Units::closeAndDelete(int unit) {
-  const std::string name = path(unit);
-  close(unit);
+  const auto found = files.find(unit);
+  if (unit == 0 || found == files.end()) return;
+  if (latest == found->second.get()) latest = nullptr;
+  const std::string name = found->second->path;
+  files.erase(found);
   std::error_code error;
-  if (!name.empty()) fs::remove(name, error);
+  if (isFile(name)) fs::remove(name, error);
 }
 
 void Units::closeRun() {
@@ -268,7 +294,7 @@ bool Units::closeAll() {
   latest = nullptr;
   for (auto& [unit, file] : files) {
     if (unit == 0 || file->finish()) continue;
-    std::printf(" ERROR WRITING FILE \"%s\" ON UNIT %d: THE FILE CAN'T BE WRITTEN\n", file->path.c_str(), unit);
+    std::printf(" ERROR WRITING %s:\n %s\n", file->name().c_str(), fullDisk);
     good = false;
   }
   std::erase_if(files, [](const auto& f) { return f.first != 0; });
@@ -279,7 +305,7 @@ bool Units::isOpen(int unit) const { return files.contains(unit); }
 
 int Units::unitOf(const std::string& path) const {
   for (const auto& [unit, file] : files)
-    if (unit != 0 && (file->path == path || sameFile(file->path, path))) return unit;
+    if (!file->path.empty() && (file->path == path || sameFile(file->path, path))) return unit;
   return 0;
 }
 
@@ -299,54 +325,47 @@ int Units::line(int unit) const {
   return found == files.end() ? 0 : found->second->line;
 }
 
-std::string Units::lastRead() const {
-  if (!latest) return "";
-  return "LINE " + std::to_string(latest->line) + " OF FILE \"" + latest->path + '"';
-}
+std::string Units::lastRead() const { return latest ? latest->place() : ""; }
 
 Units::File& Units::find(int unit) {
   const auto found = files.find(unit);
-  if (found == files.end()) fail("ON UNIT " + std::to_string(unit), "NO FILE IS OPEN ON THIS UNIT");
+  if (found == files.end()) fail("USING UNIT " + std::to_string(unit), "NO FILE IS OPEN ON THIS UNIT");
   return *found->second;
 }
 
 Units::File& Units::find(int unit, Form form) {
   File& f = find(unit);
-  if (f.form != form)
-    fail("ON UNIT " + std::to_string(unit) + ", FILE \"" + f.path + '"',
-         f.form == Form::Binary ? "THE FILE IS BINARY, A FORMATTED ONE IS NEEDED" : "THE FILE IS FORMATTED, A BINARY ONE IS NEEDED");
-  return f;
+  if (f.form == form) return f;
+  fail("USING " + f.name(), form == Form::Formatted ? "THE FILE IS BINARY, BUT TEXT IS READ OR WRITTEN"
+                                                    : "THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN");
 }
 
 template <class Work>
-void Units::writing(int unit, Work work) {
-  File& f = find(unit);
+void Units::writing(File& f, Work work) {
   try {
     work(f);
   } catch (const BadRecord& bad) {
     f.pen.drop();
-    fail("WRITING FILE \"" + f.path + "\" ON UNIT " + std::to_string(unit), bad.what);
+    fail("WRITING " + f.name(), bad.what);
   }
 }
 
 template <class Work>
-void Units::reading(int unit, Form form, Work work) {
-  File& f = find(unit, form);
-  latest = &f;
+void Units::reading(File& f, Work work) {
+  if (!f.path.empty()) latest = &f;
   try {
-    return work(f);
-  } catch (const EndOfRecords&) {
-    fail("READING FILE \"" + f.path + "\" ON UNIT " + std::to_string(unit), "THE FILE ENDS AFTER LINE " + std::to_string(f.line));
+    work(f);
+  } catch (const EndOfRecords& end) {
+    const std::string after = f.form == Form::Formatted ? " AFTER LINE " + std::to_string(f.line) : "";
+    fail("READING " + f.name(), "THE FILE ENDS" + after + ", BUT " + end.wanted + " IS WANTED");
   } catch (const BadRecord& bad) {
-    fail("READING LINE " + std::to_string(f.line) + " OF FILE \"" + f.path + "\" ON UNIT " + std::to_string(unit), bad.what,
-         std::string(f.current));
+    fail("READING " + f.place(), bad.what, excerpt(f.current, bad.column));
   }
 }
 
 template <class Work>
-Outcome Units::tryReading(int unit, Form form, Work work) {
-  File& f = find(unit, form);
-  latest = &f;
+Outcome Units::tryReading(File& f, Work work) {
+  if (!f.path.empty()) latest = &f;
   try {
     work(f);
     return Outcome::Read;
@@ -358,59 +377,32 @@ Outcome Units::tryReading(int unit, Form form, Work work) {
 }
 
 void Units::fail(const std::string& doing, const std::string& what, const std::string& line) {
-  std::string report = "\n ERROR " + doing + ":\n " + what + '\n';
-  if (!line.empty()) report += ' ' + line + '\n';
+  const std::string report = "\n ERROR " + doing + ":\n " + what + '\n' + line;
   latest = nullptr;
-  for (int unit : {LIST != 0 ? LIST : GLOBAL, 0}) {
+  for (int unit : std::set{0, LIST != 0 ? LIST : GLOBAL}) {
     const auto found = files.find(unit);
-    if (found == files.end() || found->second->form == Form::Binary) continue;
+    if (found == files.end()) continue;
     try {
       Pen& pen = found->second->write();
       pen.append(report.data(), report.size());
       pen.flush();
     } catch (const BadRecord&) {  // the listing itself may be what can't be written
     }
-    if (unit == 0) break;
   }
   std::fflush(stdout);
   USTOP();
 }
 
-void Units::put(int unit, const Format& f, std::span<const OutItem> items) {
-  find(unit, Form::Formatted);
-  writing(unit, [&](File& file) {
-    writeRecords(file.write(), f, items);
-    if (unit == 0) file.pen.flush(), std::fflush(stdout);
-  });
-}
-void Units::putFree(int unit, std::span<const OutItem> items) {
-  find(unit, Form::Formatted);
-  writing(unit, [&](File& file) {
-    writeFreeRecord(file.write(), items);
-    if (unit == 0) file.pen.flush(), std::fflush(stdout);
-  });
-}
-
-void Units::get(int unit, const Format& f, std::span<const InItem> items) {
-  reading(unit, Form::Formatted, [&](File& file) { readRecords(file, f, items); });
-}
-Outcome Units::tryGet(int unit, const Format& f, std::span<const InItem> items) {
-  return tryReading(unit, Form::Formatted, [&](File& file) { readRecords(file, f, items); });
-}
-void Units::getFree(int unit, std::span<const InItem> items) {
-  reading(unit, Form::Formatted, [&](File& file) { readFreeRecords(file, items); });
-}
-Outcome Units::tryGetFree(int unit, std::span<const InItem> items) {
-  return tryReading(unit, Form::Formatted, [&](File& file) { readFreeRecords(file, items); });
-}
-
 namespace {
 
-std::size_t widthOf(OutItem::Kind kind) {
-  return kind == OutItem::Text ? 1 : kind == OutItem::Int || kind == OutItem::Float ? 4 : 8;
+void bytesOf(Pen& pen, std::span<const OutItem> items) {
+  for (const OutItem& item : items) {
+    const bool four = item.kind == OutItem::Int || item.kind == OutItem::Float;
+    pen.append(item.data, item.count * (item.kind == OutItem::Text ? 1 : four ? 4 : 8));
+  }
 }
 
-void readBytes(auto& file, std::span<const InItem> items) {
+void takeBytes(auto& file, std::span<const InItem> items) {
   for (const InItem& item : items) {
     if (item.kind == InItem::Text) {
       std::string& text = *static_cast<std::string*>(item.data);
@@ -421,38 +413,55 @@ void readBytes(auto& file, std::span<const InItem> items) {
   }
 }
 
-}  // namespace
-
-void Units::putBinary(int unit, std::span<const OutItem> items) {
-  find(unit, Form::Binary);
-  writing(unit, [&](File& file) {
-    Pen& pen = file.write();
-    for (const OutItem& item : items) pen.append(item.data, item.count * widthOf(item.kind));
-  });
-}
-void Units::getBinary(int unit, std::span<const InItem> items) {
-  reading(unit, Form::Binary, [&](File& file) { readBytes(file, items); });
-}
-Outcome Units::tryGetBinary(int unit, std::span<const InItem> items) {
-  return tryReading(unit, Form::Binary, [&](File& file) { readBytes(file, items); });
-}
-
-namespace {
-
 void takeLine(Source& source, std::string& line, std::size_t width) {
   std::string_view text;
-  if (!source.next(text)) throw EndOfRecords{};
+  if (!source.next(text)) throw EndOfRecords{"A LINE"};
   line = width == 0 ? text : text.substr(0, width);
   if (width > 0) line.resize(width, ' ');
 }
 
 }  // namespace
 
+void Units::put(int unit, const Format& f, std::span<const OutItem> items) {
+  writing(find(unit, Form::Formatted), [&](File& file) {
+    writeRecords(file.write(), f, items);
+    if (unit == 0) file.show();
+  });
+}
+void Units::putFree(int unit, std::span<const OutItem> items) {
+  writing(find(unit, Form::Formatted), [&](File& file) {
+    writeFreeRecord(file.write(), items);
+    if (unit == 0) file.show();
+  });
+}
+void Units::putBinary(int unit, std::span<const OutItem> items) {
+  writing(find(unit, Form::Binary), [&](File& file) { bytesOf(file.write(), items); });
+}
+
+void Units::get(int unit, const Format& f, std::span<const InItem> items) {
+  reading(find(unit, Form::Formatted), [&](File& file) { readRecords(file, f, items); });
+}
+void Units::getFree(int unit, std::span<const InItem> items) {
+  reading(find(unit, Form::Formatted), [&](File& file) { readFreeRecords(file, items); });
+}
+void Units::getBinary(int unit, std::span<const InItem> items) {
+  reading(find(unit, Form::Binary), [&](File& file) { takeBytes(file, items); });
+}
 std::string Units::readLine(int unit, std::size_t width) {
   std::string line;
-  reading(unit, Form::Formatted, [&](File& file) { takeLine(file, line, width); });
+  reading(find(unit, Form::Formatted), [&](File& file) { takeLine(file, line, width); });
   return line;
 }
+
+Outcome Units::tryGet(int unit, const Format& f, std::span<const InItem> items) {
+  return tryReading(find(unit, Form::Formatted), [&](File& file) { readRecords(file, f, items); });
+}
+Outcome Units::tryGetFree(int unit, std::span<const InItem> items) {
+  return tryReading(find(unit, Form::Formatted), [&](File& file) { readFreeRecords(file, items); });
+}
+Outcome Units::tryGetBinary(int unit, std::span<const InItem> items) {
+  return tryReading(find(unit, Form::Binary), [&](File& file) { takeBytes(file, items); });
+}
 Outcome Units::tryReadLine(int unit, std::string& line, std::size_t width) {
-  return tryReading(unit, Form::Formatted, [&](File& file) { takeLine(file, line, width); });
+  return tryReading(find(unit, Form::Formatted), [&](File& file) { takeLine(file, line, width); });
 }

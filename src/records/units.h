@@ -102,11 +102,11 @@ class Units {
   File& find(int unit);
   File& find(int unit, Form form);
   template <class Work>
-  void writing(int unit, Work work);
+  void writing(File& f, Work work);
   template <class Work>
-  void reading(int unit, Form form, Work work);
+  void reading(File& f, Work work);
   template <class Work>
-  Outcome tryReading(int unit, Form form, Work work);
+  Outcome tryReading(File& f, Work work);
   [[noreturn]] void fail(const std::string& doing, const std::string& what, const std::string& line = "");
 
   std::unordered_map<int, std::unique_ptr<File>> files;

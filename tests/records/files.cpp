@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 
 #include "records/units.h"
@@ -28,6 +29,11 @@ class Files : public testing::Test {
     return s.str();
   }
 
+  bool open(int unit, const std::string& name, Status status, Action action = Action::ReadWrite,
+            Form form = Form::Formatted) {
+    return units.tryOpen(unit, in(name), form, status, action);
+  }
+
   fs::path folder;
   Units units;
 };
@@ -44,6 +50,174 @@ TEST_F(Files, FirstWriteCutsTheFile) {
   units.write(11, "(I3)"_f, 7);
   units.close(11);
   EXPECT_EQ(content("a.txt"), "  7\n");
+}
+
+TEST_F(Files, LinesEndAsAnySystemEndsThem) {
+  file("a.txt", std::string("one\r\n\ntw\0o\r\nlast", 16));
+  ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read));
+  EXPECT_EQ(units.readLine(11, 0), "one");
+  EXPECT_EQ(units.readLine(11, 2), "  ");
+  units.backspace(11);
+  EXPECT_EQ(units.readLine(11, 0), "");
+  EXPECT_EQ(units.readLine(11, 0), std::string("tw\0o", 4));
+  EXPECT_EQ(units.readLine(11, 6), "last  ");
+  EXPECT_EQ(units.line(11), 4);
+  std::string line;
+  int n = 0;
+  EXPECT_EQ(units.tryReadLine(11, line), Outcome::EndOfFile);
+  EXPECT_EQ(units.tryReadFree(11, n), Outcome::EndOfFile);
+  units.backspace(11);  // to the end of the file, not to its last line
+  EXPECT_EQ(units.tryReadLine(11, line), Outcome::EndOfFile);
+  units.rewind(11);
+  EXPECT_EQ(units.tryReadFree(11, n), Outcome::Bad);
+  units.backspace(11);
+  EXPECT_EQ(units.readLine(11, 0), "one");
+}
+
+TEST_F(Files, OpeningAsAsked) {
+  file("old.txt", "text\n");
+  fs::create_directory(folder / "folder");
+  const std::string longName(5000, 'x');
+  EXPECT_TRUE(open(11, "old.txt", Status::Old, Action::Read));
+  EXPECT_TRUE(open(12, "old.txt", Status::Old, Action::Read));  // two readers
+  EXPECT_FALSE(open(13, "old.txt", Status::Unknown));           // a writer beside them
+  EXPECT_FALSE(open(13, "./folder/../old.txt", Status::Replace));
+  EXPECT_EQ(content("old.txt"), "text\n");
+  EXPECT_FALSE(open(13, "none.txt", Status::Old));
+  EXPECT_FALSE(open(13, "none.txt", Status::Unknown, Action::Read));
+  EXPECT_FALSE(open(13, "none/none.txt", Status::Replace));
+  EXPECT_FALSE(open(13, "folder", Status::Old, Action::Read));
+  EXPECT_FALSE(open(13, longName, Status::Replace));
+  EXPECT_FALSE(open(0, "none.txt", Status::Replace));
+  EXPECT_FALSE(units.tryOpen(13, "", Form::Formatted, Status::Replace, Action::ReadWrite));
+  EXPECT_FALSE(units.isOpen(13));
+  EXPECT_EQ(units.path(units.unitOf(in("folder/../old.txt"))), in("old.txt"));
+
+  EXPECT_TRUE(open(13, "new.txt", Status::Unknown));
+  EXPECT_FALSE(open(14, "new.txt", Status::Old, Action::Read));  // a reader beside a writer
+  units.closeAndDelete(13);
+  EXPECT_FALSE(fs::exists(folder / "new.txt"));
+  units.close(12);
+  EXPECT_TRUE(open(11, "old.txt", Status::Replace));  // the unit's own file, closed first
+  EXPECT_EQ(content("old.txt"), "");
+  EXPECT_EQ(units.firstFree(11), 12);
+}
+
+TEST_F(Files, ScratchFile) {
+  const int unit = units.openScratch(Form::Formatted);
+  for (int pass = 1; pass <= 2; ++pass) {  // the second pass writes less
+    for (int n = 0; n < 30 / pass; ++n) units.write(unit, "(I5)"_f, n);
+    units.rewind(unit);
+    int first = -1, second = -1;
+    units.read(unit, "(I5,/,I5)"_f, first, second);
+    EXPECT_EQ(first, 0);
+    EXPECT_EQ(second, 1);
+    units.write(unit, "('third')"_f);  // behind what was read
+    units.rewind(unit);
+    units.readLine(unit), units.readLine(unit);
+    std::string line;
+    EXPECT_EQ(units.readLine(unit, 0), "third");
+    EXPECT_EQ(units.tryReadLine(unit, line), Outcome::EndOfFile);
+    units.rewind(unit);
+  }
+}
+
+TEST_F(Files, BinaryValuesWithoutMarkers) {
+  const std::vector<double> many(100'000, 1.25);  // more than a buffer holds
+  ASSERT_TRUE(open(11, "a.bin", Status::Replace, Action::ReadWrite, Form::Binary));
+  units.writeBinary(11, 7, "            HEAD", 2.5f);
+  units.writeBinary(11, many, 8);
+  units.rewind(11);
+  EXPECT_EQ(fs::file_size(folder / "a.bin"), 4u + 16 + 4 + 800'000 + 4);
+  int first = 0, last = 0;
+  std::string text(16, ' ');
+  float single = 0;
+  std::vector<double> values(many.size());
+  units.readBinary(11, first, text);
+  units.readBinary(11, single, values, last);
+  EXPECT_EQ(first, 7);
+  EXPECT_EQ(text, "            HEAD");
+  EXPECT_EQ(single, 2.5f);
+  EXPECT_EQ(values, many);
+  EXPECT_EQ(last, 8);
+  EXPECT_EQ(units.tryReadBinary(11, last), Outcome::EndOfFile);
+}
+
+TEST_F(Files, OneLongLine) {
+  std::string text;
+  for (int n = 0; n < 300'000; ++n) text += std::to_string(n) + (n % 3 == 0 ? ", " : "\t ");
+  file("a.txt", "1\n" + text);
+  ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read));
+  std::vector<int> values(300'000);
+  units.readLine(11);
+  units.readFree(11, values);
+  for (int n = 0; n < 300'000; ++n) ASSERT_EQ(values[static_cast<std::size_t>(n)], n);
+}
+
+// What a fatal error tells, on the screen and in the listing alike.
+TEST_F(Files, ReportOfAnError) {
+  file("a.txt", "1 2 3\n4 x5 6\n");
+  file("b.txt", "   1.0 1.0.0\n");
+  ASSERT_TRUE(open(10, "list.txt", Status::Replace));
+  units.LIST = 10;
+  struct Case {
+    const char* expected;  // FOLDER stands for the test's own
+    std::function<void()> act;
+  };
+  int n = 0;
+  double r = 0;
+  std::vector<int> six(6), seven(7);
+  const auto openBoth = [&] { open(11, "a.txt", Status::Old, Action::Read), open(12, "b.txt", Status::Old, Action::Read); };
+  const Case cases[] = {
+      {"READING LINE 2 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n AN INTEGER IS WANTED, NOT \"x5\"\n 4 x5 6\n   ^\n",
+       [&] { units.readFree(11, six); }},
+      {"READING LINE 1 OF FILE \"FOLDER/b.txt\" ON UNIT 12:\n A REAL NUMBER IS WANTED, NOT \"1.0.0\"\n    1.0 1.0.0\n        ^\n",
+       [&] { units.read(12, "(2F6.0)"_f, r, r); }},
+      {"READING FILE \"FOLDER/b.txt\" ON UNIT 12:\n THE FILE ENDS AFTER LINE 1, BUT AN INTEGER IS WANTED\n",
+       [&] { units.readLine(12), units.readFree(12, n); }},
+      {"READING LINE 1 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FORMAT (10I2) HAS NO FIELD FOR A REAL NUMBER\n 1 2 3\n",
+       [&] { units.read(11, *Format::fromUser("(10I2)"), r); }},
+      {"USING UNIT 13:\n NO FILE IS OPEN ON THIS UNIT\n", [&] { units.write(13, "(I3)"_f, n); }},
+      {"USING FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN\n",
+       [&] { units.readBinary(11, n); }},
+      {"WRITING FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FILE CAN ONLY BE READ\n", [&] { units.write(11, "(I3)"_f, n); }},
+      {"OPENING FILE \"FOLDER/none\" ON UNIT 13:\n THERE IS NO SUCH FILE\n",
+       [&] { units.open(13, in("none"), Form::Formatted, Status::Old, Action::Read); }},
+  };
+  for (const Case& c : cases) {
+    openBoth();
+    std::string expected = std::string("\n ERROR ") + c.expected;
+    if (const std::size_t at = expected.find("FOLDER"); at != expected.npos) expected.replace(at, 6, folder.string());
+    units.rewind(10);
+    testing::internal::CaptureStdout();
+    EXPECT_THROW(c.act(), Stop);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), expected);
+    EXPECT_EQ(content("list.txt"), expected);
+    EXPECT_EQ(units.lastRead(), "");  // the report has said it
+  }
+}
+
+TEST_F(Files, LastRead) {
+  file("a.txt", "1\n2\n3\n");
+  ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read));
+  int a = 0, b = 0;
+  units.readFree(11, a, b);
+  EXPECT_EQ(units.lastRead(), "LINE 2 OF FILE \"" + in("a.txt") + "\" ON UNIT 11");
+  units.forgetLastRead();
+  EXPECT_EQ(units.lastRead(), "");
+}
+
+// A disk without room must not pass for success.
+TEST_F(Files, FullDisk) {
+  if (!fs::exists("/dev/full")) GTEST_SKIP();
+  testing::internal::CaptureStdout();
+  ASSERT_TRUE(units.tryOpen(11, "/dev/full", Form::Formatted, Status::Replace, Action::ReadWrite));
+  units.write(11, "('text')"_f);
+  EXPECT_THROW(units.close(11), Stop);
+  ASSERT_TRUE(units.tryOpen(11, "/dev/full", Form::Formatted, Status::Replace, Action::ReadWrite));
+  units.write(11, "('text')"_f);
+  EXPECT_FALSE(units.closeAll());
+  testing::internal::GetCapturedStdout();
 }
 
 }  // namespace

@@ -91,4 +91,33 @@ TEST(Records, Table) {
   EXPECT_GT(rows, 250);
 }
 
+TEST(Records, FormatsThatUsersType) {
+  struct Case {
+    const char* text;
+    bool good;
+  };
+  const Case cases[] = {
+      {"(10F10.0)", true},
+      {"(10f8.0 5x) heads", true},
+      {" ( 1PE12.5 , //5X, 3(I5, 2( f10)))", true},
+      {"(1000(1X,F10.3))", true},
+      {"10F10.0", false},
+      {"", false},
+      {"(10F10.0", false},
+      {"(%n%s)", false},
+      {"(F)", false},
+      {"(0F10.0)", false},
+      {"(-3F10.0)", false},
+      {"('text)", false},
+      {"(99999999999F10.0)", false},
+      {"(F999999.0)", false},
+      {"(F20.500)", false},
+      {"(100000(100000(100000X)))", false},  // would fill the disk without writing a number
+      {"(100000(100000(/)))", false},
+      {"((((((((((((I5))))))))))))", false},
+  };
+  for (const Case& c : cases) EXPECT_EQ(Format::fromUser(c.text).has_value(), c.good) << c.text;
+  EXPECT_FALSE(Format::fromUser('(' + std::string(5000, ' ') + "I5)"));
+}
+
 }  // namespace
