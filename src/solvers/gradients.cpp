@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 // The loops below are laid out for the compiler's vector instructions, which need no more than independent steps. Sums and
 // maxima take four turns, always in the same order, so that every machine gets the same numbers.
 
 namespace {
 
-using Largest = Gradients::Largest;
+using Peak = Gradients::Peak;
 
 double dot(const double* x, const double* y, int count) {
   double sum[4] = {};
@@ -32,7 +33,7 @@ double largestMagnitude(const double* x, int count) {
 }
 
 // Looks at cells n to n + count − 1 after all cells before them.
-void compare(Largest& largest, const Cells<double>& x, int n, int count) {
+void compare(Peak& largest, const Cells<double>& x, int n, int count) {
   const double size = largestMagnitude(&x[n], count);
   if (size <= std::abs(largest.value)) return;
   while (std::abs(x[n]) != size) ++n;
@@ -133,10 +134,12 @@ bool CholeskyGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Fl
   return false;
 }
 
-// All pivots must have the same sign. When they don't, the diagonal is raised and it begins anew.
+// Pivots must all have the same sign and be more than the rounding errors of their parts. In a region without any given
+// head the last one isn't, unless the diagonal is raised.
 bool CholeskyGradients::factor(double raise, const Flow& flow) {
   const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
-  double first = 0;
+  constexpr double rounding = 100 * std::numeric_limits<Real>::epsilon();
+  double sign = 0;
   for (int n = 0; n < nodes; ++n) {
     if (flow.IBOUND[n] <= 0) continue;
     const int a = n - 1, b = n - NCOL, c = n - plane;
@@ -147,8 +150,8 @@ bool CholeskyGradients::factor(double raise, const Flow& flow) {
                               B * PIVOT[b] * (0. + CONDROW[b] + CONDVERT[b]) +
                               C * PIVOT[c] * (0. + CONDROW[c] + CONDCOL[c]);
     const double pivot = left - RELAXFAC * notCoupled;
-    if (first == 0) first = pivot;
-    if (!(pivot * first > 0)) return false;
+    if (sign == 0) sign = std::copysign(1, pivot);
+    if (!(pivot * sign > rounding * std::abs(diagonal))) return false;
     PIVOT[n] = static_cast<Real>(1 / pivot);
   }
   return true;

@@ -132,7 +132,7 @@ void report(const Pcg& pcg, int IQUIET, bool closed, const Grid& grid, const Tim
   if (tableWanted(IQUIET, closed, time, pcg.IPRTINT)) SPCG2PR(pcg, IQUIET, grid, units);
 }
 
-Largest damped(const Gradients::Largest& largest, double DAMPFAC, const Grid& grid) {
+Largest damped(const Gradients::Peak& largest, double DAMPFAC, const Grid& grid) {
   return largest.cell < 0 ? Largest{} : Largest{largest.value * DAMPFAC, grid.place(largest.cell)};
 }
 

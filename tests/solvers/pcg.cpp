@@ -80,4 +80,177 @@ TEST(Pcg, RandomModels) {
     }
 }
 
+// As much water comes in as goes out, but no head is given: the matrix is singular, and so is its factor unless the diagonal
+// is raised. Heads are the same as with a given one, but for a constant.
+TEST(Pcg, RegionWithoutAnyGivenHead) {
+  SolverFiles files;
+  Equations e(4, 3, 2), given(4, 3, 2);
+  for (Equations* x : {&e, &given}) x->flow.RIGHTSIDE[0] = -1, x->flow.RIGHTSIDE[23] = 1;
+  given.flow.IBOUND[0] = -1;
+  const std::vector<double> heads = given.elimination();
+  Pcg pcg = solver({1, 50, 1}, e.grid);
+  EXPECT_EQ(e.solve(pcg, files.units), Solved::Closed);
+  for (int n = 0; n < 24; ++n) EXPECT_NEAR(e.flow.HNEW[n] - e.flow.HNEW[0], heads[static_cast<std::size_t>(n)], 1e-3);
+}
+
+TEST(Pcg, EquationsThatCannotBeSolved) {
+  const struct {
+    const char* name;
+    void (*spoil)(Equations&);
+    Settings settings;
+    const char* message;
+  } cases[] = {
+      {"a cell that isn't diagonally dominant", [](Equations& e) { e.flow.HCOEF[5] = 50; }, {20, 20, 1},
+       "MATRIX IS SEVERELY NON-DIAGONALLY DOMINANT.  CHECK INPUT FILES.\n -- STOP EXECUTION (PCG2AP)\n"},
+      {"the same in a scaled matrix", [](Equations& e) { e.flow.HCOEF[5] = 50; }, {20, 20, 2},
+       "NOT A FINITE NUMBER AT LAYER   1,  ROW     2,  COLUMN     2"},
+      {"a stress that is no number", [](Equations& e) { e.flow.RIGHTSIDE[6] = NAN; }, {20, 20, 1},
+       "NOT A FINITE NUMBER AT LAYER   1,  ROW     2,  COLUMN     3"},
+      {"an infinite head", [](Equations& e) { e.flow.HNEW[0] = INFINITY; }, {1, 20, 1},
+       "NOT A FINITE NUMBER AT LAYER   1,  ROW     1,  COLUMN     1"},
+      {"water that can't leave",
+       [](Equations& e) {
+         e = Equations(2, 1, 1);
+         e.flow.RIGHTSIDE[0] = e.flow.RIGHTSIDE[1] = -1;
+       },
+       {1, 20, 2},
+       "CONJUGATE-GRADIENT METHOD FAILED.\n SET MXITER GREATER THAN ONE AND TRY AGAIN.  STOP EXECUTION\n"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    SolverFiles files;
+    Equations e = smallModel();
+    c.spoil(e);
+    Pcg pcg = solver(c.settings, e.grid);
+    EXPECT_EQ(e.solve(pcg, files.units), Solved::Failed);
+    EXPECT_GT(files.units.ERRFLAG, 0);
+    EXPECT_NE(files.listing().find(c.message), std::string::npos) << files.listing();
+    EXPECT_NE(files.errors().find(c.message), std::string::npos) << files.errors();
+  }
+}
+
+TEST(Pcg, HeadsThatAlreadyMeetTheEquations) {
+  for (const Settings& s : {Settings{1, 20, 1}, Settings{1, 20, 2}, Settings{5, 20, 1}}) {
+    SolverFiles files;
+    Equations e(4, 3, 2);
+    e.flow.HNEW.fill(7);
+    Pcg pcg = solver(s, e.grid);
+    EXPECT_EQ(e.solve(pcg, files.units), Solved::Closed);
+    EXPECT_EQ(pcg.history.size(), 1u);
+    EXPECT_EQ(e.flow.HNEW[5], 7);
+  }
+}
+
+TEST(Pcg, CellsWithoutConductances) {
+  SolverFiles files;
+  Equations e(5, 1, 1);  // constant head, variable, no flow, variable, constant head
+  e.flow.IBOUND[0] = e.flow.IBOUND[4] = -1, e.flow.IBOUND[2] = 0;
+  e.flow.CONDROW[3] = 0;
+  e.flow.HNEW[0] = e.flow.HNEW[3] = 10;
+  e.flow.HCOEF[3] = -1, e.flow.RIGHTSIDE[3] = -3;
+  Pcg pcg = solver({1, 20, 1}, e.grid);
+  EXPECT_EQ(e.solve(pcg, files.units), Solved::Closed);
+  const int IBOUND[] = {-1, 1, 0, 0, -1};
+  for (int n = 0; n < 5; ++n) EXPECT_EQ(e.flow.IBOUND[n], IBOUND[n]) << n;
+  EXPECT_NEAR(e.flow.HNEW[1], 10, 1e-9);
+  EXPECT_EQ(e.flow.HNEW[3], 10);
+  EXPECT_EQ(e.flow.HCOEF[3], 0);
+  EXPECT_EQ(e.flow.CONDROW[1], 0);
+}
+
+std::string after(const std::string& text, const std::string& line) {
+  const auto at = text.find(line);
+  return at == std::string::npos ? "(nothing)" : text.substr(at);
+}
+
+TEST(Pcg, InputAndReports) {
+  SolverFiles files;
+  Equations e = smallModel();
+  Space space;
+  files.input(11, "# Heads to a tenth of a millimetre\n20 20 2\n1e-4 1e-4 1 0 0 0 0\n");
+  auto pcg = PCG2AL(11, e.grid, true, space, files.units);
+  PCG2RP(*pcg, e.grid, true, files.units);
+  EXPECT_EQ(e.solve(*pcg, files.units), Solved::Closed);
+  EXPECT_EQ(space.X, 2 * 12 + 2 * 400);
+  EXPECT_EQ(space.IX, 7 * 400);
+  EXPECT_EQ(space.Z, 4 * 12);
+  EXPECT_EQ(files.listing(), R"(
+ PCG2 -- CONJUGATE GRADIENT SOLUTION PACKAGE, VERSION 2.4, 12/29/98
+ # Heads to a tenth of a millimetre
+ MAXIMUM OF     20 CALLS OF SOLUTION ROUTINE
+ MAXIMUM OF     20 INTERNAL ITERATIONS PER CALL TO SOLUTION ROUTINE
+ MATRIX PRECONDITIONING TYPE :    2
+        824 ELEMENTS IN X ARRAY ARE USED BY PCG
+       2800 ELEMENTS IN IX ARRAY ARE USED BY PCG
+         48 ELEMENTS IN Z ARRAY ARE USED BY PCG
+
+
+
+            SOLUTION BY THE CONJUGATE-GRADIENT METHOD
+            -------------------------------------------
+                     MAXIMUM NUMBER OF CALLS TO PCG ROUTINE =       20
+                         MAXIMUM ITERATIONS PER CALL TO PCG =       20
+                                MATRIX PRECONDITIONING TYPE =        2
+                                    THE MATRIX WILL BE SCALED
+         RELAXATION FACTOR (ONLY USED WITH PRECOND. TYPE 1) =    0.10000E+01
+  PARAMETER OF POLYNOMIAL PRECOND. = 2 (2) OR IS CALCULATED :        0
+                          HEAD CHANGE CRITERION FOR CLOSURE =    0.10000E-03
+                      RESIDUAL CHANGE CRITERION FOR CLOSURE =    0.10000E-03
+             PCG HEAD AND RESIDUAL CHANGE PRINTOUT INTERVAL =      999
+      PRINTING FROM SOLVER IS LIMITED(1) OR SUPPRESSED (>1) =        0
+                                          DAMPING PARAMETER =    0.10000E+01
+
+
+     2 CALLS TO PCG ROUTINE FOR TIME STEP   1 IN STRESS PERIOD    1
+     8 TOTAL ITERATIONS
+
+ B OF THE POLYNOMIAL PRECONDITIONING METHOD:   0.2116E+01
+
+ MAXIMUM HEAD CHANGE FOR EACH ITERATION (1 INDICATES THE FIRST INNER ITERATION):
+
+   HEAD CHANGE    HEAD CHANGE    HEAD CHANGE    HEAD CHANGE    HEAD CHANGE
+  LAYER,ROW,COL  LAYER,ROW,COL  LAYER,ROW,COL  LAYER,ROW,COL  LAYER,ROW,COL
+---------------------------------------------------------------------------
+  1   6.355      0   7.527      0   2.304      0  0.1843      0  0.8173E-02
+  (  1,  2,  1)  (  1,  3,  3)  (  1,  1,  3)  (  1,  3,  2)  (  1,  2,  4)
+  0 -0.2518E-03  0 -0.2081E-04  1 -0.6252E-06
+  (  1,  2,  3)  (  1,  3,  1)  (  1,  3,  3)
+
+ MAXIMUM RESIDUAL FOR EACH ITERATION (1 INDICATES THE FIRST INNER ITERATION):
+
+   RESIDUAL       RESIDUAL       RESIDUAL       RESIDUAL       RESIDUAL
+  LAYER,ROW,COL  LAYER,ROW,COL  LAYER,ROW,COL  LAYER,ROW,COL  LAYER,ROW,COL
+---------------------------------------------------------------------------
+  1  -2.064      0  -1.797      0 -0.3515      0 -0.2110E-01  0  0.8948E-03
+  (  1,  3,  3)  (  1,  1,  3)  (  1,  3,  2)  (  1,  2,  4)  (  1,  2,  3)
+  0  0.4286E-04  0  0.2053E-05  1  0.1303E-06
+  (  1,  3,  1)  (  1,  3,  3)  (  1,  1,  4)
+
+
+)");
+}
+
+// With IQUIET below 0 only the last ITER1 inner iterations are listed; steps in the middle of a period list none.
+TEST(Pcg, ShortReports) {
+  SolverFiles files;
+  Equations e = smallModel();
+  files.input(11, "        20         4         1\n1.E-4     1.E-4     1.                 0         2        -1        .5\n");
+  Space space;
+  auto pcg = PCG2AL(11, e.grid, false, space, files.units);
+  PCG2RP(*pcg, e.grid, false, files.units);
+  EXPECT_EQ(pcg->ITER1, 4);
+  EXPECT_EQ(pcg->DAMPFAC, 0.5);
+  e.time.NSTEP[1] = 4;
+  e.solve(*pcg, files.units);
+  EXPECT_EQ(files.listing().find("HEAD CHANGE FOR"), std::string::npos);
+
+  e = smallModel();
+  e.time.NSTEP[1] = 4, e.time.KSTP = 2;
+  EXPECT_EQ(e.solve(*pcg, files.units), Solved::Closed);
+  const std::string tables = after(files.listing(), " MAXIMUM HEAD CHANGE FOR LAST ITER1 ITERATIONS\n"
+                                                    " (1 INDICATES THE FIRST INNER ITERATION):\n");
+  EXPECT_NE(tables.find("\n MAXIMUM RESIDUAL FOR LAST ITER1 ITERATIONS\n (1 INDICATES"), std::string::npos) << tables;
+  EXPECT_EQ(std::count(tables.begin(), tables.end(), '('), 2 + 2 * 4) << tables;  // as many places as iterations
+}
+
 }  // namespace
