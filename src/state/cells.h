@@ -1,7 +1,10 @@
 #pragma once
 #include <algorithm>
 #include <cstddef>
+#include <cstdlib>
+#include <new>
 #include <span>
+#include <utility>
 #include <vector>
 
 // A table whose entries users number from 1: layers, rows, columns, stress periods.
@@ -26,11 +29,31 @@ class Numbered {
   std::vector<T> values;
 };
 
+// Memory that comes as zeros. The system gives out a page of it only when something is written there.
+template <class T>
+struct ZeroedMemory {
+  using value_type = T;
+  ZeroedMemory() = default;
+  template <class U>
+  ZeroedMemory(const ZeroedMemory<U>&) {}
+  T* allocate(std::size_t n) {
+    if (void* memory = std::calloc(n, sizeof(T))) return static_cast<T*>(memory);
+    throw std::bad_alloc();
+  }
+  void deallocate(T* memory, std::size_t) { std::free(memory); }
+  template <class U>
+  void construct(U*) {}  // it is 0 already
+  template <class U, class... From>
+  void construct(U* place, From&&... from) { ::new (static_cast<void*>(place)) U(std::forward<From>(from)...); }
+  bool operator==(const ZeroedMemory&) const { return true; }
+};
+
 // One value for every cell of the grid: column fastest, then row, then layer; cells are numbered from 0 here.
 //
 // A plane of zeros lies before the first and after the last layer, so the six neighbours of cell n, at n±1, n±NCOL and
 // n±NCOL·NROW, can be read without asking for the edge of the grid. At the ends of rows and columns such a "neighbour"
-// is the cell of another row or layer: conductances there are 0, and so is whatever is multiplied by them.
+// is the cell of another row or layer: conductances there are 0, and so is whatever is multiplied by them. Planes that
+// nobody writes to take no room.
 template <class T>
 class Cells {
  public:
@@ -54,5 +77,5 @@ class Cells {
  private:
   std::size_t offset(int k) const { return (static_cast<std::size_t>(k) - 1) * static_cast<std::size_t>(plane); }
   int plane = 0, count = 0;
-  std::vector<T> values;
+  std::vector<T, ZeroedMemory<T>> values;
 };
