@@ -59,6 +59,50 @@ class BinaryReader {
   int width;
 };
 
+// The terms of a cell-by-cell file.
+inline std::vector<Saved> readFlows(const std::string& path, int realBytes) {
+  std::vector<Saved> all;
+  BinaryReader in(path, realBytes);
+  while (in.more()) {
+    Saved s;
+    s.step = in.integer(), s.period = in.integer();
+    s.text = in.text();
+    s.columns = in.integer(), s.rows = in.integer(), s.layers = in.integer();
+    const bool compact = s.layers < 0;
+    s.layers = std::abs(s.layers);
+    const int plane = s.columns * s.rows, cells = plane * s.layers;
+    s.values.assign(static_cast<std::size_t>(cells), 0);
+    if (compact) {
+      s.method = in.integer();
+      in.real(), s.periodTime = in.real(), s.totalTime = in.real();
+    }
+    if (s.method <= 1) for (double& v : s.values) v = in.real();
+    if (s.method == 2 || s.method == 5) {
+      const int more = s.method == 5 ? in.integer() - 1 : 0;
+      for (int a = 0; a < more; ++a) s.auxNames.push_back(in.text());
+      const int count = in.integer();
+      for (int n = 0; n < count; ++n) {
+        Saved::Entry e{in.integer(), in.real(), {}};
+        for (int a = 0; a < more; ++a) e.aux.push_back(in.real());
+        s.values.at(static_cast<std::size_t>(e.cell) - 1) += e.value;
+        s.entries.push_back(e);
+      }
+    }
+    if (s.method == 3) {
+      std::vector<int> layer;
+      for (int n = 0; n < plane; ++n) layer.push_back(in.integer());
+      for (int n = 0; n < plane; ++n) {
+        const double v = in.real();
+        if (layer[static_cast<std::size_t>(n)] > 0)
+          s.values.at(static_cast<std::size_t>((layer[static_cast<std::size_t>(n)] - 1) * plane + n)) = v;
+      }
+    }
+    if (s.method == 4) for (int n = 0; n < plane; ++n) s.values[static_cast<std::size_t>(n)] = in.real();
+    all.push_back(s);
+  }
+  return all;
+}
+
 class Model {
  public:
   explicit Model(const std::string& name) : folder(std::filesystem::path(BUILD_DIR) / "models" / name) {
@@ -145,46 +189,7 @@ class Model {
   std::vector<double> heads() const { return headRecords().back().values; }  // of the last step
 
   std::vector<Saved> flowRecords(const std::string& name = "flows.bin") const {
-    std::vector<Saved> all;
-    BinaryReader in((folder / name).string(), realBytes);
-    while (in.more()) {
-      Saved s;
-      s.step = in.integer(), s.period = in.integer();
-      s.text = in.text();
-      s.columns = in.integer(), s.rows = in.integer(), s.layers = in.integer();
-      const bool compact = s.layers < 0;
-      s.layers = std::abs(s.layers);
-      const int plane = s.columns * s.rows, cells = plane * s.layers;
-      s.values.assign(static_cast<std::size_t>(cells), 0);
-      if (compact) {
-        s.method = in.integer();
-        in.real(), s.periodTime = in.real(), s.totalTime = in.real();
-      }
-      if (s.method <= 1) for (double& v : s.values) v = in.real();
-      if (s.method == 2 || s.method == 5) {
-        const int more = s.method == 5 ? in.integer() - 1 : 0;
-        for (int a = 0; a < more; ++a) s.auxNames.push_back(in.text());
-        const int count = in.integer();
-        for (int n = 0; n < count; ++n) {
-          Saved::Entry e{in.integer(), in.real(), {}};
-          for (int a = 0; a < more; ++a) e.aux.push_back(in.real());
-          s.values.at(static_cast<std::size_t>(e.cell) - 1) += e.value;
-          s.entries.push_back(e);
-        }
-      }
-      if (s.method == 3) {
-        std::vector<int> layer;
-        for (int n = 0; n < plane; ++n) layer.push_back(in.integer());
-        for (int n = 0; n < plane; ++n) {
-          const double v = in.real();
-          if (layer[static_cast<std::size_t>(n)] > 0)
-            s.values.at(static_cast<std::size_t>((layer[static_cast<std::size_t>(n)] - 1) * plane + n)) = v;
-        }
-      }
-      if (s.method == 4) for (int n = 0; n < plane; ++n) s.values[static_cast<std::size_t>(n)] = in.real();
-      all.push_back(s);
-    }
-    return all;
+    return readFlows((folder / name).string(), realBytes);
   }
   // Total of a term over all cells in the last step that saved it.
   double total(const std::string& text) const {
