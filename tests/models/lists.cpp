@@ -226,3 +226,32 @@ TEST(ListPackages, InactiveCellsInCompactLists) {
     EXPECT_LT(m.worstBalance(), 1e-6) << p.type;
   }
 }
+
+// Columns are joined by conductances of 200. The lake in the hills (24), the drain (15) and the river (10) have 40
+// each, and heads fall evenly between them. Without wells the heads at their cells are 20, 16 and 13: the lake gives
+// 160, the drain takes 40, the river 120. The wells lower column 8 to 6: 300 comes from the hills through 1/40 + 7/200,
+// 100 from the river through 1/40 + 3/200, and the drain is dry.
+TEST(ListPackages, ValleyOfTheGuide) {
+  Model m = Model::example("valley");
+  ASSERT_EQ(m.command("valley.nam"), 0) << m.screen << m.read("valley.lst");
+  const std::vector<Saved> saved = m.headRecords("valley.hds");
+  for (int n = 0; n < 11; ++n) {
+    EXPECT_NEAR(saved.at(0).values.at(n), n < 5 ? 20 - 0.8 * n : 16 - 0.6 * (n - 5), 1e-6) << n;
+    EXPECT_NEAR(saved.at(1).values.at(n), n < 7 ? 16.5 - 1.5 * n : 6 + 0.5 * (n - 7), 1e-6) << n;
+  }
+  EXPECT_LT(m.worstBalance("valley.flows"), 1e-7);
+}
+
+// The drain (elevation 10, conductance 40) takes q, half of it comes back in column 11. The other half comes from the
+// lake, so 40 (lake − h6) = q/2 = 20 (h6 − 10), and column 11 stands as high as the lake.
+TEST(ListPackages, QuarryOfTheGuide) {
+  Model m = Model::example("quarry");
+  ASSERT_EQ(m.command("quarry.nam"), 0) << m.screen << m.read("quarry.lst");
+  const std::vector<Saved> saved = m.headRecords("quarry.hds");
+  for (const std::size_t step : {0u, 1u}) {
+    const double lake = step == 0 ? 19 : 16, drain = (2 * lake + 10) / 3;
+    for (int n = 0; n < 11; ++n)
+      EXPECT_NEAR(saved.at(step).values.at(n), drain + (lake - drain) * std::abs(n - 5) / 5, 1e-6) << n;
+  }
+  EXPECT_LT(m.worstBalance("quarry.flows"), 1e-7);
+}

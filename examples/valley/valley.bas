@@ -1,0 +1,5 @@
+# A strip of a valley
+FREE
+CONSTANT 1               all cells have a variable head
+-999.                    head shown in cells without flow; this model has none
+CONSTANT 15.             starting heads
