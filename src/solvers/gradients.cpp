@@ -32,11 +32,13 @@ double largestMagnitude(const double* x, int count) {
   return std::max(std::max(largest[0], largest[1]), std::max(largest[2], largest[3]));
 }
 
-// Looks at cells n to n + count − 1 after all cells before them.
+// Looks at cells n to n + count − 1 after all cells before them. The cells of a symmetric model can differ by rounding errors
+// only; they count as equal, so that the listing names the same one whatever the order of a sum.
 void compare(Peak& largest, const Cells<double>& x, int n, int count) {
+  constexpr double equal = 1 + 1e-10;
   const double size = largestMagnitude(&x[n], count);
-  if (size <= std::abs(largest.value)) return;
-  while (std::abs(x[n]) != size) ++n;
+  if (size <= equal * std::abs(largest.value)) return;
+  while (equal * std::abs(x[n]) < size) ++n;
   largest = {x[n], n};
 }
 
@@ -145,11 +147,11 @@ bool CholeskyGradients::factor(double raise, const Flow& flow) {
     const int a = n - 1, b = n - NCOL, c = n - plane;
     const double A = toColumn[a], B = toRow[b], C = toLayer[c];
     const double diagonal = outside[n] - (A + B + C + toColumn[n] + toRow[n] + toLayer[n]);
-    const double left = (1 + raise) * diagonal - A * A * PIVOT[a] - B * B * PIVOT[b] - C * C * PIVOT[c];
-    const double notCoupled = A * PIVOT[a] * (0. + CONDCOL[a] + CONDVERT[a]) +
-                              B * PIVOT[b] * (0. + CONDROW[b] + CONDVERT[b]) +
-                              C * PIVOT[c] * (0. + CONDROW[c] + CONDCOL[c]);
-    const double pivot = left - RELAXFAC * notCoupled;
+    // Eliminating a neighbour changes the diagonal and couples this cell to the neighbour's two other later neighbours.
+    const double fromA = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
+    const double fromB = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
+    const double fromC = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
+    const double pivot = (1 + raise) * diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * PIVOT[a];
     if (sign == 0) sign = std::copysign(1, pivot);
     if (!(pivot * sign > rounding * std::abs(diagonal))) return false;
     PIVOT[n] = static_cast<Real>(1 / pivot);

@@ -18,7 +18,7 @@
 // there. Cells that aren't solved for have no couplings and zeros in all vectors, so no loop asks for them.
 class Gradients {
  public:
-  struct Peak {  // the value of largest magnitude in a vector, the first one of equals; cell is -1 when all are 0
+  struct Peak {  // the value of largest magnitude in a vector, the first one of equals; the cell is -1 when all are 0
     double value = 0;
     int cell = -1;
   };
