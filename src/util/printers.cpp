@@ -111,7 +111,7 @@ std::string forLayer(int LAYERCODE) {
   return LAYERCODE < 0 ? " FOR CROSS SECTION" : "";
 }
 
-// Each number stands over the last digit of its column. Numbers too long for the width cover the ones before them.
+// Each number stands over its column. Numbers too long for the width cover the ones before them.
 void UCOLNUMBERS(int FIRST, int LAST, int SPACES, int PERLINE, int WIDTH, int IOUT, Units& units) {
   constexpr int widest = 130;
   units.write(IOUT, "(1X)"_f);

@@ -108,6 +108,16 @@ TEST(Parameters, KeepAValueTheyHadBefore) {
             std::string::npos) << p.files.listing();
 }
 
+TEST(Parameters, AreLimitedTo500) {
+  std::string definitions;
+  for (int n = 1; n <= 501; ++n) definitions += "P" + std::to_string(n) + " HK 1 0\n";
+  Plane p(definitions);
+  for (int n = 1; n <= 500; ++n) p.define(true, false);
+  EXPECT_NO_THROW(GLO1BAS6CK(10, p.parameters, p.files.units));
+  EXPECT_THROW(p.define(true, false), Stop);
+  EXPECT_NE(p.files.listing().find(" The number of parameters has exceeded the maximum\n"), std::string::npos);
+}
+
 TEST(Parameters, MistakesStopTheRun) {
   const struct { std::string definitions, message; } cases[] = {
       {"A HK 1 0\na HK 1 0\n", "Duplicate parameter name: A"},
