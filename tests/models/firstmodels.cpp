@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include <iomanip>
+#include <numbers>
+
+#include "models/model.h"
+
+// Models whose heads and flows are known exactly.
+
+namespace {
+
+const char* const tightPcg = "50 50 1\n1e-11 1e-9 1 0 0 1 1\n";
+
+// A closed box of 4 columns, 3 rows and 2 layers. Its starting heads are one cosine wave along each axis.
+double cosineWave(int cell) {
+  const double pi = std::numbers::pi;
+  const int j = cell % 4, i = cell / 4 % 3, k = cell / 12;
+  return 10 * std::cos(pi * (j + 0.5) / 4) * std::cos(pi * (i + 0.5) / 3) * std::cos(pi * (k + 0.5) / 2);
+}
+
+Model closedBox(const std::string& name) {
+  std::ostringstream heads;
+  heads << std::setprecision(17);
+  for (int cell = 0; cell < 24; ++cell) {
+    if (cell % 12 == 0) heads << "INTERNAL 1 (FREE) -1\n";
+    heads << 100 + cosineWave(cell) << '\n';
+  }
+  const std::string layer = "CONSTANT 10\nCONSTANT 0.1\nCONSTANT 1e-3\n";
+  Model m(name);
+  m.package("DIS", "2 3 4 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 50\nCONSTANT 0\nCONSTANT -10\nCONSTANT -20\n0.7 3 2 TR\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\n" + heads.str())
+      .package("LPF", "51 -888 0\n0 0\n0 0\n0.25 0.25\n0 0\n0 0\n" + layer + layer)
+      .package("PCG", tightPcg)
+      .saveAll();
+  return m;
+}
+
+// Storage is 50 in every cell, and every conductance is 50 when widths, anisotropy and vertical distance are right. A step
+// of length t then divides the wave by 1 + 2t((1 - cos π/4) + (1 - cos π/3) + (1 - cos π/2)); the steps are 0.1, 0.2, 0.4.
+TEST(FirstModels, CosineWaveFades) {
+  Model m = closedBox("cosine-wave");
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  const double left[] = {0.7360633884, 0.4286522812, 0.1760874644};
+  const auto records = m.headRecords();
+  ASSERT_EQ(records.size(), 3u);
+  for (std::size_t step = 0; step < 3; ++step)
+    for (int cell = 0; cell < 24; ++cell)
+      EXPECT_NEAR(records[step].values.at(cell), 100 + left[step] * cosineWave(cell), 2e-9) << "step " << step + 1;
+  EXPECT_LT(m.worstBalance(), 1e-9);
+}
+
+TEST(FirstModels, BothProgramsAgree) {
+  Model m = closedBox("both-programs");
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  const std::vector<double> wide = m.heads();
+  EXPECT_EQ(m.read("heads.bin").size(), 6u * (52 + 12 * 8));  // three steps, two layers
+  ASSERT_EQ(m.run("simulator-r4"), 0) << m.screen << m.listing();
+  const std::vector<double> narrow = m.heads();
+  EXPECT_EQ(m.read("heads.bin").size(), 6u * (44 + 12 * 4));
+  ASSERT_EQ(narrow.size(), wide.size());
+  for (std::size_t n = 0; n < wide.size(); ++n) EXPECT_NEAR(narrow[n], wide[n], 1e-6 * wide[n]);
+}
+
+// Ten columns between heads of 20 and 10 with a water table above the bottom, which is at 0. With thickness averaged
+// arithmetically the square of the heads is exactly linear.
+TEST(FirstModels, WaterTable) {
+  Model m("water-table");
+  m.package("DIS", "1 1 10 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 50\nCONSTANT 0\n1 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 8*1 -1\n-999\nINTERNAL 1 (FREE) -1\n20 8*15 10\n")
+      .package("LPF", "51 -888 0\n1\n2\n1\n0\n0\nCONSTANT 5\nCONSTANT 5\n")
+      .package("PCG", tightPcg)
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  const std::vector<double> h = m.heads();
+  for (int j = 0; j < 10; ++j) EXPECT_NEAR(h.at(j) * h.at(j), 400 - 300 * j / 9., 1e-7) << "column " << j + 1;
+  EXPECT_LT(m.worstBalance(), 1e-9);
+}
+
+// The canal of the guide, against the series solution for a strip of aquifer: s = 2(1 - x/L) - Σ 4/(nπ) sin(nπx/L)
+// exp(-(nπ/L)² T t/S). Steps in time and space cost it less than 3 cm.
+TEST(FirstModels, CanalOfTheGuide) {
+  Model m("canal");
+  std::filesystem::copy(SOURCE_DIR "/examples/canal", m.folder, std::filesystem::copy_options::overwrite_existing);
+  ASSERT_EQ(m.command("canal.nam"), 0) << m.screen << m.read("canal.lst");
+  const auto records = m.headRecords("canal.hds");
+  ASSERT_EQ(records.size(), 3u);
+  const double L = 950, pi = std::numbers::pi;
+  for (int j = 0; j < 20; ++j) {
+    const double x = 50 * j;
+    double s = 2 * (1 - x / L);
+    for (int n = 1; n < 100; ++n)
+      s -= 4 / (n * pi) * std::sin(n * pi * x / L) * std::exp(-std::pow(n * pi / L, 2) * 100 / 0.01 * 10);
+    EXPECT_NEAR(records.back().values.at(j), 20 - s, 0.03) << "column " << j + 1;
+  }
+  EXPECT_LT(m.worstBalance("canal.flows"), 1e-4);
+}
+
+}  // namespace
