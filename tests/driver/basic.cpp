@@ -1,5 +1,7 @@
 #include "driver/basic.h"
 
+#include <cmath>
+
 #include "files.h"
 
 namespace {

@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "driver/basic.h"
 #include "files.h"
 
