@@ -61,26 +61,44 @@ TEST(FirstModels, BothProgramsAgree) {
   for (std::size_t n = 0; n < wide.size(); ++n) EXPECT_NEAR(narrow[n], wide[n], 1e-6 * wide[n]);
 }
 
-// Ten columns between heads of 20 and 10 with a water table above the bottom, which is at 0. With thickness averaged
-// arithmetically the square of the heads is exactly linear.
-TEST(FirstModels, WaterTable) {
-  Model m("water-table");
-  m.package("DIS", "1 1 10 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 50\nCONSTANT 0\n1 1 1 SS\n")
-      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 8*1 -1\n-999\nINTERNAL 1 (FREE) -1\n20 8*15 10\n")
-      .package("LPF", "51 -888 0\n1\n2\n1\n0\n0\nCONSTANT 5\nCONSTANT 5\n")
+// A well takes 50 out of column 3 for 7 days in three steps of 1, 2 and 4; column 1 keeps its head of 10. Conductances are
+// 100 and storage is 100 per cell, so each step is two equations that can be solved by hand, in fractions.
+TEST(FirstModels, BudgetTable) {
+  Model m("budget-table");
+  m.package("DIS", "1 1 3 2 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -10\n1. 1 1. SS\n7. 3 2. TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1\n-999\nCONSTANT 10\n")
+      .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 1e-3\n")
+      .package("WEL", "1 51\n0 0\n1 0\n1 1 3 -50\n")
       .package("PCG", tightPcg)
       .saveAll();
   ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
-  const std::vector<double> h = m.heads();
-  for (int j = 0; j < 10; ++j) EXPECT_NEAR(h.at(j) * h.at(j), 400 - 300 * j / 9., 1e-7) << "column " << j + 1;
+  EXPECT_NEAR(m.heads().at(1), 30607 / 3190., 1e-10);
+  EXPECT_NEAR(m.heads().at(2), 29201 / 3190., 1e-10);
   EXPECT_LT(m.worstBalance(), 1e-9);
+
+  const std::string listing = m.listing();
+  const std::string last = listing.substr(listing.rfind("VOLUMETRIC BUDGET FOR ENTIRE MODEL"));
+  const char* const lines[] = {
+      "             STORAGE =         125.1411               STORAGE =           9.4671\n",
+      "       CONSTANT HEAD =         224.8589         CONSTANT HEAD =          40.5329\n",
+      "               WELLS =           0.0000                 WELLS =           0.0000\n",
+      "            TOTAL IN =         350.0000              TOTAL IN =          50.0000\n",
+      "             STORAGE =           0.0000               STORAGE =           0.0000\n",
+      "       CONSTANT HEAD =           0.0000         CONSTANT HEAD =           0.0000\n",
+      "               WELLS =         350.0000                 WELLS =          50.0000\n",
+      "           TOTAL OUT =         350.0000             TOTAL OUT =          50.0000\n",
+  };
+  std::size_t at = 0;
+  for (const char* line : lines) {
+    at = last.find(line, at);
+    ASSERT_NE(at, std::string::npos) << line << last;
+  }
 }
 
 // The canal of the guide, against the series solution for a strip of aquifer: s = 2(1 - x/L) - Σ 4/(nπ) sin(nπx/L)
 // exp(-(nπ/L)² T t/S). Steps in time and space cost it less than 3 cm.
 TEST(FirstModels, CanalOfTheGuide) {
-  Model m("canal");
-  std::filesystem::copy(SOURCE_DIR "/examples/canal", m.folder, std::filesystem::copy_options::overwrite_existing);
+  Model m = Model::example("canal");
   ASSERT_EQ(m.command("canal.nam"), 0) << m.screen << m.read("canal.lst");
   const auto records = m.headRecords("canal.hds");
   ASSERT_EQ(records.size(), 3u);
