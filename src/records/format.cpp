@@ -1,6 +1,7 @@
 #include "records/format.h"
 
 #include "records/records.h"
+#include "records/stop.h"
 
 Format::Format(std::string_view t) : text(t) {
   std::vector<std::size_t> open;
@@ -25,10 +26,12 @@ std::optional<Format> Format::fromUser(std::string_view text) {
 
 std::string formatText(const Format& f, std::span<const OutItem> items) {
   Pen pen;
-  writeRecords(pen, f, items);
-  std::string text(pen.text());
-  text.pop_back();
-  return text;
+  try {
+    writeRecords(pen, f, items);
+  } catch (const BadRecord& bad) {
+    USTOP(bad.what);
+  }
+  return std::string(pen.text().substr(0, pen.text().size() - 1));
 }
 
 bool scanText(std::string_view text, const Format& f, std::span<const InItem> items) {

@@ -34,9 +34,6 @@ struct OutItem {
   OutItem(std::span<const int> v) : kind(Int), data(v.data()), count(v.size()) {}
   OutItem(std::span<const float> v) : kind(Float), data(v.data()), count(v.size()) {}
   OutItem(std::span<const double> v) : kind(Double), data(v.data()), count(v.size()) {}
-  OutItem(std::span<int> v) : OutItem(std::span<const int>(v)) {}
-  OutItem(std::span<float> v) : OutItem(std::span<const float>(v)) {}
-  OutItem(std::span<double> v) : OutItem(std::span<const double>(v)) {}
   OutItem(bool) = delete;
   OutItem(char) = delete;
 };
@@ -83,14 +80,14 @@ class Format {
   std::size_t again = 0;  // the step to go on from when the items outlast the format: its last group
 };
 
-// The text of a format in the source. One that isn't right does not compile; the error names the reason.
+// The text of a format in the source. One that isn't right does not compile, and the compiler's message names the reason.
 template <std::size_t N>
 struct FormatText {
   char text[N];
   consteval FormatText(const char (&t)[N]) {
     std::copy_n(t, N, text);
     FormatReader reader(std::string_view(t, N - 1), [](const Edit&) {});
-    if (const char* error = reader.read()) throw error;
+    reader.read();
     if (reader.end() != N - 1) throw "something follows the last parenthesis";
   }
 };

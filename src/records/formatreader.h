@@ -1,6 +1,7 @@
 #pragma once
 #include <cstddef>
 #include <string_view>
+#include <type_traits>
 
 // One step of a format.
 struct Edit {
@@ -44,83 +45,84 @@ class FormatReader : FormatLimits {
 
   // Nothing when all is well, otherwise what is wrong.
   constexpr const char* read() {
-    if (peek() != '(') return "a format begins with a parenthesis";
+    if (peek() != '(') fail("a format begins with a parenthesis");
     ++at;
-    long idle = 0;
-    bool usesItems = false;
-    list(0, idle, usesItems);
+    list(0);
     return error;
   }
   constexpr std::size_t end() const { return at; }  // behind the last parenthesis
 
  private:
-  constexpr void list(int depth, long& idle, bool& usesItems) {
+  // What a part of a format does by itself, and whether it takes items. Where it does, they end its repeats.
+  struct Use {
+    long idle = 0;
+    bool items = false;
+  };
+
+  constexpr Use list(int depth) {  // up to the closing parenthesis; commas don't matter
+    Use use;
     while (!error) {
-      const char c = peek();
-      if (c == '\0') return fail("a parenthesis is not closed");
-      ++at;
-      if (c == ')') return;
-      if (c == ',') continue;
-      if (c == '/' || c == ':' || c == '\'' || c == '"') {
-        --at;
-        step(1, false, idle, usesItems);
-        continue;
-      }
-      --at;
-      const bool negative = c == '-';
-      if (c == '-' || c == '+') ++at;
-      const bool counted = isDigit(peek());
-      const int count = counted ? number() : 1;
-      if (error) return;
-      if (upper(peek()) == 'P' && counted) {
+      const char first = peek();
+      if (first == ')' || first == ',') {
         ++at;
-        if (count > maxDigits) return fail("the scale factor is too large");
-        add(Edit{.kind = Edit::Scale, .width = negative ? -count : count});
+        if (first == ')') break;
         continue;
       }
-      if (c == '-' || c == '+') return fail("a sign belongs to a scale factor only");
-      if (count == 0) return fail("a repeat of 0");
-      if (peek() != '(') {
-        step(count, counted, idle, usesItems);
-        continue;
+      const bool sign = first == '-' || first == '+';
+      at += sign;
+      const bool counted = isDigit(peek());
+      const int count = counted ? number(maxRepeat) : 1;
+      const char c = upper(peek());
+      if (c == 'P' && counted) {
+        ++at;
+        if (count > maxDigits) fail("the scale factor is too large");
+        add(Edit{.kind = Edit::Scale, .width = first == '-' ? -count : count});
+      } else if (sign) {
+        fail("a sign belongs to a scale factor only");
+      } else if (count == 0) {
+        fail("a repeat of 0");
+      } else if (c == '(') {
+        ++at;
+        if (depth == maxNesting) fail("too many parentheses within each other");
+        if (error) break;
+        add(Edit{.kind = Edit::Open, .repeat = count});
+        const Use inside = list(depth + 1);
+        add(Edit{.kind = Edit::Close});
+        use.idle += inside.items ? inside.idle : (inside.idle + 1) * count;  // an empty group takes time, too
+        use.items |= inside.items;
+      } else {
+        step(c, count, counted, use);
       }
-      ++at;
-      if (depth == maxNesting) return fail("too many parentheses within each other");
-      long inside = 0;
-      bool takes = false;
-      add(Edit{.kind = Edit::Open, .repeat = count});
-      list(depth + 1, inside, takes);
-      add(Edit{.kind = Edit::Close});
-      spend(takes ? inside : inside * count, idle);
-      usesItems |= takes;
+      if (use.idle > maxIdle) fail("the format fills too many columns or lines by itself");
     }
+    return use;
   }
 
-  constexpr void step(int count, bool counted, long& idle, bool& usesItems) {
-    const char c = upper(peek());
+  constexpr void step(char c, int count, bool counted, Use& use) {
+    if (c == '\0') return fail("a parenthesis is not closed");
     ++at;
+    if (counted && (c == '\'' || c == '"' || c == ':' || c == 'T' || c == 'B')) return fail("a count without parentheses");
     switch (c) {
-      case '/':
-        spend(count, idle);
-        return add(Edit{.kind = Edit::Record, .repeat = count});
-      case ':': return add(Edit{.kind = Edit::Colon});
       case '\'':
-      case '"': return constant(c, idle);
+      case '"': return constant(c, use);
+      case ':': return add(Edit{.kind = Edit::Colon});
+      case '/':
+        use.idle += count;
+        return add(Edit{.kind = Edit::Record, .repeat = count});
+      case 'X':
+        use.idle += count;
+        return add(Edit{.kind = Edit::Blanks, .width = count});
+      case 'T': {
+        const int column = width();
+        use.idle += column;
+        return add(Edit{.kind = Edit::Column, .width = column});
+      }
       case 'H':
         if (!counted || text.size() - at < static_cast<std::size_t>(count)) return fail("H needs its count of characters");
-        spend(count, idle);
+        use.idle += count;
         add(Edit{.kind = Edit::Constant, .width = count, .start = at});
         at += static_cast<std::size_t>(count);
         return;
-      case 'X':
-        spend(count, idle);
-        return add(Edit{.kind = Edit::Blanks, .width = count});
-      case 'T': {
-        const int column = width("T needs a column");
-        if (column == 0) return fail("T needs a column");
-        spend(column, idle);
-        return add(Edit{.kind = Edit::Column, .width = column});
-      }
       case 'B': {
         const char blank = upper(peek());
         if (blank != 'N' && blank != 'Z') return fail("an unknown edit descriptor");
@@ -128,78 +130,71 @@ class FormatReader : FormatLimits {
         return add(Edit{.kind = Edit::BlankZero, .width = blank == 'Z'});
       }
       case 'A':
-        usesItems = true;
-        return add(Edit{.kind = Edit::Text, .repeat = count, .width = isDigit(peek()) ? width("") : 0});
+        use.items = true;
+        return add(Edit{.kind = Edit::Text, .repeat = count, .width = isDigit(peek()) ? width() : 0});
       case 'I':
       case 'F':
       case 'E':
       case 'D':
-      case 'G': break;
+      case 'G': use.items = true; return field(c, count);
       default: return fail("an unknown edit descriptor");
     }
-    usesItems = true;
+  }
+
+  constexpr void field(char c, int count) {
     Edit e{.kind = c == 'I' ? Edit::Integer : c == 'F' ? Edit::Fixed : c == 'G' ? Edit::General : Edit::Exponent};
     e.letter = c == 'D' ? 'D' : 'E';
     e.repeat = count;
-    e.width = width("a number needs its columns");
-    if (e.width == 0) return fail("a number needs its columns");
+    e.width = width();
     if (c != 'I') e.digits = 0;
     if (peek() == '.') {
       ++at;
-      e.digits = isDigit(peek()) ? number() : 0;
-      if (e.digits > maxDigits) return fail("too many digits");
+      e.digits = isDigit(peek()) ? number(maxDigits) : 0;
     }
-    if ((c == 'E' || c == 'G') && upper(peek()) == 'E' && isDigit(after())) {
+    if ((c == 'E' || c == 'G') && upper(peek()) == 'E' && at + 1 < text.size() && isDigit(text[at + 1])) {
       ++at;
-      e.exponent = number();
-      if (e.exponent > 9) return fail("too many digits in the exponent");
+      e.exponent = number(9);
     }
     add(e);
   }
 
   // A doubled quote inside stands for one: the first of the two ends a piece of text, the second is passed over.
-  constexpr void constant(char quote, long& idle) {
+  constexpr void constant(char quote, Use& use) {
     for (;;) {
       const std::size_t start = at;
       while (at < text.size() && text[at] != quote) ++at;
       if (at == text.size()) return fail("a quote is not closed");
       const bool doubled = at + 1 < text.size() && text[at + 1] == quote;
-      const std::size_t length = at - start + doubled;
-      if (length > static_cast<std::size_t>(maxIdle)) return fail("a text is too long");
-      spend(static_cast<long>(length), idle);
-      if (length > 0) add(Edit{.kind = Edit::Constant, .width = static_cast<int>(length), .start = start});
+      const int length = static_cast<int>(at - start) + doubled;
+      use.idle += length;
+      if (length > 0) add(Edit{.kind = Edit::Constant, .width = length, .start = start});
       at += 1 + doubled;
       if (!doubled) return;
     }
   }
 
-  constexpr int width(const char* missing) {
-    if (!isDigit(peek())) return fail(missing), 0;
-    const int n = number();
-    if (n > maxWidth) fail("too many columns");
+  constexpr int width() {
+    const int n = isDigit(peek()) ? number(maxWidth) : 0;
+    if (n == 0) fail("a number of columns is missing");
     return n;
   }
-  constexpr int number() {
+  constexpr int number(int largest) {
     int n = 0;
-    for (; at < text.size() && isDigit(text[at]); ++at) {
+    for (; at < text.size() && isDigit(text[at]) && !error; ++at) {
       n = 10 * n + (text[at] - '0');
-      if (n > maxRepeat) return fail("a number is too large"), 0;
+      if (n > largest) fail("a number is too large");
     }
     return n;
-  }
-  constexpr void spend(long columns, long& idle) {
-    idle += columns;
-    if (idle > maxIdle) fail("the format fills too many columns or lines by itself");
   }
 
   constexpr char peek() {  // the next character that isn't a blank; '\0' at the end
     while (at < text.size() && (text[at] == ' ' || text[at] == '\t')) ++at;
     return at < text.size() ? text[at] : '\0';
   }
-  constexpr char after() const { return at + 1 < text.size() ? text[at + 1] : '\0'; }
   static constexpr bool isDigit(char c) { return c >= '0' && c <= '9'; }
   static constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
   constexpr void fail(const char* what) {
+    if (std::is_constant_evaluated()) throw what;  // the compiler's message then shows this call with its reason
     if (!error) error = what;
   }
 

@@ -53,6 +53,7 @@ class Units::File : public Source {
     current = {};
     if (isScreen()) return typed(text);
     startReading();
+    ++line;
     std::size_t searched = 0;
     const char* end = nullptr;
     do {
@@ -60,7 +61,7 @@ class Units::File : public Source {
       searched = full - from;
     } while (!end && fill());
     last = from;
-    if (from == full) return false;
+    if (from == full) return --line, false;
     const char* start = room.data() + from;
     text = {start, end ? static_cast<std::size_t>(end - start) : full - from};
     from += text.size() + (end != nullptr);
@@ -162,12 +163,12 @@ class Units::File : public Source {
     int c;
     while ((c = std::getchar()) != EOF && c != '\n') keyboard += static_cast<char>(c);
     if (c == EOF && keyboard.empty()) return false;
+    ++line;
     text = keyboard;
     take(text);
     return true;
   }
   void take(std::string_view& text) {
-    ++line;
     if (!text.empty() && text.back() == '\r') text.remove_suffix(1);
     current = text;
   }
@@ -194,11 +195,9 @@ bool sameFile(const std::string& a, const std::string& b) {
 // The part of a record around a column, for people to read, with a mark below that column.
 std::string excerpt(std::string_view record, std::size_t column) {
   constexpr std::size_t width = 200;
+  if (record.empty()) return "";
   const std::size_t first = column > width ? column - width / 2 : 0;
-  std::string text = " " + std::string(record.substr(std::min(first, record.size()), width)) + '\n';
-  for (char& c : text)
-    if (c == '\t') c = ' ';  // in place of a tab, or the mark would stand elsewhere
-    else if ((c >= 0 && c < ' ' && c != '\n') || c == 127) c = '?';
+  const std::string text = " " + std::string(record.substr(std::min(first, record.size()), width)) + '\n';
   return column == 0 ? text : text + std::string(column - first, ' ') + "^\n";
 }
 
@@ -377,7 +376,10 @@ Outcome Units::tryReading(File& f, Work work) {
 }
 
 void Units::fail(const std::string& doing, const std::string& what, const std::string& line) {
-  const std::string report = "\n ERROR " + doing + ":\n " + what + '\n' + line;
+  std::string report = "\n ERROR " + doing + ":\n " + what + '\n' + line;
+  for (char& c : report)  // a binary file can hold anything; a tab would move the mark below the line
+    if (c == '\t') c = ' ';
+    else if ((c >= 0 && c < ' ' && c != '\n') || c == 127) c = '?';
   latest = nullptr;
   for (int unit : std::set{0, LIST != 0 ? LIST : GLOBAL}) {
     const auto found = files.find(unit);

@@ -114,6 +114,7 @@ TEST(Records, FormatsThatUsersType) {
       {"(F20.500)", false},
       {"(100000(100000(100000X)))", false},  // would fill the disk without writing a number
       {"(100000(100000(/)))", false},
+      {"(9999999(9999999()))", false},
       {"((((((((((((I5))))))))))))", false},
   };
   for (const Case& c : cases) EXPECT_EQ(Format::fromUser(c.text).has_value(), c.good) << c.text;
