@@ -6,6 +6,72 @@
 
 namespace {
 
+// The lines before the options: the first two with # are headings, later ones only comments.
+TEST(Basic, HeadingsAndOptions) {
+  struct Case {
+    std::string file, heading1, heading2;
+    bool XSECTION, CHTOCH;
+  };
+  const Case cases[] = {
+      {"free\n", "", "", false, false},
+      {"# one\nXSECTION CHTOCH\n", "# one", "", true, true},
+      {"#one\n#two\n# three\n# four\nFREE,chtoch sesame\n", "#one", "#two", false, true},
+      {"#" + std::string(99, 'x') + "\n\n", "#" + std::string(79, 'x'), "", false, false},
+  };
+  for (const Case& c : cases) {
+    Files files;
+    NameFile names;
+    names.BAS = files.input(11, c.file);
+    Grid grid;
+    grid.NCOL = 3, grid.NROW = 1, grid.NLAY = 2;
+    Basic basic;
+    Time time;
+    Flow flow(grid);
+    Space space;
+    GWF1BAS6AL(basic, names, grid, time, flow, space, files.units);
+    EXPECT_EQ(basic.HEADING[0], c.heading1 + std::string(80 - c.heading1.size(), ' '));
+    EXPECT_EQ(basic.HEADING[1], c.heading2 + std::string(80 - c.heading2.size(), ' '));
+    EXPECT_EQ(basic.XSECFLAG, c.XSECTION) << c.file;
+    EXPECT_EQ(flow.CHTOCHFLAG, c.CHTOCH) << c.file;
+    EXPECT_EQ(space.IR, 10);
+  }
+}
+
+// A vertical section: the rows of its arrays are the layers. Cells without flow show HNOFLO, whatever head they start with.
+TEST(Basic, StatusAndHeadsOfASection) {
+  Files files;
+  NameFile names;
+  names.FREEFLAG = true;
+  names.BAS = files.input(11, "INTERNAL 1 (FREE) -1\n1 1 0\n-1 1 1\n-999\nINTERNAL 1 (FREE) -1\n1 2 3\n4 5 6\n");
+  Grid grid;
+  grid.NCOL = 3, grid.NROW = 1, grid.NLAY = 2;
+  Basic basic;
+  basic.XSECFLAG = true;
+  Time time;
+  Flow flow(grid);
+  Budget budget;
+  OutputControl oc;
+  GWF1BAS6RP(basic, names, grid, time, flow, budget, oc, files.units);
+  const double heads[] = {1, 2, -999, 4, 5, 6};
+  for (int n = 0; n < 6; ++n) EXPECT_EQ(flow.HNEW[n], heads[n]);
+  EXPECT_EQ(flow.STRT[2], 3);
+  EXPECT_EQ(flow.IBOUND[3], -1);
+}
+
+TEST(Basic, ASectionHasOneRow) {
+  Files files;
+  NameFile names;
+  names.BAS = files.input(11, "XSECTION\n");
+  Grid grid;
+  grid.NCOL = 3, grid.NROW = 2, grid.NLAY = 2;
+  Basic basic;
+  Time time;
+  Flow flow(grid);
+  Space space;
+  EXPECT_THROW(GWF1BAS6AL(basic, names, grid, time, flow, space, files.units), Stop);
+  EXPECT_NE(files.listing().find("XSECTION NEEDS A GRID OF ONE ROW"), std::string::npos);
+}
+
 // Steps of a period are a geometric series: 10/7 + 20/7 + 40/7 = 10.
 TEST(TimeSteps, AddUpToThePeriod) {
   struct Case {

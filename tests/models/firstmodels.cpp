@@ -95,6 +95,22 @@ TEST(FirstModels, BudgetTable) {
   }
 }
 
+// The run ends with the first step whose heads don't close, after its results are printed, and doesn't pass for a success.
+TEST(FirstModels, HeadsThatDoNotConverge) {
+  Model m("not-converged");
+  m.package("DIS", "1 1 9 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -10\n1. 3 1. TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 8*1\n-999\nINTERNAL 1 (FREE) -1\n10 8*0\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 1e-3\n")
+      .package("PCG", "2 1 2\n1e-9 1e-9 1 0 0 0 1\n");
+  EXPECT_EQ(m.run(), 1);
+  EXPECT_NE(m.screen.find("The heads of time step 1 in stress period 1 did not converge."), std::string::npos) << m.screen;
+  EXPECT_EQ(m.screen.find("Normal termination"), std::string::npos);
+  for (const char* text : {"****FAILED TO CONVERGE IN TIME STEP  1 OF STRESS PERIOD    1****", "HEAD IN LAYER   1",
+                           "VOLUMETRIC BUDGET", "TIME SUMMARY"})
+    EXPECT_TRUE(m.lists(text)) << text << m.listing();
+  EXPECT_FALSE(m.lists("TIME STEP  2"));
+}
+
 // The canal of the guide, against the series solution for a strip of aquifer: s = 2(1 - x/L) - Σ 4/(nπ) sin(nπx/L)
 // exp(-(nπ/L)² T t/S). Steps in time and space cost it less than 3 cm.
 TEST(FirstModels, CanalOfTheGuide) {
