@@ -28,9 +28,16 @@ double share(double coupling, double pivot) { return coupling == 0 ? 0 : couplin
 
 }  // namespace
 
+// Processors with wider registers take more numbers at a time. The results are the same.
+#if defined(__x86_64__) && defined(__gnu_linux__)
+#define ALSO_WIDE [[gnu::target_clones("avx2", "default")]]
+#else
+#define ALSO_WIDE
+#endif
+
 // Row t loses U(k, t)·A(k, c) in every column c, for every pivot row k before it. Taking four pivot rows at a time, each
 // number of the matrix is fetched and stored once instead of four times; the differences are taken in the same order.
-void Band::eliminate() {
+ALSO_WIDE void Band::eliminate() {
   for (int k = 0; k < size(); k += 4) {
     const int end = ends[static_cast<std::size_t>(k / 4)];
     double* const u[4] = {row(k), row(k + 1), row(k + 2), row(k + 3)};

@@ -126,8 +126,9 @@ class Sweep {
       const int first = firstCell(r);
       for (int n = first + NCOL - 1; n >= first; --n) {
         if (IBOUND[n] <= 0) continue;
+        // The neighbour that was finished last comes last, so that nothing but it is waited for.
         const double change =
-            VRES[n] - UCOL[n] * VRES[n + 1] - UROW[n] * VRES[n + row] - ULAY[n] * VRES[n + layer];
+            VRES[n] - UROW[n] * VRES[n + row] - ULAY[n] * VRES[n + layer] - UCOL[n] * VRES[n + 1];
         VRES[n] = change;
         if (!(std::abs(change) <= std::abs(largest))) {
           largest = change, at = n;
