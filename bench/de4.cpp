@@ -30,7 +30,7 @@ void band(int equations, int width) {
   start.start(last);
   std::mt19937 numbers(1);
   for (int e = 0; e < equations; ++e)
-    for (int c = e; c <= last[static_cast<std::size_t>(e)]; ++c) start(e, c) = c == e ? 2 * width : -1e-9 * numbers();
+    for (int c = e; c <= last[static_cast<std::size_t>(e)]; ++c) start(e, c) = c == e ? 2 * width : -1e-9 * static_cast<double>(numbers());
   Band ours, plain;
   const Side side([&] { ours = start, ours.eliminate(); }, [&] { plain = start, eliminatePlainly(plain, last); }, 5);
   bool same = true;
@@ -82,6 +82,7 @@ void compare(int columns, int rows, int layers) {
   Aquifer a(columns, rows, layers);
   Time time;
   Units units;
+  units.LIST = units.openScratch(Form::Formatted);
   a.flow.KOUTER = 1;
   Flow flow = a.flow;
   const auto ours = [&] {
