@@ -2,8 +2,8 @@
 // linear-algebra library (Eigen), on one core to the same residual. Both begin with the equations and end with the heads.
 #include <Eigen/IterativeLinearSolvers>
 #include <Eigen/SparseCore>
-#include <random>
 
+#include "aquifer.h"
 #include "side.h"
 #include "solvers/pcg.h"
 
@@ -11,24 +11,6 @@ namespace {
 
 using Matrix = Eigen::SparseMatrix<double>;
 using Vector = Eigen::VectorXd;
-
-// An aquifer of uneven conductivity, drained at one side, with recharge everywhere.
-Flow makeFlow(const Grid& grid) {
-  Flow f(grid);
-  std::mt19937 numbers(1);
-  const auto conductance = [&] { return 1 + 9 * static_cast<double>(numbers()) / 4294967296.0; };
-  f.IBOUND.fill(1);
-  f.HNEW.fill(10);
-  f.RIGHTSIDE.fill(-0.001);
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const Place p = grid.place(n);
-    if (p.column < grid.NCOL) f.CONDROW[n] = conductance();
-    if (p.row < grid.NROW) f.CONDCOL[n] = conductance();
-    if (p.layer < grid.NLAY) f.CONDVERT[n] = conductance();
-    if (p.column == 1) f.HCOEF[n] = -5, f.RIGHTSIDE[n] -= 50;
-  }
-  return f;
-}
 
 // The same as −A·h = −b, which is positive definite.
 void makeMatrix(const Grid& grid, const Flow& f, Matrix& A, Vector& b) {
@@ -54,11 +36,11 @@ void makeMatrix(const Grid& grid, const Flow& f, Matrix& A, Vector& b) {
 }
 
 void compare(int columns, int rows, int layers, int rounds) {
-  Grid grid;
-  grid.NCOL = columns, grid.NROW = rows, grid.NLAY = layers;
+  const Aquifer aquifer(columns, rows, layers);
+  const Grid& grid = aquifer.grid;
+  const Flow& start = aquifer.flow;
   Time time;
   Units units;
-  const Flow start = makeFlow(grid);
   Matrix A;
   Vector b;
   makeMatrix(grid, start, A, b);
