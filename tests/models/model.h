@@ -141,12 +141,12 @@ class Model {
 
   // Runs the model and returns the exit status; `screen` gets what the program wrote to the screen.
   int run(const std::string& program = "simulator") {
-    realBytes = program == "simulator-r4" ? 4 : 8;
     file("model.nam", "LIST 10 model.lst\n" + names);
     return command("model.nam", program);
   }
   // The same with a command line of one's own, and with what the user types when asked.
   int command(const std::string& arguments, const std::string& program = "simulator", const std::string& typed = "") {
+    realBytes = program == "simulator-r4" ? 4 : 8;
     file("typed.txt", typed);
     const std::string line = "cd '" + folder.string() + "' && '" BUILD_DIR "/" + program + "' " + arguments +
                              " > screen.txt 2>&1 < typed.txt";
