@@ -49,6 +49,32 @@ TEST(SolversOfModels, Examples) {
   }
 }
 
+// What the guide tells about its examples of solvers.
+TEST(SolversOfModels, ExamplesOfTheGuide) {
+  Model wellfield = Model::example("wellfield");
+  ASSERT_EQ(wellfield.command("wellfield.nam"), 0) << wellfield.screen;
+  const std::vector<double> meadows = wellfield.headRecords("wellfield.hds").at(0).values;
+  EXPECT_NEAR(meadows[60], -0.96, 0.005);
+  EXPECT_NEAR(meadows[2 * 121 + 60], -1.91, 0.005);
+  EXPECT_LT(wellfield.worstBalance("wellfield.flows"), 1e-4);
+
+  // Left and right of the middle the heads differ from their mean by the same amount.
+  Model weir = Model::example("weir");
+  ASSERT_EQ(weir.command("weir.nam"), 0) << weir.screen;
+  const std::vector<double> section = weir.headRecords("weir.hds").at(0).values;
+  for (std::size_t k = 0; k < 5; ++k)
+    for (std::size_t j = 0; j < 20; ++j) EXPECT_NEAR(section[20 * k + j] + section[20 * k + 19 - j], 7, 1e-9);
+  EXPECT_NE(weir.read("weir.lst").find("    2 ITERATIONS FOR TIME STEP"), std::string::npos);
+  EXPECT_NE(weir.read("weir.lst").find("CONSTANT HEAD =           9.15"), std::string::npos);
+
+  // Q/(4πT)·W(r²S/(4Tt)) with Q 1000, T 500, S 0.0005, r 100, t 1: W(0.0025) = 5.4167
+  Model pumptest = Model::example("pumptest");
+  ASSERT_EQ(pumptest.command("pumptest.nam"), 0) << pumptest.screen;
+  const double drawdown = -pumptest.headRecords("pumptest.hds").at(0).values[25 * 51 + 30];
+  EXPECT_NEAR(drawdown, 1000 / (4 * std::acos(-1.0) * 500) * 5.4167, 0.005);
+  EXPECT_NEAR(drawdown, 0.865, 0.0005);
+}
+
 // A row of 11 cells of 1 by 1 by 1 with the ends held at 0.
 Model row(const std::string& name, const std::string& periods, const std::vector<double>& heads, const Choice& solver) {
   std::ostringstream start;
