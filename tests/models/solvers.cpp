@@ -13,7 +13,7 @@ struct Choice { const char *type, *input; };
 const Choice choices[] = {
     {"PCG", "       200        50         1\n     1e-10      1e-8        1.         0         0         1        1.\n"},
     {"SIP", "      2000         5\n        1.     1e-10         1        0.         0\n"},
-    {"SOR", "     20000\n       1.5     1e-10         0\n"},
+    {"SOR", "     20000\n        1.     1e-10         0\n"},
     {"DE4", "200 0 0 0\n3 0 1 1e-10 0\n"},
 };
 
