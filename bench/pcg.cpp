@@ -1,5 +1,5 @@
 // The same flow equation solved by PCG and by the conjugate gradients with incomplete Cholesky of a general
-// linear-algebra library (Eigen), on one core to the same residual. Both begin with the equations and end with the heads.
+// linear-algebra library (Eigen), on one core to the same residual. Both begin with the equations and end with heads.
 #include <Eigen/IterativeLinearSolvers>
 #include <Eigen/SparseCore>
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <limits>
 
-// The loops below are laid out for the compiler's vector instructions, which need no more than independent steps. Sums and
-// maxima take four turns, always in the same order, so that every machine gets the same numbers.
+// The loops below are laid out for the compiler's vector instructions, which need no more than independent steps. Sums
+// and maxima take four turns, always in the same order, so that every machine gets the same numbers.
 
 namespace {
 
@@ -32,8 +32,8 @@ double largestMagnitude(const double* x, int count) {
   return std::max(std::max(largest[0], largest[1]), std::max(largest[2], largest[3]));
 }
 
-// Looks at cells n to n + count − 1 after all cells before them. The cells of a symmetric model can differ by rounding errors
-// only; they count as equal, so that the listing names the same one whatever the order of a sum.
+// Looks at cells n to n + count − 1 after all cells before them. The cells of a symmetric model can differ by rounding
+// errors only; they count as equal, so that the listing names the same one whatever the order of a sum.
 void compare(Peak& largest, const Cells<double>& x, int n, int count) {
   constexpr double equal = 1 + 1e-10;
   const double size = largestMagnitude(&x[n], count);
@@ -42,9 +42,9 @@ void compare(Peak& largest, const Cells<double>& x, int n, int count) {
   largest = {x[n], n};
 }
 
-// Solves x[j] + factor[j]·x[j−1] = known[j] along a row, with nothing before it; the other way round with step −1, where the
-// pointers are to the last cell. As each x needs the one before, the processor would wait in every cell. Four cells at a
-// time are therefore expressed by the one before them all: x = known' + factor'·x₀.
+// Solves x[j] + factor[j]·x[j−1] = known[j] along a row, with nothing before it; the other way round with step −1,
+// where the pointers are to the last cell. As each x needs the one before, the processor would wait in every cell. Four
+// cells at a time are therefore expressed by the one before them all: x = known' + factor'·x₀.
 template <int step>
 void solveRow(double* x, const double* known, const double* factor, int count) {
   double x0 = 0;
@@ -65,18 +65,12 @@ void solveRow(double* x, const double* known, const double* factor, int count) {
 }  // namespace
 
 Gradients::Gradients(const Grid& grid)
-    : NCOL(grid.NCOL), plane(grid.plane()), nodes(grid.nodes()), toColumn(grid.cells<Real>()), toRow(grid.cells<Real>()),
-      toLayer(grid.cells<Real>()), r(grid.cells<double>()), p(grid.cells<double>()), w(grid.cells<double>()) {}
+    : NCOL(grid.NCOL), plane(grid.plane()), nodes(grid.nodes()), toColumn(grid.cells<Real>()),
+      toRow(grid.cells<Real>()), toLayer(grid.cells<Real>()), r(grid.cells<double>()), p(grid.cells<double>()),
+      w(grid.cells<double>()) {}
 
-int Gradients::notFinite(const Cells<double>& h) const {
-  for (const Cells<double>* x : {&h, &r, &w, &p})
-    for (int n = 0; n < nodes; ++n)
-      if (!std::isfinite((*x)[n])) return n;
-  return -1;
-}
-
-// Leaves nothing in the matrix that belongs to no-flow cells, and makes a no-flow cell of each variable-head cell without
-// any conductance.
+// Leaves nothing in the matrix that belongs to no-flow cells, and makes a no-flow cell of each variable-head cell
+// without any conductance.
 void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
   Cells<int>& IBOUND = flow.IBOUND;
   Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT, &HCOEF = flow.HCOEF;
@@ -109,7 +103,7 @@ void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flo
 
 CholeskyGradients::CholeskyGradients(const Grid& grid, double RELAXFAC)
     : Gradients(grid), RELAXFAC(RELAXFAC), outside(grid.cells<double>()), PIVOT(grid.cells<Real>()) {
-  for (std::vector<double>* x : {&row, &known, &factorOf}) x->resize(static_cast<std::size_t>(NCOL));
+  for (std::vector<double>* x : {&Dx, &known, &factors}) x->resize(static_cast<std::size_t>(NCOL));
 }
 
 bool CholeskyGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
@@ -179,26 +173,26 @@ Gradients::Step CholeskyGradients::advance(double alpha, Cells<double>& h) {
 
 // Solves (D + L)·x = r along a row: D·x = r − L·x. Then r·z = x·D·x, which it returns.
 double CholeskyGradients::substituteForward(int n) {
-  double *x = &w[n], *Dx = row.data(), *k = known.data(), *f = factorOf.data();
+  double *x = &w[n], *rest = Dx.data(), *k = known.data(), *f = factors.data();
   const double *rn = &r[n], *xRow = &w[n - NCOL], *xLayer = &w[n - plane];
   const Real *fromColumn = &toColumn[n - 1], *fromRow = &toRow[n - NCOL], *fromLayer = &toLayer[n - plane];
   const Real* d = &PIVOT[n];
 #pragma GCC ivdep
   for (int j = 0; j < NCOL; ++j) {
     const double pivot = d[j];
-    Dx[j] = rn[j] - fromRow[j] * xRow[j] - fromLayer[j] * xLayer[j];
-    k[j] = Dx[j] * pivot;
+    rest[j] = rn[j] - fromRow[j] * xRow[j] - fromLayer[j] * xLayer[j];
+    k[j] = rest[j] * pivot;
     f[j] = fromColumn[j] * pivot;
   }
   solveRow<1>(x, k, f, NCOL);
 #pragma GCC ivdep
-  for (int j = 0; j < NCOL; ++j) Dx[j] -= fromColumn[j] * x[j - 1];
-  return dot(x, Dx, NCOL);
+  for (int j = 0; j < NCOL; ++j) rest[j] -= fromColumn[j] * x[j - 1];
+  return dot(x, rest, NCOL);
 }
 
 // Solves (D + Lᵀ)·z = D·x along a row: z = x − D⁻¹·Lᵀ·z.
 void CholeskyGradients::substituteBackward(int n) {
-  double *z = &w[n], *k = known.data(), *f = factorOf.data();
+  double *z = &w[n], *k = known.data(), *f = factors.data();
   const double *zRow = &w[n + NCOL], *zLayer = &w[n + plane];
   const Real *column = &toColumn[n], *toNextRow = &toRow[n], *toNextLayer = &toLayer[n], *d = &PIVOT[n];
 #pragma GCC ivdep
@@ -253,10 +247,13 @@ bool PolynomialGradients::start(const Cells<double>& h, Cells<Real>& rightSide, 
   findResidual(h, rightSide, flow);
   const Cells<int>& IBOUND = flow.IBOUND;
   const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
+  bool sound = true;
   for (int n = 0; n < nodes; ++n) {
     const double sum =
         0. + CONDROW[n - 1] + CONDROW[n] + CONDCOL[n - NCOL] + CONDCOL[n] + CONDVERT[n - plane] + CONDVERT[n];
-    scale[n] = IBOUND[n] != 0 && sum != 0 ? 1 / std::sqrt(sum - flow.HCOEF[n]) : 0;
+    const double diagonal = flow.HCOEF[n] - sum;
+    if (IBOUND[n] > 0 && !(diagonal < 0)) sound = false;
+    scale[n] = diagonal < 0 ? 1 / std::sqrt(-diagonal) : 0;
     r[n] *= scale[n];
     p[n] = w[n] = z[n] = 0;
   }
@@ -274,7 +271,7 @@ bool PolynomialGradients::start(const Cells<double>& h, Cells<Real>& rightSide, 
     if (IBOUND[n + plane] > 0) toLayer[n] = static_cast<Real>(layer);
   }
   BPOLY = POLYOPT == 2 ? 2 : largest;
-  return true;
+  return sound;
 }
 
 // y = c·r + A·x in a layer

@@ -4,7 +4,7 @@
 #include "state/flow.h"
 #include "state/grid.h"
 
-// Conjugate gradients on the equations A·h = b of one outer iteration. With the residual r = b − A·h, an inner iteration is
+// Conjugate gradients on the equations A·h = b of one outer iteration. With r = b − A·h, an inner iteration is
 //
 //   z = M⁻¹·r         M resembles A, but is easily solved for
 //   p = z + β·p       β: r·z over the r·z of the iteration before
@@ -12,10 +12,11 @@
 //   h += α·p          α = r·z / p·w
 //   r −= α·w
 //
-// On all but small grids the time goes into bringing the vectors to the processor, not into the arithmetic. So an iteration
-// is two sweeps over the grid that do all they can with a row or a layer before they go on; α and β, which need sums over
-// all cells, are what separates the sweeps. The second one runs backwards and finds in the cache what the first one left
-// there. Cells that aren't solved for have no couplings and zeros in all vectors, so no loop asks for them.
+// On all but small grids the time goes into bringing the vectors to the processor, not into the arithmetic. So an
+// iteration is two sweeps over the grid that do all they can with a row or a layer before they go on; α and β, which
+// need sums over all cells, are what separates the sweeps. The second one runs backwards and finds in the cache what
+// the first one left there. Cells that aren't solved for have no couplings and zeros in all vectors, so no loop asks
+// for them.
 class Gradients {
  public:
   struct Peak {  // the value of largest magnitude in a vector, the first one of equals; the cell is -1 when all are 0
@@ -39,9 +40,6 @@ class Gradients {
   // Bound of the largest eigenvalue that M has been made with; 0 when it needs none.
   virtual double bound() const { return 0; }
 
-  // The first cell whose head isn't a finite number, or else whose residual or direction isn't; -1 when there is none.
-  int notFinite(const Cells<double>& h) const;
-
  protected:
   explicit Gradients(const Grid& grid);
 
@@ -54,6 +52,7 @@ class Gradients {
 
 // M is the modified incomplete Cholesky factor: M = (D + L)·D⁻¹·(D + Lᵀ), with L the part of A before the diagonal. The
 // product couples cells that A doesn't couple; RELAXFAC times these couplings is taken from the diagonal D.
+// z has no storage of its own: w holds it, and what the first substitution made of r, until A·p takes its place.
 class CholeskyGradients : public Gradients {
  public:
   CholeskyGradients(const Grid& grid, double RELAXFAC);
@@ -68,9 +67,9 @@ class CholeskyGradients : public Gradients {
   double multiply(int layer);
 
   const double RELAXFAC;
-  Cells<double> outside;  // what couples a cell to heads that are given: part of the diagonal of A
-  Cells<Real> PIVOT;      // 1/D
-  std::vector<double> row, known, factorOf;  // of the row that is being substituted
+  Cells<double> outside;                   // what couples a cell to heads that are given: part of the diagonal of A
+  Cells<Real> PIVOT;                       // 1/D
+  std::vector<double> Dx, known, factors;  // of the row that is being substituted
 };
 
 // M⁻¹ is a polynomial of A: c₃ + c₂·A + c₁·A² + A³. A is scaled so that its diagonal is −1; h stays as it is.

@@ -91,8 +91,8 @@ void writeInner(const Pcg& pcg, Largest Pcg::Inner::*what, std::size_t from, boo
   }
 }
 
-// The tables of the largest head changes and residuals: of the whole time step, or with IQUIET below 0 of the last ITER1
-// inner iterations.
+// The tables of the largest head changes and residuals: of the whole time step, or with IQUIET below 0 of the last
+// ITER1 inner iterations.
 void SPCG2PR(const Pcg& pcg, int IQUIET, const Grid& grid, Units& units) {
   const int LIST = units.LIST;
   if (pcg.IPRECOND == 2)
@@ -122,7 +122,8 @@ void SPCG2PR(const Pcg& pcg, int IQUIET, const Grid& grid, Units& units) {
   units.write(LIST, "(/)"_f);
 }
 
-void report(const Pcg& pcg, int IQUIET, bool closed, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+void report(const Pcg& pcg, int IQUIET, bool closed, const Grid& grid, const Time& time, const Flow& flow,
+            Units& units) {
   if (IQUIET < 2) {
     if (time.KSTP == 1) units.write(units.LIST, "(/)"_f);
     units.write(units.LIST,
@@ -132,52 +133,53 @@ void report(const Pcg& pcg, int IQUIET, bool closed, const Grid& grid, const Tim
   if (tableWanted(IQUIET, closed, time, pcg.IPRTINT)) SPCG2PR(pcg, IQUIET, grid, units);
 }
 
-Largest damped(const Gradients::Peak& largest, double DAMPFAC, const Grid& grid) {
-  return largest.cell < 0 ? Largest{} : Largest{largest.value * DAMPFAC, grid.place(largest.cell)};
-}
-
-Solved PCG2AP(Pcg& pcg, const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& flow, Units& units) {
   Cells<double>& HNEW = request.unknown;
   Gradients& cg = *pcg.gradients;
-  if (flow.KOUTER == 1) pcg.history.clear();
-  if (!pcg.HSAVE.empty()) pcg.HSAVE = HNEW;
-
+  const auto notFinite = [&](int cell) { return reportNotFinite(std::max(cell, 0), request, flow, grid, units); };
   const bool sound = cg.start(HNEW, request.rightSide, flow);
-  if (!sound && cg.notFinite(HNEW) < 0)
+  Gradients::Step step = cg.advance(0, HNEW);
+  if (!std::isfinite(step.rz)) return notFinite(step.residual.cell);
+  if (!sound)
     return reportFailure(units,
                          "(/,' MATRIX IS SEVERELY NON-DIAGONALLY DOMINANT.  CHECK',' INPUT FILES.',/,"
                          "' -- STOP EXECUTION (PCG2AP)')"_f);
-  Gradients::Step step = cg.advance(0, HNEW);
-  const auto notFinite = [&] {
-    const int n = cg.notFinite(HNEW);
-    return reportNotFinite(grid.place(n >= 0 ? n : step.residual.cell), units);  // each is finite, but not their sum
-  };
-  double rzBefore = 0;
-  bool closed = false;
+
+  double rz = 0;
   for (int k = 1; k <= pcg.ITER1; ++k) {
-    const double rz = step.rz, pw = cg.turn(rzBefore != 0 ? rz / rzBefore : 0);
-    if (!std::isfinite(rz) || !std::isfinite(pw)) return notFinite();
-    // Nothing is left to do when all residuals are 0.
-    if (pw == 0 && pcg.MXITER == 1 && step.residual.cell >= 0)
+    const double beta = rz != 0 ? step.rz / rz : 0;
+    rz = step.rz;
+    const double pw = cg.turn(beta);
+    if (!std::isfinite(pw)) return notFinite(step.residual.cell);
+    if (pw == 0 && pcg.MXITER == 1 && step.residual.cell >= 0)  // without any residual there is nothing left to do
       return reportFailure(units,
                            "(/,' CONJUGATE-GRADIENT METHOD FAILED.',/,"
                            "' SET MXITER GREATER THAN ONE AND TRY AGAIN.  STOP EXECUTION')"_f);
     step = cg.advance(pw != 0 ? rz / pw : 1, HNEW);
-    rzBefore = rz;
+    if (!std::isfinite(step.rz) || !std::isfinite(step.change.value)) return notFinite(step.change.cell);
 
-    const Largest change = damped(step.change, pcg.DAMPFAC, grid), residual = damped(step.residual, pcg.DAMPFAC, grid);
-    if (!std::isfinite(change.value) || !std::isfinite(residual.value)) return notFinite();
+    const Largest change(pcg.DAMPFAC * step.change.value, step.change.cell, grid);
+    const Largest residual(pcg.DAMPFAC * step.residual.value, step.residual.cell, grid);
     pcg.history.push_back({change, residual, k == 1});
-    if (std::abs(change.value) > request.HCLOSE || std::abs(residual.value) > request.RCLOSE) continue;
-    closed = k == 1 || pcg.MXITER == 1;
-    break;
+    if (std::abs(change.value) <= request.HCLOSE && std::abs(residual.value) <= request.RCLOSE)
+      return k == 1 || pcg.MXITER == 1 ? Solved::Closed : Solved::Open;
   }
+  return Solved::Open;
+}
+
+Solved PCG2AP(Pcg& pcg, const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  Cells<double>& HNEW = request.unknown;
+  if (flow.KOUTER == 1) pcg.history.clear();
+  if (!pcg.HSAVE.empty()) pcg.HSAVE = HNEW;
+  const Solved solved = iterate(pcg, request, grid, flow, units);
+  if (solved == Solved::Failed) return solved;
 
   if (!pcg.HSAVE.empty())
     for (int n = 0; n < grid.nodes(); ++n)
       if (flow.IBOUND[n] > 0) HNEW[n] = (1 - pcg.DAMPFAC) * pcg.HSAVE[n] + pcg.DAMPFAC * HNEW[n];
-  if (closed || flow.KOUTER == pcg.MXITER) report(pcg, request.IQUIET, closed, grid, time, flow, units);
-  return closed ? Solved::Closed : Solved::Open;
+  if (solved == Solved::Closed || flow.KOUTER == pcg.MXITER)
+    report(pcg, request.IQUIET, solved == Solved::Closed, grid, time, flow, units);
+  return solved;
 }
 
 }  // namespace

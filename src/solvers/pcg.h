@@ -7,9 +7,9 @@
 #include "solvers/solver.h"
 #include "state/space.h"
 
-// Preconditioned conjugate gradients. A call takes up to ITER1 inner iterations on the equations as they stand. Heads have
-// closed when the very first of them changes next to nothing: only then do the equations, which may follow the heads, still
-// hold for them. With MXITER 1 the equations are never made anew, and any inner iteration may close.
+// Preconditioned conjugate gradients. A call takes up to ITER1 inner iterations on the equations as they stand. Heads
+// have closed when the very first of them changes next to nothing: only then do the equations, which may follow the
+// heads, still hold for them. With MXITER 1 the equations are never made anew, and any inner iteration may close.
 struct Pcg : Solver {
   int ITER1 = 1;        // inner iterations of a call at the most
   int IPRECOND = 1;     // 1 incomplete Cholesky factor, 2 polynomial

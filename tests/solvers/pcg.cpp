@@ -55,15 +55,15 @@ TEST(Pcg, HistoryOfASmallModel) {
 
 // The heads meet the equations, and every inner iteration goes the way of the method as it is written down.
 TEST(Pcg, RandomModels) {
-  const struct { int columns, rows, layers; } grids[] = {{7, 6, 4}, {1, 9, 5}, {11, 1, 6}, {9, 8, 1}, {23, 1, 1}, {1, 17, 1},
-                                                         {1, 1, 12}, {5, 5, 5}};
+  const struct { int columns, rows, layers; } grids[] = {{7, 6, 4}, {1, 9, 5}, {11, 1, 6}, {9, 8, 1},
+                                                         {23, 1, 1}, {1, 17, 1}, {1, 1, 12}, {5, 5, 5}};
   const Settings settings[] = {{50, 7, 1}, {1, 400, 1}, {60, 20, 1, 0.8, 0.97}, {50, 30, 3}, {200, 9, 2}, {1, 900, 2},
                                {80, 40, 2, 0.7, 1, 2}};
   unsigned seed = 0;
   for (const auto& g : grids)
     for (Settings s : settings) {
-      SCOPED_TRACE(testing::Message() << g.columns << "x" << g.rows << "x" << g.layers << " type " << s.IPRECOND << " MXITER "
-                                      << s.MXITER << " seed " << seed + 1);
+      SCOPED_TRACE(testing::Message() << g.columns << "x" << g.rows << "x" << g.layers << " type " << s.IPRECOND
+                                      << " MXITER " << s.MXITER << " seed " << seed + 1);
       SolverFiles files;
       Equations e = Equations::random(g.columns, g.rows, g.layers, ++seed);
       s.closure = 1e-9;
@@ -80,8 +80,8 @@ TEST(Pcg, RandomModels) {
     }
 }
 
-// As much water comes in as goes out, but no head is given: the matrix is singular, and so is its factor unless the diagonal
-// is raised. Heads are the same as with a given one, but for a constant.
+// As much water comes in as goes out, but no head is given: the matrix is singular, and so is its factor unless the
+// diagonal is raised. Heads are the same as with a given one, but for a constant.
 TEST(Pcg, RegionWithoutAnyGivenHead) {
   SolverFiles files;
   Equations e(4, 3, 2), given(4, 3, 2);
@@ -103,7 +103,7 @@ TEST(Pcg, EquationsThatCannotBeSolved) {
       {"a cell that isn't diagonally dominant", [](Equations& e) { e.flow.HCOEF[5] = 50; }, {20, 20, 1},
        "MATRIX IS SEVERELY NON-DIAGONALLY DOMINANT.  CHECK INPUT FILES.\n -- STOP EXECUTION (PCG2AP)\n"},
       {"the same in a scaled matrix", [](Equations& e) { e.flow.HCOEF[5] = 50; }, {20, 20, 2},
-       "NOT A FINITE NUMBER AT LAYER   1,  ROW     2,  COLUMN     2"},
+       "MATRIX IS SEVERELY NON-DIAGONALLY DOMINANT.  CHECK INPUT FILES.\n -- STOP EXECUTION (PCG2AP)\n"},
       {"a stress that is no number", [](Equations& e) { e.flow.RIGHTSIDE[6] = NAN; }, {20, 20, 1},
        "NOT A FINITE NUMBER AT LAYER   1,  ROW     2,  COLUMN     3"},
       {"an infinite head", [](Equations& e) { e.flow.HNEW[0] = INFINITY; }, {1, 20, 1},
@@ -234,7 +234,9 @@ TEST(Pcg, InputAndReports) {
 TEST(Pcg, ShortReports) {
   SolverFiles files;
   Equations e = smallModel();
-  files.input(11, "        20         4         1\n1.E-4     1.E-4     1.                 0         2        -1        .5\n");
+  files.input(11,
+              "        20         4         1\n"
+              "1.E-4     1.E-4     1.                 0         2        -1        .5\n");
   Space space;
   auto pcg = PCG2AL(11, e.grid, false, space, files.units);
   PCG2RP(*pcg, e.grid, false, files.units);

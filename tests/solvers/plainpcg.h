@@ -12,7 +12,7 @@ class PlainPcg {
     double change = 0, residual = 0;  // largest ones
     int changeCell = -1, residualCell = -1;
   };
-  std::vector<Inner> history;  // of one time step
+  std::vector<Inner> history;                     // of one time step
   double largestResidual = 0, largestChange = 0;  // of the whole step, before its first iteration, too
   int calls = 0;
   bool closed = false;
