@@ -1,4 +1,4 @@
-// Arrays in formatted and free-form files against bare std::from_chars and std::to_chars over the same numbers in memory.
+// Arrays in formatted and free-form files against bare std::from_chars and std::to_chars loops over the same numbers.
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
@@ -78,11 +78,18 @@ int main() {
   writing("writing 5E17.9", "(5E17.9)"_f, v, std::chars_format::scientific, 8);
 
   const auto free = [](Units& units, std::span<double> row) { units.readFree(1, row); };
+  const auto fixed = [](Units& units, std::span<double> row) { units.read(1, "(10(1X,F10.3))"_f, row); };
   std::string text;
-  for (std::size_t n = 0; n < count; ++n) text += formatText("(1X,F10.3)"_f, std::fmod(v[n], 1000)) + (n % 10 == 9 ? "\n" : "");
+  for (std::size_t n = 0; n < count; ++n) {
+    text += formatText("(1X,F10.3)"_f, std::fmod(v[n], 1000));
+    if (n % 10 == 9) text += '\n';
+  }
   reading("reading free form, 10 to a line", text, free);
-  reading("reading 10(1X,F10.3)", text, [](Units& units, std::span<double> row) { units.read(1, "(10(1X,F10.3))"_f, row); });
+  reading("reading 10(1X,F10.3)", text, fixed);
   text.clear();
-  for (std::size_t n = 0; n < count; ++n) text += formatText("(1PE17.8)"_f, v[n]) + (n % rowLength == rowLength - 1 ? "\n" : "");
+  for (std::size_t n = 0; n < count; ++n) {
+    text += formatText("(1PE17.8)"_f, v[n]);
+    if (n % rowLength == rowLength - 1) text += '\n';
+  }
   reading("reading free form, exponents, long lines", text, free);
 }

@@ -3,7 +3,7 @@
 #include <chrono>
 #include <cstdio>
 
-// Two ways of doing the same work, measured in turns, so that both see the same machine. The best of several rounds counts.
+// Two ways of doing the same work, measured in turns, so that both see the same machine. The best round of each counts.
 struct Side {
   double ours = 1e30, other = 1e30;  // seconds
 

@@ -70,7 +70,7 @@ struct InItems {
 
 class Format {
  public:
-  // The format of a text that a user typed; nothing when it isn't one. Whatever follows the last parenthesis is comment.
+  // The format of a text that a user typed; nothing when it isn't one. What follows the last parenthesis is comment.
   static std::optional<Format> fromUser(std::string_view text);
 
   explicit Format(std::string_view text);  // of a text that has been checked; see ""_f
@@ -80,7 +80,7 @@ class Format {
   std::size_t again = 0;  // the step to go on from when the items outlast the format: its last group
 };
 
-// The text of a format in the source. One that isn't right does not compile, and the compiler's message names the reason.
+// The text of a format in the source. One that isn't right does not compile; the compiler's message names the reason.
 template <std::size_t N>
 struct FormatText {
   char text[N];

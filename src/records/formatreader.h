@@ -101,7 +101,7 @@ class FormatReader : FormatLimits {
   constexpr void step(char c, int count, bool counted, Use& use) {
     if (c == '\0') return fail("a parenthesis is not closed");
     ++at;
-    if (counted && (c == '\'' || c == '"' || c == ':' || c == 'T' || c == 'B')) return fail("a count without parentheses");
+    if (counted && std::string_view("'\":TB").find(c) != std::string_view::npos) return fail("it can't be repeated so");
     switch (c) {
       case '\'':
       case '"': return constant(c, use);
@@ -118,7 +118,7 @@ class FormatReader : FormatLimits {
         return add(Edit{.kind = Edit::Column, .width = column});
       }
       case 'H':
-        if (!counted || text.size() - at < static_cast<std::size_t>(count)) return fail("H needs its count of characters");
+        if (!counted || text.size() - at < static_cast<std::size_t>(count)) return fail("H needs a count");
         use.idle += count;
         add(Edit{.kind = Edit::Constant, .width = count, .start = at});
         at += static_cast<std::size_t>(count);

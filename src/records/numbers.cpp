@@ -23,7 +23,7 @@ constexpr int quickDigits = 15;  // a whole number of so many digits is a double
 struct Whole {
   std::uint64_t number;
   bool empty() const { return number == 0; }
-  bool longerThan(int digits) const { return digits < quickDigits && number >= static_cast<std::uint64_t>(ten[digits]); }
+  bool longerThan(int digits) const { return digits <= quickDigits && static_cast<double>(number) >= ten[digits]; }
   char take() {
     const char last = static_cast<char>('0' + number % 10);
     number /= 10;
@@ -44,7 +44,7 @@ struct Text {
 using Room = char[512];  // for 309 digits before the point, FormatLimits::maxDigits and a scale factor behind it
 
 // value × 10^power, rounded to a whole number; false when that is out of reach of double arithmetic.
-// The product is off by less than half a unit in its last place, so its own rounding matters only when the fraction seems
+// The product is off by half a unit in its last place at most, so its own rounding matters only when the fraction seems
 // to be exactly one half.
 bool quickRound(double value, int power, std::uint64_t& whole) {
   if (power < -exactPowers || power > exactPowers) return false;
@@ -123,8 +123,8 @@ void leading(double value, int count, Put put) {
 
 void asterisks(char* field, int width) { std::memset(field, '*', static_cast<std::size_t>(width)); }
 
-// Sign, digits and point at the right end of the field, `decimals` digits behind the point. The zero before the point is
-// left out when there is no room for it. False when there is no room for the rest.
+// Sign, digits and point at the right end of the field, `decimals` digits behind the point. The zero before the point
+// is left out when there is no room for it. False when there is no room for the rest.
 template <class Digits>
 bool putPoint(char* field, int width, bool negative, Digits digits, int decimals) {
   const int room = width - negative - 1;
@@ -160,14 +160,15 @@ bool putPower(char* to, char letter, int digits, int exponent) {
   const bool pushed = digits == 0 && size > 99;
   if (!pushed) *to++ = letter;
   *to++ = exponent < 0 ? '-' : '+';
-  for (int n = pushed ? 3 : digits == 0 ? 2 : digits; n > 0; --n, size /= 10) to[n - 1] = static_cast<char>('0' + size % 10);
+  const int count = pushed ? 3 : digits == 0 ? 2 : digits;
+  for (int n = count; n > 0; --n, size /= 10) to[n - 1] = static_cast<char>('0' + size % 10);
   return size == 0;
 }
 
 int powerWidth(const Edit& e) { return e.exponent == 0 ? 4 : e.exponent + 2; }
 
-// As many digits as asked for, without an exponent but with blanks in its place, for sizes from 0.1 up to where the digits
-// end at the point. Other sizes are left to `exponent`.
+// As many digits as asked for, without an exponent but with blanks in its place, for sizes from 0.1 up to where the
+// digits end at the point. Other sizes are left to `exponent`.
 template <class Exponent>
 void general(char* field, const Edit& e, double value, Exponent exponent) {
   if (putSpecial(field, e.width, value)) return;
@@ -200,7 +201,8 @@ void putInteger(char* field, int width, int digits, long long value) {
 
 void putFixed(char* field, int width, int digits, int scale, double value) {
   if (putSpecial(field, width, value)) return;
-  if (scale == 0 && width <= exactPowers && std::fabs(value) >= ten[width]) return asterisks(field, width);  // such as 1E30
+  const bool huge = scale == 0 && width <= exactPowers && std::fabs(value) >= ten[width];  // such as 1E30 in dry cells
+  if (huge) return asterisks(field, width);
   rounded(std::fabs(value), digits + scale, [&](auto d) {
     if (!putPoint(field, width, std::signbit(value), d, digits)) asterisks(field, width);
   });
@@ -214,8 +216,8 @@ void putExponent(char* field, const Edit& e, int scale, double value) {
   const int shown = scale > 0 ? e.digits + 1 : e.digits + scale;
   const int width = e.width - powerWidth(e);
   const bool negative = std::signbit(value);
-  // A 0 has digits before the point like any other number.
-  if (decimals < 0 || shown < 1 || width < negative + std::max(scale, 0) + 1 + decimals) return asterisks(field, e.width);
+  const int needed = negative + std::max(scale, 0) + 1 + decimals;  // 0 has digits before the point, too
+  if (decimals < 0 || shown < 1 || width < needed) return asterisks(field, e.width);
   leading(std::fabs(value), shown, [&](auto digits, int power) {
     if (!putPoint(field, width, negative, digits, decimals) ||
         !putPower(field + width, e.letter, e.exponent, value == 0 ? 0 : power + 1 - scale))

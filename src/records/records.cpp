@@ -125,7 +125,7 @@ void putNumbers(Pen& pen, const Edit& e, int scale, const T* v, int count) {
   const std::size_t width = static_cast<std::size_t>(e.width);
   char* to = pen.field(width * static_cast<std::size_t>(count));
   for (int n = 0; n < count; ++n, to += width) {
-    if constexpr (std::is_integral_v<T>) putInteger(to, e.width, e.digits, v[n]);
+    if constexpr (std::is_integral_v<T>) putInteger(to, e.width, e.kind == Edit::Integer ? e.digits : -1, v[n]);
     else if (e.kind == Edit::Fixed) putFixed(to, e.width, e.digits, scale, v[n]);
     else if (e.kind == Edit::General) putGeneral(to, e, scale, v[n]);
     else putExponent(to, e, scale, v[n]);
@@ -396,7 +396,8 @@ class FreeReader {
     const char* digits = at;
     while (digits < end && *digits >= '0' && *digits <= '9') ++digits;
     if (digits > at && digits < end && *digits == '*') {
-      if (std::from_chars(at, digits, repeats).ec != std::errc() || repeats == 0) badValue("A COUNT", {at, digits}, column);
+      const bool good = std::from_chars(at, digits, repeats).ec == std::errc() && repeats > 0;
+      if (!good) badValue("A COUNT", {at, digits}, column);
       at = digits + 1;
     }
     if (at < end && (*at == '\'' || *at == '"')) {

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <set>
 #include <vector>
 
@@ -97,7 +98,9 @@ class Units::File : public Source {
     if (isScreen()) return "THE SCREEN OR KEYBOARD";
     return (path.empty() ? "THE SCRATCH FILE" : "FILE \"" + path + '"') + " ON UNIT " + std::to_string(unit);
   }
-  std::string place() const { return (form == Form::Formatted ? "LINE " + std::to_string(line) + " OF " : "") + name(); }
+  std::string place() const {
+    return (form == Form::Formatted ? "LINE " + std::to_string(line) + " OF " : "") + name();
+  }
   bool isScreen() const { return unit == 0; }
 
   const int unit;
@@ -285,6 +288,8 @@ void Units::closeRun() {
   std::vector<int> open;
   for (const auto& [unit, file] : files)
     if (unit < 96 || unit > 98) open.push_back(unit);
+  const auto isListing = [&](int unit) { return unit == LIST || unit == GLOBAL; };  // they tell what goes wrong
+  std::ranges::partition(open, std::not_fn(isListing));
   for (int unit : open) close(unit);
 }
 

@@ -166,26 +166,28 @@ TEST_F(Files, ReportOfAnError) {
   };
   int n = 0;
   double r = 0;
-  std::vector<int> six(6), seven(7);
-  const auto openBoth = [&] { open(11, "a.txt", Status::Old, Action::Read), open(12, "b.txt", Status::Old, Action::Read); };
+  std::vector<int> six(6);
   const Case cases[] = {
       {"READING LINE 2 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n AN INTEGER IS WANTED, NOT \"x5\"\n 4 x5 6\n   ^\n",
        [&] { units.readFree(11, six); }},
-      {"READING LINE 1 OF FILE \"FOLDER/b.txt\" ON UNIT 12:\n A REAL NUMBER IS WANTED, NOT \"1.0.0\"\n    1.0 1.0.0\n        ^\n",
+      {"READING LINE 1 OF FILE \"FOLDER/b.txt\" ON UNIT 12:\n A REAL NUMBER IS WANTED, NOT \"1.0.0\"\n"
+       "    1.0 1.0.0\n        ^\n",
        [&] { units.read(12, "(2F6.0)"_f, r, r); }},
       {"READING FILE \"FOLDER/b.txt\" ON UNIT 12:\n THE FILE ENDS AFTER LINE 1, BUT AN INTEGER IS WANTED\n",
        [&] { units.readLine(12), units.readFree(12, n); }},
-      {"READING LINE 1 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FORMAT (10I2) HAS NO FIELD FOR A REAL NUMBER\n 1 2 3\n",
+      {"READING LINE 1 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FORMAT (10I2) HAS NO FIELD FOR A REAL NUMBER\n"
+       " 1 2 3\n",
        [&] { units.read(11, *Format::fromUser("(10I2)"), r); }},
       {"USING UNIT 13:\n NO FILE IS OPEN ON THIS UNIT\n", [&] { units.write(13, "(I3)"_f, n); }},
       {"USING FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN\n",
        [&] { units.readBinary(11, n); }},
-      {"WRITING FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FILE CAN ONLY BE READ\n", [&] { units.write(11, "(I3)"_f, n); }},
+      {"WRITING FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FILE CAN ONLY BE READ\n",
+       [&] { units.write(11, "(I3)"_f, n); }},
       {"OPENING FILE \"FOLDER/none\" ON UNIT 13:\n THERE IS NO SUCH FILE\n",
        [&] { units.open(13, in("none"), Form::Formatted, Status::Old, Action::Read); }},
   };
   for (const Case& c : cases) {
-    openBoth();
+    ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read) && open(12, "b.txt", Status::Old, Action::Read));
     std::string expected = std::string("\n ERROR ") + c.expected;
     if (const std::size_t at = expected.find("FOLDER"); at != expected.npos) expected.replace(at, 6, folder.string());
     units.rewind(10);

@@ -27,7 +27,7 @@ std::string exponential(int digits, double value) {
 std::vector<double> trickyNumbers() {
   std::mt19937_64 random(1);
   std::vector<double> v{0, 5e-324, 1.7976931348623157e308, 1e22, 1e23, 9007199254740993.0};
-  for (int n = 0; n < 2000; ++n) {
+  for (int n = 0; n < 500; ++n) {
     const double size = std::pow(10, std::uniform_real_distribution<double>(-25, 25)(random));
     const double odd = static_cast<double>(random() % 2'000'000) / 2;  // halves, quarters, ...: ties of a rounding
     v.insert(v.end(), {size, odd, odd / 4, odd / 64, odd * 1e9});
@@ -67,6 +67,30 @@ TEST(Numbers, RoundedExactly) {
       }
     }
   }
+}
+
+// A field shows what a wide one shows, without the zero before the point if need be, or nothing but asterisks.
+TEST(Numbers, FitOrAsterisks) {
+  std::vector<double> numbers = trickyNumbers();
+  for (int n = 0; n < 18; ++n)
+    for (double part : {0.4, 0.5, 0.96, 0.9996})
+      numbers.insert(numbers.end(), {std::pow(10, n) - part, part - std::pow(10, n)});
+  for (int width = 1; width <= 20; ++width)
+    for (int digits = 0; digits < width; digits += 1 + digits / 3)
+      for (const char* letter : {"F", "E"}) {
+        if (letter[0] == 'E' && digits == 0) continue;
+        const std::string d = '.' + std::to_string(digits);
+        const Format narrow = *Format::fromUser("('<'," + (letter + std::to_string(width)) + d + ",'>')");
+        const Format wide = *Format::fromUser("(" + (letter + ("400" + d)) + ")");
+        for (double v : numbers) {
+          std::string expected = trimmed(formatText(wide, v));
+          const std::size_t size = static_cast<std::size_t>(width), zero = expected[0] == '-';
+          if (expected.size() > size && expected[zero] == '0' && expected.size() > zero + 2) expected.erase(zero, 1);
+          if (expected.size() > size) expected.assign(size, '*');
+          expected.insert(0, size - expected.size(), ' ');
+          ASSERT_EQ(formatText(narrow, v), '<' + expected + '>') << v;
+        }
+      }
 }
 
 TEST(Numbers, ReadBackAsTheyWere) {

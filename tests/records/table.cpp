@@ -91,6 +91,38 @@ TEST(Records, Table) {
   EXPECT_GT(rows, 250);
 }
 
+// Rules that the table doesn't touch, worked out by hand.
+TEST(Records, RareDescriptors) {
+  const char* const writes[][3] = {
+      {"(G10.3)", "i:7", "         7"},                              // G takes integers as I does
+      {"(I3.0,I3)", "i:0|i:5", "     5"},                            // no digit need be there
+      {"(-2P,F10.3,0P,F8.2)", "r:12345|r:1.5", "   123.450    1.50"},
+      {"(-1PE12.3)", "r:123.4", "   0.012E+04"},                     // a zero in place of a digit
+      {"(2PE12.3)", "r:123.4", "   12.34E+01"},
+      {"(-3P,F8.0,F8.0)", "r:2.5e23|r:500", "********      0."},     // 0.5 is a tie: to the even side
+      {"(A,F16.0)", "s:x|r:999999999999999.6", "x****************"},  // rounding makes it a digit longer
+      {"(T5,A,TL,I3)", "s:x", nullptr},
+  };
+  for (const auto& [format, given, expected] : writes) {
+    if (expected) EXPECT_EQ(written(format, given), expected) << format;
+    else EXPECT_FALSE(Format::fromUser(format)) << format;
+  }
+  const char* const reads[][3] = {
+      {"(1P,F5.0,F5.0)", "rr    15  1E1", "r:1.5|r:10.0"},           // scaled only without an exponent
+      {"(I2/I2)", "ii 1 9\n2 9", "i:1|i:2"},
+      {"(F6.2,F6.2)", "rr 1234,-5", "r:12.34|r:-0.05"},
+      {"(A,I3)", "si ab", "s:ab|i:0"},                                  // A takes the whole record
+      {"*", "iii 2*,5", "i:-777|i:-777|i:5"},
+      {"*", "ss 'it''s'\"a b\"", "s:it's|s:a b"},
+      {"*", "r 1e400", "error"},
+      {"*", "rr 1e-400 -1e-400", "r:0.0|r:-0.0"},
+  };
+  for (const auto& [format, given, expected] : reads) {
+    SCOPED_TRACE(given);
+    expectRead(format, given, expected);
+  }
+}
+
 TEST(Records, FormatsThatUsersType) {
   struct Case {
     const char* text;
