@@ -15,8 +15,6 @@ constexpr std::string_view notBuilt[] = {
     "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB", "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1",
     "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
 
-bool isBlank(std::string_view line) { return line.find_first_not_of(" \t\r") == std::string_view::npos; }
-
 std::string padded(std::string text, std::size_t width) {
   text.resize(std::max(width, text.size()), ' ');
   return text;

@@ -3,6 +3,7 @@
 
 #include "driver/basic.h"
 #include "util/printers.h"
+#include "util/words.h"
 
 namespace {
 
@@ -48,7 +49,7 @@ struct File {
 template <class T>
 void saveSheet(const char* TEXT, const File& file, const Sheet& s, std::span<const T> values, const Time& time,
                Units& units) {
-  if (file.format.find_first_not_of(' ') == std::string::npos) {
+  if (isBlank(file.format)) {
     units.writeBinary(file.unit, time.KSTP, time.KPER, time.PERTIME, time.TOTIM, TEXT, s.columns, s.rows, s.number);
     units.writeBinary(file.unit, values);
     return;

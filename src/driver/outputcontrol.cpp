@@ -15,13 +15,11 @@ using Layer = OutputControl::Layer;
   USTOP();
 }
 
-bool blank(const std::string& text) { return text.find_first_not_of(" \t") == std::string::npos; }
-
 // The next line that isn't blank; nothing at the end of the file.
 std::optional<Words> nextRecord(int IN, Units& units) {
   std::string line;
   while (units.tryReadLine(IN, line) == Outcome::Read)
-    if (!blank(line)) return Words(line, IN, units.LIST, units);
+    if (!isBlank(line)) return Words(line, IN, units.LIST, units);
   return {};
 }
 
@@ -37,7 +35,7 @@ void readSaveFormat(Words& words, const char* what, std::string& format, bool& l
   format = words.word();
   format.resize(20, ' ');
   units.write(units.LIST, "(1X,A,' WILL BE SAVED WITH FORMAT: ',A)"_f, what, format);
-  if (!blank(format) && !Format::fromUser(format)) {
+  if (!isBlank(format) && !Format::fromUser(format)) {
     units.write(units.LIST, "(1X,'THIS IS NOT A FORMAT OF AT MOST 20 CHARACTERS')"_f);
     readError(words, units);
   }
@@ -66,7 +64,7 @@ void readOption(OutputControl& oc, std::string option, Words& words, Units& unit
     units.write(units.LIST, "(1X,'IBOUND WILL BE SAVED ON UNIT ',I4)"_f, oc.IBNDSAVEUNIT);
   } else if (option == "IBOUND SAVE FORMAT") {
     readSaveFormat(words, "IBOUND", oc.IBNDSAVEFMT, oc.IBNDSAVELABEL, units);
-    if (blank(oc.IBNDSAVEFMT)) readError(words, units);  // never saved as binary records
+    if (isBlank(oc.IBNDSAVEFMT)) readError(words, units);  // never saved as binary records
   } else if (option.starts_with("COMPACT BUDGET ")) {
     oc.CBCOPTION = 2;
     units.write(units.LIST, "(1X,'COMPACT CELL-BY-CELL BUDGET FILES WILL BE WRITTEN')"_f);

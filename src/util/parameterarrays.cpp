@@ -3,6 +3,7 @@
 
 #include "util/parameters.h"
 #include "util/printers.h"
+#include "util/words.h"
 
 using Parameter = Parameters::Parameter;
 using Cluster = Parameters::Cluster;
@@ -84,7 +85,7 @@ void UPARARRSUB2(std::span<Real> A, int layer, int NUMPAR, int IN, int IOUT, std
 
 void UPARARRCK(const Cells<int>& IBOUND, int IOUT, int layer, const Grid& grid, std::string_view type,
                const Parameters& parameters, Units& units) {
-  if (type.find_first_not_of(' ') == std::string_view::npos) {
+  if (isBlank(type)) {
     units.write(IOUT, "(1X,'ERROR: BLANK PARAMETER TYPE -- STOP EXECUTION (UPARARRCK)')"_f);
     USTOP();
   }

@@ -75,6 +75,8 @@ std::string upper(std::string_view word) {
   return copy;
 }
 
+bool isBlank(std::string_view text) { return text.find_first_not_of(" \t\r") == std::string_view::npos; }
+
 bool sameName(std::string_view a, std::string_view b, std::size_t length) {
   for (std::size_t i = 0; i < length; ++i) {
     const char x = i < a.size() ? a[i] : ' ', y = i < b.size() ? b[i] : ' ';
