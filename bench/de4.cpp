@@ -31,8 +31,9 @@ void band(int equations, int width) {
   std::mt19937 numbers(1);
   for (int e = 0; e < equations; ++e)
     for (int c = e; c <= last[static_cast<std::size_t>(e)]; ++c) start(e, c) = c == e ? 2 * width : -1e-9 * static_cast<double>(numbers());
+  const std::vector<double> sizes(last.size(), width);
   Band ours, plain;
-  const Side side([&] { ours = start, ours.eliminate(); }, [&] { plain = start, eliminatePlainly(plain, last); }, 5);
+  const Side side([&] { ours = start, ours.eliminate(sizes); }, [&] { plain = start, eliminatePlainly(plain, last); }, 5);
   bool same = true;
   for (int e = 0; e < equations; ++e)
     for (int c = e; c <= last[static_cast<std::size_t>(e)]; ++c) same = same && ours(e, c) == plain(e, c);
@@ -89,7 +90,7 @@ void compare(int columns, int rows, int layers) {
     De4 de4;
     de4.MXITER = 1;
     de4.MXUP = de4.MXLOW = de4.MXBW = a.grid.nodes();
-    de4.EQORDER = a.grid.cells<int>(), de4.change = a.grid.cells<double>();
+    de4.prepare(a.grid);
     flow.HNEW = a.flow.HNEW;
     de4.solve({flow.HNEW, flow.RIGHTSIDE, 0, 0, 3}, a.grid, time, flow, units);
   };

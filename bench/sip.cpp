@@ -52,7 +52,7 @@ void compare(int columns, int rows, int layers) {
   Units units;
   Sip sip;
   sip.MXITER = iterations + 1, sip.NITERPARM = 5, sip.ITPARM = {0, 0.82, 0.97, 0.994, 0.999};
-  sip.UCOL = sip.UROW = sip.ULAY = sip.VRES = a.grid.cells<double>();
+  sip.prepare(a.grid);
   PlainSip plain{sip.UCOL, sip.UROW, sip.ULAY, sip.VRES};
   Flow ours = a.flow, other = a.flow;
   const Side side(

@@ -13,8 +13,7 @@ void compare(int columns, int rows, int layers) {
   Units units;
   Sor sor;
   sor.MXITER = 100, sor.ACCEL = 1.5;
-  const auto S = static_cast<std::size_t>(columns) * static_cast<std::size_t>(layers);
-  sor.slices.resize(static_cast<std::size_t>(rows)), sor.EQNUM.resize(S), sor.SLICERES.resize(S + static_cast<std::size_t>(layers));
+  sor.prepare(a.grid);
   a.flow.KOUTER = 1;
   const auto iterate = [&] { sor.solve({a.flow.HNEW, a.flow.RIGHTSIDE, 0, 0, 3}, a.grid, time, a.flow, units); };
   iterate();

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "solvers/cellequations.h"
+
 void Band::start(const std::vector<int>& last) {
   const int equations = static_cast<int>(last.size()), groups = (equations + 3) / 4;
   rows.resize(4 * static_cast<std::size_t>(groups));
@@ -37,17 +39,22 @@ double share(double coupling, double pivot) { return coupling == 0 ? 0 : couplin
 
 // Row t loses U(k, t)·A(k, c) in every column c, for every pivot row k before it. Taking four pivot rows at a time, each
 // number of the matrix is fetched and stored once instead of four times; the differences are taken in the same order.
-ALSO_WIDE void Band::eliminate() {
+ALSO_WIDE void Band::eliminate(const std::vector<double>& sizes) {
   for (int k = 0; k < size(); k += 4) {
     const int end = ends[static_cast<std::size_t>(k / 4)];
     double* const u[4] = {row(k), row(k + 1), row(k + 2), row(k + 3)};
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < 4; ++i) {
+      double& pivot = u[i][k + i];
+      if (static_cast<std::size_t>(k + i) < sizes.size() && CellEquations::vanished(pivot, sizes[static_cast<std::size_t>(k + i)]) &&
+          std::all_of(u[i] + k + i + 1, u[i] + end, [](double c) { return c == 0; }))
+        pivot = 0;
       for (int t = k + i + 1; t < k + 4; ++t) {
         const double w = share(u[i][t], u[i][k + i]);
         double* const a = row(t);
         for (int c = t; c < end; ++c) a[c] -= w * u[i][c];
         u[i][t] = w;
       }
+    }
 
     double* const u0 = u[0];
     double* const u1 = u[1];
@@ -63,7 +70,8 @@ ALSO_WIDE void Band::eliminate() {
   }
 }
 
-int Band::solve(double* x) const {
+Band::Rest Band::solve(double* x) const {
+  Rest rest;
   for (int k = 0; k < size(); k += 4) {
     const int end = ends[static_cast<std::size_t>(k / 4)];
     const double *const u0 = row(k), *const u1 = row(k + 1), *const u2 = row(k + 2), *const u3 = row(k + 3);
@@ -76,8 +84,8 @@ int Band::solve(double* x) const {
   }
   for (int e = 0; e < size(); ++e) {
     const double pivot = row(e)[e];
-    if (pivot == 0 && std::abs(x[e]) > 0) return e;
-    x[e] = share(x[e], pivot);
+    if (pivot == 0 && std::abs(x[e]) > std::abs(rest.value)) rest = {e, x[e]};
+    x[e] = pivot == 0 ? 0 * x[e] : x[e] / pivot;  // what is no number stays none
   }
   for (int k = size() - 4; k >= 0; k -= 4) {
     const int end = ends[static_cast<std::size_t>(k / 4)];
@@ -94,5 +102,5 @@ int Band::solve(double* x) const {
     y0 -= u0[k + 1] * y1 + u0[k + 2] * y2 + u0[k + 3] * y3;
     x[k] = y0, x[k + 1] = y1, x[k + 2] = y2, x[k + 3] = y3;
   }
-  return -1;
+  return rest;
 }

@@ -14,12 +14,18 @@ class Band {
 
   double& operator()(int row, int column) { return values[rows[static_cast<std::size_t>(row)] + column]; }  // row ≤ column
 
-  // The matrix becomes Uᵀ·D·U: D on the diagonal, and U, whose diagonal is 1, beyond it.
-  void eliminate();
+  // The matrix becomes Uᵀ·D·U: D on the diagonal, and U, whose diagonal is 1, beyond it. The diagonal's numbers have come
+  // out of sums of the sizes given: that tells which pivots are nothing but rounding errors and in truth 0.
+  void eliminate(const std::vector<double>& sizes);
 
-  // Replaces the right sides in x by the solution. An equation without any coefficient keeps 0 when its right side is 0;
-  // otherwise its number is returned, or -1 when all went well. x has room for size() numbers.
-  int solve(double* x) const;
+  // An equation from which elimination has left no coefficient, and what it has left of its right side.
+  struct Rest {
+    int equation = -1;
+    double value = 0;
+  };
+  // Replaces the right sides in x, which has room for size() numbers, by the solution. Equations without coefficients get 0;
+  // the largest rest of theirs is returned.
+  Rest solve(double* x) const;
 
   int size() const { return static_cast<int>(rows.size()); }  // a multiple of four
   std::size_t stored() const { return values.size(); }

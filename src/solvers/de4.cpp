@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <tuple>
 
+#include "solvers/cellequations.h"
 #include "util/words.h"
 
 namespace {
@@ -55,9 +57,13 @@ std::unique_ptr<De4> DE45AL(int IN, const Grid& grid, Space& space, Units& units
   space.X += X, space.IX += IX;
   units.write(IOUT, "(1X,I10,' ELEMENTS IN X ARRAY ARE USED BY DE4')"_f, X);
   units.write(IOUT, "(1X,I10,' ELEMENTS IN IX ARRAY ARE USED BY DE4')"_f, IX);
-  de4->EQORDER = grid.cells<int>();
-  de4->change = grid.cells<double>();
+  de4->prepare(grid);
   return de4;
+}
+
+void De4::prepare(const Grid& grid) {
+  EQORDER = grid.cells<int>();
+  change = grid.cells<double>();
 }
 
 void DE45RP(De4& de4, Units& units) {
@@ -101,7 +107,8 @@ namespace {
 class D4Equations {
  public:
   D4Equations(De4& de4, const SolveRequest& request, const Grid& grid, const Flow& flow, Units& units)
-      : de4(de4), EQORDER(de4.EQORDER), x(de4.change), request(request), grid(grid), flow(flow), units(units), row(grid.NCOL), layer(grid.plane()) {}
+      : de4(de4), EQORDER(de4.EQORDER), x(de4.change), request(request), grid(grid), flow(flow),
+        cells{request, flow, grid}, units(units), row(grid.NCOL), layer(grid.plane()) {}
 
   // Solves the equations once and adds the changes to the heads; false when that can't be done, which is reported then.
   bool solve(Largest& largest) {
@@ -121,16 +128,13 @@ class D4Equations {
   const SolveRequest& request;
   const Grid& grid;
   const Flow& flow;
+  const CellEquations cells;
   Units& units;
   const int row, layer;
 
   bool upper(int n) const { return EQORDER[n] > 0 && EQORDER[n] <= de4.NUPPER; }
   bool lower(int n) const { return EQORDER[n] > de4.NUPPER; }
 
-  double diagonal(int n) const {
-    return flow.HCOEF[n] - flow.CONDROW[n - 1] - flow.CONDROW[n] - flow.CONDCOL[n - row] - flow.CONDCOL[n] -
-           flow.CONDVERT[n - layer] - flow.CONDVERT[n];
-  }
   // Σ conductance · y over the neighbours of cell n
   double coupled(int n, const Cells<double>& y) const {
     return flow.CONDROW[n - 1] * y[n - 1] + flow.CONDROW[n] * y[n + 1] + flow.CONDCOL[n - row] * y[n - row] +
@@ -140,16 +144,10 @@ class D4Equations {
   // What the heads leave of each equation, and which matrix it is that they are seen with.
   Fingerprint residuals() {
     Fingerprint matrix;
-    const Cells<double>& HNEW = request.unknown;
-    const Cells<Real>&CR = flow.CONDROW, &CC = flow.CONDCOL, &CV = flow.CONDVERT;
     for (int n = 0; n < grid.nodes(); ++n) {
       const bool variable = flow.IBOUND[n] > 0;
-      matrix.add(CR[n], CC[n], CV[n], variable ? flow.HCOEF[n] : HUGE_VAL);
-      const double h = HNEW[n];
-      x[n] = !variable ? 0
-                       : request.rightSide[n] - flow.HCOEF[n] * h - CR[n - 1] * (HNEW[n - 1] - h) - CR[n] * (HNEW[n + 1] - h) -
-                             CC[n - row] * (HNEW[n - row] - h) - CC[n] * (HNEW[n + row] - h) -
-                             CV[n - layer] * (HNEW[n - layer] - h) - CV[n] * (HNEW[n + layer] - h);
+      matrix.add(flow.CONDROW[n], flow.CONDCOL[n], flow.CONDVERT[n], variable ? flow.HCOEF[n] : HUGE_VAL);
+      x[n] = variable ? cells.residual(n) : 0;
     }
     return matrix;
   }
@@ -207,11 +205,14 @@ class D4Equations {
                     de4.NUPPER, de4.NLOWER);
       return false;
     }
+    return shape(de4.NUPPER != NUPPER || de4.NLOWER != NLOWER) && assemble();
+  }
 
-    // The band is as wide as the neighbours of one upper equation lie apart at the most. What the listing tells is the
-    // farthest that any of them lies ahead, less the nearest.
+  // Makes room for the band. It is as wide as the neighbours of one upper equation lie apart at the most. What the listing
+  // tells is something else: the farthest that any of them lies ahead, less the nearest.
+  bool shape(bool renumbered) {
     std::vector<int> last(static_cast<std::size_t>(de4.NLOWER));
-    for (int e = 0; e < de4.NLOWER; ++e) last[static_cast<std::size_t>(e)] = e;
+    std::iota(last.begin(), last.end(), 0);
     int width = 1, farthest = std::numeric_limits<int>::min(), nearest = std::numeric_limits<int>::max();
     for (int n = 0; n < grid.nodes(); ++n) {
       if (!upper(n)) continue;
@@ -226,7 +227,7 @@ class D4Equations {
       nearest = std::min(nearest, m.first - EQORDER[n]);
     }
     const int NBAND = farthest < nearest ? 1 : farthest - nearest + 1;
-    if (de4.NUPPER != NUPPER || de4.NLOWER != NLOWER || de4.NBAND != NBAND)
+    if (renumbered || de4.NBAND != NBAND)
       units.write(units.LIST, "(/,1X,I7,' UPPER PART EQS.',I10,' LOWER PART EQS.    BAND WIDTH + 1 =',I5)"_f, de4.NUPPER,
                   de4.NLOWER, NBAND);
     de4.NBAND = NBAND;
@@ -234,27 +235,34 @@ class D4Equations {
       reportFailure(units, "(1X,'INSUFFICIENT MEMORY FOR DE4 SOLVER:',/,1X,'MXBW MUST BE AT LEAST',I5)"_f, width);
       return false;
     }
+    de4.LOWERMAT.start(last);
+    return true;
+  }
 
+  // Eliminates the upper equations, each of which couples its neighbours to one another, and then the lower ones.
+  bool assemble() {
     Band& A = de4.LOWERMAT;
-    A.start(last);
+    std::vector<double> sizes(static_cast<std::size_t>(de4.NLOWER));
     for (int n = 0; n < grid.nodes(); ++n) {
+      if (EQORDER[n] == 0) continue;
+      const double pivot = cells.diagonal(n);
       if (lower(n)) {
         const int e = EQORDER[n] - de4.NUPPER - 1;
-        A(e, e) += diagonal(n);
-      } else if (upper(n)) {
-        const Neighbours m = neighbours(n);
-        const double pivot = diagonal(n);
-        for (int i = 0; i < m.count; ++i)
-          for (int j = 0; j < m.count; ++j) {
-            const auto &a = m.list[i], &b = m.list[j];
-            const double product = a.conductance * b.conductance;
-            if (a.equation > b.equation || product == 0) continue;
-            if (pivot == 0) return zeroPivot(n);
-            A(a.equation, b.equation) -= product / pivot;
-          }
+        A(e, e) += pivot;
+        sizes[static_cast<std::size_t>(e)] = pivot;
+        continue;
       }
+      const Neighbours m = neighbours(n);
+      for (int i = 0; i < m.count; ++i)
+        for (int j = 0; j < m.count; ++j) {
+          const auto &a = m.list[i], &b = m.list[j];
+          const double product = a.conductance * b.conductance;
+          if (a.equation > b.equation || product == 0) continue;
+          if (pivot == 0) return zeroPivot(n);
+          A(a.equation, b.equation) -= product / pivot;
+        }
     }
-    A.eliminate();
+    A.eliminate(sizes);
     return true;
   }
 
@@ -266,7 +274,7 @@ class D4Equations {
   bool substitute() {
     for (int n = 0; n < grid.nodes(); ++n) {
       if (!upper(n) || x[n] == 0) continue;
-      const double pivot = diagonal(n);
+      const double pivot = cells.diagonal(n);
       if (pivot == 0 && std::abs(x[n]) > 0) return zeroPivot(n);
       x[n] /= pivot;
     }
@@ -274,16 +282,17 @@ class D4Equations {
     b.assign(static_cast<std::size_t>(de4.LOWERMAT.size()), 0);
     for (int n = 0; n < grid.nodes(); ++n)
       if (lower(n)) b[static_cast<std::size_t>(EQORDER[n] - de4.NUPPER - 1)] = x[n] - coupled(n, x);
-    if (const int e = de4.LOWERMAT.solve(b.data()); e >= 0) {
-      const auto cells = EQORDER.all();
-      return zeroPivot(static_cast<int>(std::find(cells.begin(), cells.end(), de4.NUPPER + 1 + e) - cells.begin()));
+    const Band::Rest rest = de4.LOWERMAT.solve(b.data());
+    if (rest.value != 0 && std::abs(rest.value) > cells.negligibleFlow()) {
+      const auto all = EQORDER.all();
+      return zeroPivot(static_cast<int>(std::ranges::find(all, de4.NUPPER + 1 + rest.equation) - all.begin()));
     }
     for (int n = 0; n < grid.nodes(); ++n)
       if (lower(n)) x[n] = b[static_cast<std::size_t>(EQORDER[n] - de4.NUPPER - 1)];
     for (int n = 0; n < grid.nodes(); ++n) {
       if (!upper(n)) continue;
       const double sum = coupled(n, x);
-      if (sum != 0) x[n] -= sum / diagonal(n);
+      if (sum != 0) x[n] -= sum / cells.diagonal(n);
     }
     return true;
   }

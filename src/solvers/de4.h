@@ -35,6 +35,7 @@ struct De4 : Solver {
   std::optional<Fingerprint> matrix; // of the matrix in LOWERMAT
   std::vector<Largest> changes;      // by iteration of this time step
 
+  void prepare(const Grid& grid);  // makes room, that of the matrix aside
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
   const Cells<double>* lastHeadChange() const override { return &change; }
 };

@@ -33,9 +33,13 @@ std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
   space.X += X, space.IX += IX;
   units.write(IOUT, "(1X,I10,' ELEMENTS IN X ARRAY ARE USED BY SIP')"_f, X);
   units.write(IOUT, "(1X,I10,' ELEMENTS IN IX ARRAY ARE USED BY SIP')"_f, IX);
-  sip->UCOL = sip->UROW = sip->ULAY = grid.cells<Real>();
-  sip->VRES = grid.cells<double>();
+  sip->prepare(grid);
   return sip;
+}
+
+void Sip::prepare(const Grid& grid) {
+  UCOL = UROW = ULAY = grid.cells<Real>();
+  VRES = grid.cells<double>();
 }
 
 namespace {

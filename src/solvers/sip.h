@@ -23,6 +23,7 @@ struct Sip : Solver {
   Cells<double> VRES;            // residual behind the lower triangle, then the change of the head
   std::vector<Largest> changes;  // by outer iteration of this time step
 
+  void prepare(const Grid& grid);  // makes room
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
   const Cells<double>* lastHeadChange() const override { return &VRES; }
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "solvers/cellequations.h"
 #include "util/words.h"
 
 std::unique_ptr<Sor> SOR5AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units) {
@@ -27,10 +28,15 @@ std::unique_ptr<Sor> SOR5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
   space.X += X, space.IX += IX;
   units.write(IOUT, "(1X,I10,' ELEMENTS IN X ARRAY ARE USED BY SOR')"_f, X);
   units.write(IOUT, "(1X,I10,' ELEMENTS IN IX ARRAY ARE USED BY SOR')"_f, IX);
-  sor->slices.resize(static_cast<std::size_t>(grid.NROW));
-  sor->EQNUM.resize(static_cast<std::size_t>(S));
-  sor->SLICERES.resize(static_cast<std::size_t>(S + grid.NLAY));
+  sor->prepare(grid);
   return sor;
+}
+
+void Sor::prepare(const Grid& grid) {
+  const std::size_t S = static_cast<std::size_t>(grid.NCOL) * static_cast<std::size_t>(grid.NLAY);
+  slices.resize(static_cast<std::size_t>(grid.NROW));
+  EQNUM.resize(S), diagonals.resize(S);
+  SLICERES.resize(S + static_cast<std::size_t>(grid.NLAY));
 }
 
 void SOR5RP(Sor& sor, bool FREEFLAG, Units& units) {
@@ -51,13 +57,12 @@ namespace {
 class SliceEquations {
  public:
   SliceEquations(Sor& sor, const SolveRequest& request, const Grid& grid, const Flow& flow)
-      : sor(sor), EQNUM(sor.EQNUM.data()), SLICERES(sor.SLICERES.data()), HNEW(request.unknown),
-        RIGHTSIDE(request.rightSide), flow(flow), NCOL(grid.NCOL), NLAY(grid.NLAY), row(grid.NCOL),
-        layer(grid.plane()) {}
+      : sor(sor), EQNUM(sor.EQNUM.data()), SLICERES(sor.SLICERES.data()), flow(flow), cells{request, flow, grid},
+        NCOL(grid.NCOL), NLAY(grid.NLAY), plane(grid.plane()) {}
 
   // Solves the equations of row i. Returns a cell whose equation has no solution, or -1.
   int solve(int i) {
-    first = (i - 1) * row;
+    first = (i - 1) * NCOL;
     number();
     if (equations == 0) return -1;
     Sor::Slice& slice = sor.slices[static_cast<std::size_t>(i) - 1];
@@ -84,14 +89,13 @@ class SliceEquations {
   Sor& sor;
   int* const EQNUM;
   double* const SLICERES;
-  const Cells<double>& HNEW;
-  const Cells<Real>& RIGHTSIDE;
   const Flow& flow;
-  const int NCOL, NLAY, row, layer;
+  const CellEquations cells;
+  const int NCOL, NLAY, plane;
   int first = 0;  // cell j 0, k 0
   int equations = 0;
 
-  int cell(int j, int k) const { return first + k * layer + j; }
+  int cell(int j, int k) const { return first + k * plane + j; }
 
   void number() {
     equations = 0;
@@ -99,50 +103,44 @@ class SliceEquations {
       for (int k = 0; k < NLAY; ++k) EQNUM[j * NLAY + k] = flow.IBOUND[cell(j, k)] > 0 ? ++equations : 0;
   }
 
-  double diagonal(int n) const {
-    return flow.HCOEF[n] - flow.CONDROW[n - 1] - flow.CONDROW[n] - flow.CONDCOL[n - row] - flow.CONDCOL[n] -
-           flow.CONDVERT[n - layer] - flow.CONDVERT[n];
-  }
-
   // What the latest heads leave of each equation, and which matrix it is that they are seen with.
   Fingerprint residuals() {
     Fingerprint matrix;
-    const Cells<Real>&CR = flow.CONDROW, &CC = flow.CONDCOL, &CV = flow.CONDVERT;
     for (int k = 0; k < NLAY; ++k)
       for (int j = 0; j < NCOL; ++j) {
         const int q = EQNUM[j * NLAY + k], n = cell(j, k);
         if (q == 0) continue;
-        const double h = HNEW[n];
-        SLICERES[q - 1] = RIGHTSIDE[n] - flow.HCOEF[n] * h - CR[n - 1] * (HNEW[n - 1] - h) - CR[n] * (HNEW[n + 1] - h) -
-                          CC[n - row] * (HNEW[n - row] - h) - CC[n] * (HNEW[n + row] - h) -
-                          CV[n - layer] * (HNEW[n - layer] - h) - CV[n] * (HNEW[n + layer] - h);
-        matrix.add(diagonal(n), CR[n], CV[n], q);
+        SLICERES[q - 1] = cells.residual(n);
+        matrix.add(cells.diagonal(n), flow.CONDROW[n], flow.CONDVERT[n], q);
       }
     return matrix;
   }
 
   // Every equation's diagonal, then its couplings to the next NLAY equations.
-  void assemble(Real* SLICEMAT) const {
+  void assemble(double* SLICEMAT) const {
     for (int j = 0; j < NCOL; ++j)
       for (int k = 0; k < NLAY; ++k) {
         const int s = j * NLAY + k, q = EQNUM[s], n = cell(j, k);
         if (q == 0) continue;
-        Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(q - 1) * (NLAY + 1);
-        a[0] = diagonal(n);
+        double* a = SLICEMAT + static_cast<std::ptrdiff_t>(q - 1) * (NLAY + 1);
+        a[0] = sor.diagonals[static_cast<std::size_t>(q) - 1] = cells.diagonal(n);
         if (j + 1 < NCOL && EQNUM[s + NLAY] != 0) a[EQNUM[s + NLAY] - q] = flow.CONDROW[n];
         if (k + 1 < NLAY && EQNUM[s + 1] != 0) a[1] = flow.CONDVERT[n];
       }
   }
 
   // The matrix becomes Uᵀ·D·U, U having ones on its diagonal.
-  void eliminate(Real* SLICEMAT) const {
+  void eliminate(double* SLICEMAT) const {
     const int width = NLAY + 1;
     for (int e = 0; e < equations; ++e) {
-      Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
+      double* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
+      if (CellEquations::vanished(a[0], sor.diagonals[static_cast<std::size_t>(e)]) &&
+          std::all_of(a + 1, a + width, [](double c) { return c == 0; }))
+        a[0] = 0;
       for (int d = 1; d < width; ++d) {
         if (a[d] == 0) continue;
         const double w = a[d] / a[0];
-        Real* b = a + static_cast<std::ptrdiff_t>(d) * width;
+        double* b = a + static_cast<std::ptrdiff_t>(d) * width;
         for (int t = d; t < width; ++t) b[t - d] -= w * a[t];
       }
       for (int d = 1; d < width; ++d)
@@ -150,19 +148,19 @@ class SliceEquations {
     }
   }
 
-  // Returns a cell whose pivot is 0 although something is left of its equation, or -1.
-  int substitute(const Real* SLICEMAT) {
+  // Returns a cell whose equation has no solution, or -1.
+  int substitute(const double* SLICEMAT) {
     const int width = NLAY + 1;
     double* x = SLICERES;
     std::fill_n(x + equations, NLAY, 0);
     for (int e = 0; e < equations; ++e) {
-      const Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
+      const double* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
       for (int d = 1; d < width; ++d) x[e + d] -= a[d] * x[e];
-      if (a[0] != 0) x[e] /= a[0];
-      else if (std::abs(x[e]) > 0) return cellOf(e + 1);
+      if (a[0] == 0 && std::abs(x[e]) > 0 && std::abs(x[e]) > cells.negligibleFlow()) return cellOf(e + 1);
+      x[e] = a[0] == 0 ? 0 * x[e] : x[e] / a[0];  // what is no number stays none
     }
     for (int e = equations - 1; e >= 0; --e) {
-      const Real* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
+      const double* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
       for (int d = 1; d < width; ++d) x[e] -= a[d] * x[e + d];
     }
     return -1;

@@ -20,14 +20,16 @@ struct Sor : Solver {
 
   // A slice's matrix is eliminated only when it has changed since the last time.
   struct Slice {
-    std::vector<Real> SLICEMAT;         // by equation: its pivot, then the factors of the next NLAY equations
+    std::vector<double> SLICEMAT;       // by equation: its pivot, then the factors of the next NLAY equations
     std::optional<Fingerprint> matrix;  // of the matrix that they were made from
   };
   std::vector<Slice> slices;
   std::vector<double> SLICERES;        // residuals of one slice, then the changes that end them
+  std::vector<double> diagonals;       // of its equations
   std::vector<int> EQNUM;              // equations of its cells, layer after layer in each column; 0 for other cells
   std::vector<Largest> changes;        // by outer iteration of this time step
 
+  void prepare(const Grid& grid);  // makes room
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
 };
 

@@ -101,7 +101,8 @@ TEST(Solvers, EquationsOfDe4AreCounted) {
   }
 }
 
-const struct { const char *type, *input; } tight[] = {
+struct Choice { const char *type, *input; };
+const Choice tight[] = {
     {"SIP", "9000 5\n1 1e-12 0 0.001 0\n"},  {"SIP", "9000 1\n1 1e-12 0 0 0\n"}, {"SIP", "9000 4\n1 1e-12 1 0 0\n"},
     {"SOR", "90000\n1.5 1e-12 0\n"},          {"DE4", "1 0 0 0\n1 0 0 0 0\n"},   {"DE4", "20 0 0 0\n2 0 0.9 1e-12 0\n"},
     {"DE4", "9 0 0 0\n3 0 1 1e-9 0\n"},
@@ -219,6 +220,44 @@ TEST(Solvers, EquationsThatCannotBeSolved) {
         EXPECT_EQ(alone.flow.HNEW[n], 7);
       }
     }
+}
+
+// Cells behind a wall, without boundary or storage, level out at one of the heads they began with; when water is taken out
+// of them there is no solution.
+TEST(Solvers, CellsWithoutBoundary) {
+  for (unsigned seed = 1; seed <= 20; ++seed)
+    for (const auto& s : {Choice{"SOR", "9999\n1 1e-9 0\n"}, Choice{"DE4", "9 0 0 0\n3 0 1 1e-9 0\n"}}) {
+      SCOPED_TRACE(testing::Message() << s.type << " seed " << seed);
+      SolverFiles files;
+      Equations e = Equations::random(9, s.type == std::string("DE4") ? 6 : 1, 2, seed);
+      e.flow.IBOUND.fill(1);
+      e.flow.HCOEF.fill(0), e.flow.RIGHTSIDE.fill(0);
+      e.flow.IBOUND[0] = -1;
+      for (int n = 0; n < e.grid.nodes(); ++n) {
+        e.flow.CONDROW[n] += e.grid.place(n).column < 9, e.flow.CONDVERT[n] += e.grid.place(n).layer < 2;
+        if (e.grid.place(n).column == 4) e.cutOff(n), e.flow.IBOUND[n] = 0;
+      }
+      const int behind = e.grid.cell(7, 1, 2);
+      Equations well = e;
+      well.flow.RIGHTSIDE[behind] = 1;
+      ASSERT_EQ(e.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Closed) << files.errors();
+      EXPECT_GT(e.flow.HNEW[behind], 99.9);
+      EXPECT_LT(e.flow.HNEW[behind], 110.1);
+      EXPECT_NEAR(e.flow.HNEW[behind], e.flow.HNEW[e.grid.cell(9, 1, 1)], 1e-7);
+      EXPECT_EQ(well.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Failed);
+    }
+}
+
+// Without a connection between two rows nothing is made up for, whatever the weight.
+TEST(Sip, SeedOfZero) {
+  SolverFiles files;
+  Equations e(5, 2, 1);
+  for (int j = 0; j < 5; ++j) e.flow.CONDCOL[j] = 0;
+  e.flow.IBOUND[4] = e.flow.IBOUND[9] = -1;
+  e.flow.HNEW[4] = 3, e.flow.HNEW[9] = 8;
+  EXPECT_EQ(e.solve(*make("SIP", "50 3\n1 1e-9 0 0 0\n", e.grid, files), files.units), Solved::Closed) << files.errors();
+  EXPECT_NEAR(e.flow.HNEW[0], 3, 1e-9);
+  EXPECT_NEAR(e.flow.HNEW[5], 8, 1e-9);
 }
 
 TEST(Sip, IterationParameters) {
