@@ -1,12 +1,13 @@
-// The direct solver against a plain elimination of the same band matrix, and against the sparse Cholesky factorisation of a
-// general library (CHOLMOD), on thin grids and one core.
+// The direct solver against a plain elimination of the same band matrix, and against the sparse Cholesky factorisation
+// of a general library (CHOLMOD), on thin grids and one core.
+#include "solvers/de4.h"
+
 #include <suitesparse/cholmod.h>
 
 #include <cmath>
 
 #include "aquifer.h"
 #include "side.h"
-#include "solvers/de4.h"
 
 namespace {
 
@@ -30,14 +31,17 @@ void band(int equations, int width) {
   start.start(last);
   std::mt19937 numbers(1);
   for (int e = 0; e < equations; ++e)
-    for (int c = e; c <= last[static_cast<std::size_t>(e)]; ++c) start(e, c) = c == e ? 2 * width : -1e-9 * static_cast<double>(numbers());
+    for (int c = e; c <= last[static_cast<std::size_t>(e)]; ++c)
+      start(e, c) = c == e ? 2 * width : -1e-9 * static_cast<double>(numbers());
   const std::vector<double> sizes(last.size(), width);
   Band ours, plain;
-  const Side side([&] { ours = start, ours.eliminate(sizes); }, [&] { plain = start, eliminatePlainly(plain, last); }, 5);
+  const Side side([&] { ours = start, ours.eliminate(sizes); }, [&] { plain = start, eliminatePlainly(plain, last); },
+                  5);
   bool same = true;
   for (int e = 0; e < equations; ++e)
     for (int c = e; c <= last[static_cast<std::size_t>(e)]; ++c) same = same && ours(e, c) == plain(e, c);
-  std::printf("Band of %d equations, width %d: factors are %s\n", equations, width, same ? "the same, bit for bit" : "DIFFERENT");
+  std::printf("Band of %d equations, width %d: factors are %s\n", equations, width,
+              same ? "the same, bit for bit" : "DIFFERENT");
   side.print("  per equation, against plain elimination", equations, 3);
 }
 
@@ -60,8 +64,9 @@ struct Cholesky {
     b = cholmod_allocate_dense(size, 1, size, CHOLMOD_REAL, &common);
     for (int n = 0; n < grid.nodes(); ++n) {
       const int row = grid.NCOL, layer = grid.plane();
-      add(n, n, f.CONDROW[n] + f.CONDROW[n - 1] + f.CONDCOL[n] + f.CONDCOL[n - row] + f.CONDVERT[n] + f.CONDVERT[n - layer] -
-                    f.HCOEF[n]);
+      add(n, n,
+          f.CONDROW[n] + f.CONDROW[n - 1] + f.CONDCOL[n] + f.CONDCOL[n - row] + f.CONDVERT[n] + f.CONDVERT[n - layer] -
+              f.HCOEF[n]);
       if (f.CONDROW[n] != 0) add(n, n + 1, -f.CONDROW[n]);
       if (f.CONDCOL[n] != 0) add(n, n + row, -f.CONDCOL[n]);
       if (f.CONDVERT[n] != 0) add(n, n + layer, -f.CONDVERT[n]);
@@ -95,7 +100,8 @@ void compare(int columns, int rows, int layers) {
     de4.solve({flow.HNEW, flow.RIGHTSIDE, 0, 0, 3}, a.grid, time, flow, units);
   };
   Cholesky cholesky(a);
-  const Side side(ours, [&] { cholesky.solve(); }, 7);
+  const Side side(
+      ours, [&] { cholesky.solve(); }, 7);
   double difference = 0;
   for (int n = 0; n < a.grid.nodes(); ++n)
     difference = std::max(difference, std::abs(flow.HNEW[n] - cholesky.heads[static_cast<std::size_t>(n)]));

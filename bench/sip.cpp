@@ -1,9 +1,10 @@
 // An iteration of SIP, which takes two neighbouring rows together, against the same arithmetic cell after cell.
+#include "solvers/sip.h"
+
 #include <cmath>
 
 #include "aquifer.h"
 #include "side.h"
-#include "solvers/sip.h"
 
 namespace {
 
@@ -12,7 +13,8 @@ struct PlainSip {
 
   void iterate(const Grid& grid, Flow& f, double PARM) {
     const bool forward = f.KOUTER % 2 != 0;
-    const int N = grid.nodes(), NCOL = grid.NCOL, row = forward ? NCOL : -NCOL, layer = forward ? grid.plane() : -grid.plane();
+    const int N = grid.nodes(), NCOL = grid.NCOL, row = forward ? NCOL : -NCOL,
+              layer = forward ? grid.plane() : -grid.plane();
     const int shiftRow = forward ? 0 : row, shiftLayer = forward ? 0 : layer;
     const auto each = [&](auto act) {  // cells in the order of the sweep
       for (int r = 0; r < N / NCOL; ++r)
@@ -26,7 +28,8 @@ struct PlainSip {
       const double b = B == 0 ? 0 : B / (1 + PARM * (UCOL[pr] + ULAY[pr]));
       const double d = D == 0 ? 0 : D / (1 + PARM * (UROW[pc] + ULAY[pc]));
       const double c = a * UCOL[pl] + b * UCOL[pr], r = a * UROW[pl] + d * UROW[pc], l = b * ULAY[pr] + d * ULAY[pc];
-      const double e = -(A + B + D + F + H + S) + f.HCOEF[n] - a * ULAY[pl] - b * UROW[pr] - d * UCOL[pc] + PARM * (c + r + l);
+      const double e =
+          -(A + B + D + F + H + S) + f.HCOEF[n] - a * ULAY[pl] - b * UROW[pr] - d * UCOL[pc] + PARM * (c + r + l);
       UCOL[n] = (F - PARM * c) / e;
       UROW[n] = (H - PARM * r) / e;
       ULAY[n] = (S - PARM * l) / e;

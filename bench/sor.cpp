@@ -1,9 +1,11 @@
-// An iteration of SOR on a matrix that it knows, with the factors of its slices kept, against one that eliminates all slices.
+// An iteration of SOR on a matrix that it knows, with the factors of its slices kept, against one that eliminates all
+// slices.
+#include "solvers/sor.h"
+
 #include <cmath>
 
 #include "aquifer.h"
 #include "side.h"
-#include "solvers/sor.h"
 
 namespace {
 

@@ -14,7 +14,8 @@ void Band::start(const std::vector<int>& last) {
   for (int g = 0; g < groups; ++g) {
     const int first = 4 * g;
     end = std::max(end, first + 4);
-    for (int e = first; e < std::min(first + 4, equations); ++e) end = std::max(end, last[static_cast<std::size_t>(e)] + 1);
+    for (int e = first; e < std::min(first + 4, equations); ++e)
+      end = std::max(end, last[static_cast<std::size_t>(e)] + 1);
     ends[static_cast<std::size_t>(g)] = end;
     for (int e = first; e < first + 4; ++e) {
       rows[static_cast<std::size_t>(e)] = size - e;
@@ -37,15 +38,17 @@ double share(double coupling, double pivot) { return coupling == 0 ? 0 : couplin
 #define ALSO_WIDE
 #endif
 
-// Row t loses U(k, t)·A(k, c) in every column c, for every pivot row k before it. Taking four pivot rows at a time, each
-// number of the matrix is fetched and stored once instead of four times; the differences are taken in the same order.
+// Row t loses U(k, t)·A(k, c) in every column c, for every pivot row k before it. Taking four pivot rows at a time,
+// each number of the matrix is fetched and stored once instead of four times; the differences are taken in the same
+// order.
 ALSO_WIDE void Band::eliminate(const std::vector<double>& sizes) {
   for (int k = 0; k < size(); k += 4) {
     const int end = ends[static_cast<std::size_t>(k / 4)];
     double* const u[4] = {row(k), row(k + 1), row(k + 2), row(k + 3)};
     for (int i = 0; i < 4; ++i) {
       double& pivot = u[i][k + i];
-      if (static_cast<std::size_t>(k + i) < sizes.size() && CellEquations::vanished(pivot, sizes[static_cast<std::size_t>(k + i)]) &&
+      if (static_cast<std::size_t>(k + i) < sizes.size() &&
+          CellEquations::vanished(pivot, sizes[static_cast<std::size_t>(k + i)]) &&
           std::all_of(u[i] + k + i + 1, u[i] + end, [](double c) { return c == 0; }))
         pivot = 0;
       for (int t = k + i + 1; t < k + 4; ++t) {

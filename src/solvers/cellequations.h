@@ -6,7 +6,9 @@
 
 // The equations for the changes that the unknown still needs, cell by cell:
 //
-//   diagonal(n) · x[n] + Σ conductance(n, m) · x[m] = residual(n)     over those neighbours m that have variable heads, too
+//   diagonal(n) · x[n] + Σ conductance(n, m) · x[m] = residual(n)
+//
+// over those neighbours m that have variable heads, too.
 struct CellEquations {
   const SolveRequest& request;
   const Flow& flow;
@@ -26,10 +28,13 @@ struct CellEquations {
            flow.CONDVERT[n] * (x[n + layer] - h);
   }
 
-  // Cells that are connected with each other but with nothing else, and store no water, have no definite heads: any level
-  // fits, as long as no water enters or leaves. Elimination comes to an equation without coefficients there, or rather to
-  // one whose coefficient and right side are rounding errors. That cell keeps its head, and the others follow.
-  static bool vanished(double coefficient, double diagonal) { return std::abs(coefficient) <= 1e-12 * std::abs(diagonal); }
+  // Cells that are connected with each other but with nothing else, and store no water, have no definite heads: any
+  // level fits, as long as no water enters or leaves. Elimination comes to an equation without coefficients there, or
+  // rather to one whose coefficient and right side are rounding errors. That cell keeps its head, and the others
+  // follow.
+  static bool vanished(double coefficient, double diagonal) {
+    return std::abs(coefficient) <= 1e-12 * std::abs(diagonal);
+  }
   double negligibleFlow() const {
     double largest = 0;
     for (int n = 0; n < grid.nodes(); ++n)

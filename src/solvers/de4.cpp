@@ -35,7 +35,8 @@ std::unique_ptr<De4> DE45AL(int IN, const Grid& grid, Space& space, Units& units
   auto de4 = std::make_unique<De4>();
   de4->IN = IN;
   const int IOUT = units.GLOBAL;
-  units.write(IOUT, "(/,1X,'DE45 -- D4 DIRECT SOLUTION PACKAGE',', VERSION 5, 1/10/95  INPUT READ FROM UNIT ',I4)"_f, IN);
+  units.write(IOUT, "(/,1X,'DE45 -- D4 DIRECT SOLUTION PACKAGE',', VERSION 5, 1/10/95  INPUT READ FROM UNIT ',I4)"_f,
+              IN);
   Words words(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
   de4->ITERMAX = std::max(words.integer(), 1);
   de4->MXUP = words.integer(), de4->MXLOW = words.integer(), de4->MXBW = words.integer();
@@ -90,15 +91,14 @@ void DE45RP(De4& de4, Units& units) {
     units.write(IOUT, "(1X,A45,F10.6)"_f, "RELAXATION-ACCELERATION PARAMETER =", de4.ACCEL);
     units.write(IOUT, "(1X,A45,G15.5)"_f, "HEAD CHANGE CRITERION FOR CLOSURE =", de4.HCLOSE);
     units.write(IOUT, "(1X,A45,I4)"_f, "D4 PRINTOUT INTERVAL =", de4.IPRTINT);
-    if (de4.IQUIET == 1)
-      units.write(IOUT, "(1X,'CONVERGENCE PRINTOUT WILL SHOW ONLY THE NUMBER OF ITERATIONS')"_f);
+    if (de4.IQUIET == 1) units.write(IOUT, "(1X,'CONVERGENCE PRINTOUT WILL SHOW ONLY THE NUMBER OF ITERATIONS')"_f);
     if (de4.IQUIET == 2) units.write(IOUT, "(1X,'CONVERGENCE PRINTOUT WILL BE SUPPRESSED')"_f);
   }
   if (external)
     units.write(IOUT, "(1X,'NON-LINEAR PROBLEM -- [A] MATRIX ELIMINATED',' EVERY TIME EQUATIONS ARE REFORMULATED')"_f);
   else
-    units.write(IOUT,
-                "(1X,'LINEAR PROBLEM -- [A] MATRIX ELIMINATED ONLY',' WHEN IT CHANGES -- IFREQ=',I1)"_f, de4.IFREQ);
+    units.write(IOUT, "(1X,'LINEAR PROBLEM -- [A] MATRIX ELIMINATED ONLY',' WHEN IT CHANGES -- IFREQ=',I1)"_f,
+                de4.IFREQ);
 }
 
 namespace {
@@ -107,8 +107,8 @@ namespace {
 class D4Equations {
  public:
   D4Equations(De4& de4, const SolveRequest& request, const Grid& grid, const Flow& flow, Units& units)
-      : de4(de4), EQORDER(de4.EQORDER), x(de4.change), request(request), grid(grid), flow(flow),
-        cells{request, flow, grid}, units(units), row(grid.NCOL), layer(grid.plane()) {}
+      : de4(de4), EQORDER(de4.EQORDER), x(de4.change), request(request), grid(grid),
+        flow(flow), cells{request, flow, grid}, units(units), row(grid.NCOL), layer(grid.plane()) {}
 
   // Solves the equations once and adds the changes to the heads; false when that can't be done, which is reported then.
   bool solve(Largest& largest) {
@@ -172,7 +172,10 @@ class D4Equations {
 
   // The lower equations that an upper one is coupled to, counted from 0.
   struct Neighbours {
-    struct { int equation; double conductance; } list[6];
+    struct {
+      int equation;
+      double conductance;
+    } list[6];
     int count = 0, first = 0, last = 0;
   };
   Neighbours neighbours(int n) const {
@@ -208,8 +211,8 @@ class D4Equations {
     return shape(de4.NUPPER != NUPPER || de4.NLOWER != NLOWER) && assemble();
   }
 
-  // Makes room for the band. It is as wide as the neighbours of one upper equation lie apart at the most. What the listing
-  // tells is something else: the farthest that any of them lies ahead, less the nearest.
+  // Makes room for the band. It is as wide as the neighbours of one upper equation lie apart at the most. What the
+  // listing tells is something else: the farthest that any of them lies ahead, less the nearest.
   bool shape(bool renumbered) {
     std::vector<int> last(static_cast<std::size_t>(de4.NLOWER));
     std::iota(last.begin(), last.end(), 0);
@@ -228,8 +231,8 @@ class D4Equations {
     }
     const int NBAND = farthest < nearest ? 1 : farthest - nearest + 1;
     if (renumbered || de4.NBAND != NBAND)
-      units.write(units.LIST, "(/,1X,I7,' UPPER PART EQS.',I10,' LOWER PART EQS.    BAND WIDTH + 1 =',I5)"_f, de4.NUPPER,
-                  de4.NLOWER, NBAND);
+      units.write(units.LIST, "(/,1X,I7,' UPPER PART EQS.',I10,' LOWER PART EQS.    BAND WIDTH + 1 =',I5)"_f,
+                  de4.NUPPER, de4.NLOWER, NBAND);
     de4.NBAND = NBAND;
     if (width > de4.MXBW) {
       reportFailure(units, "(1X,'INSUFFICIENT MEMORY FOR DE4 SOLVER:',/,1X,'MXBW MUST BE AT LEAST',I5)"_f, width);
@@ -338,7 +341,8 @@ void reportD4Changes(const std::vector<Largest>& changes, const Grid& grid, Unit
   units.write(units.LIST, "(/)"_f);
 }
 
-Solved DE45AP(De4& de4, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+Solved DE45AP(De4& de4, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow,
+              Units& units) {
   const bool internal = de4.ITERINT > 1;
   de4.changes.resize(internal ? 0 : static_cast<std::size_t>(flow.KOUTER - 1));
   D4Equations equations(de4, request, grid, flow, units);
@@ -361,7 +365,8 @@ Solved DE45AP(De4& de4, const SolveRequest& request, const Grid& grid, const Tim
   if (closed || internal || flow.KOUTER == de4.MXITER) {
     if (request.IQUIET < 2)
       reportIterations(static_cast<int>(de4.changes.size()),
-                       internal ? " INTERNAL ITERATIONS FOR TIME STEP" : " EXTERNAL ITERATIONS FOR TIME STEP", time, units);
+                       internal ? " INTERNAL ITERATIONS FOR TIME STEP" : " EXTERNAL ITERATIONS FOR TIME STEP", time,
+                       units);
     if (tableWanted(request.IQUIET, closed, time, de4.IPRTINT)) reportD4Changes(de4.changes, grid, units);
   }
   return closed ? Solved::Closed : Solved::Open;

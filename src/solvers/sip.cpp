@@ -51,11 +51,13 @@ void spreadParameters(Sip& sip, double WSEED) {
         static_cast<Real>(1 - std::pow(WSEED, static_cast<double>(i) / (sip.NITERPARM - 1)));
 }
 
-// The smallest eigenvalue that the errors of a cell can have, in each direction: π²/(2·cells²) where all conductances are
-// alike, and the less the larger those of the other directions are.
+// The smallest eigenvalue that the errors of a cell can have, in each direction: π²/(2·cells²) where all conductances
+// are alike, and the less the larger those of the other directions are.
 double cellSeed(const Flow& flow, const Grid& grid, int n) {
   constexpr double P = 9.869604;
-  struct Pair { double smaller, larger; };
+  struct Pair {
+    double smaller, larger;
+  };
   const auto pair = [](double a, double b) -> Pair {
     const auto [smaller, larger] = std::minmax(a, b);
     return {smaller == 0 ? larger : smaller, larger};
@@ -66,8 +68,8 @@ double cellSeed(const Flow& flow, const Grid& grid, int n) {
   const auto seed = [](const Pair& own, const Pair& a, const Pair& b, double cells) {
     return own.smaller == 0 ? 1 : P / (2 * cells * cells) / (1 + (a.larger + b.larger) / own.smaller);
   };
-  return std::min({seed(column, row, layer, grid.NCOL), seed(row, layer, column, grid.NROW),
-                   seed(layer, column, row, grid.NLAY)});
+  return std::min(
+      {seed(column, row, layer, grid.NCOL), seed(row, layer, column, grid.NROW), seed(layer, column, row, grid.NLAY)});
 }
 
 // Makes the iteration parameters from the model. Without any variable-head cell that has to wait.
@@ -89,8 +91,8 @@ void SSIP5SEED(Sip& sip, const Flow& flow, const Grid& grid, Units& units) {
   units.write(units.LIST, "(1X,5E13.6)"_f, std::span<const Real>(sip.ITPARM));
 }
 
-// One iteration. Columns are taken from first to last; rows and layers, too, in odd iterations, but from last to first in
-// even ones: "next" and "previous" mean that order. What a neighbour outside the grid contributes is multiplied by a
+// One iteration. Columns are taken from first to last; rows and layers, too, in odd iterations, but from last to first
+// in even ones: "next" and "previous" mean that order. What a neighbour outside the grid contributes is multiplied by a
 // conductance of 0.
 class Sweep {
  public:
@@ -105,8 +107,8 @@ class Sweep {
 
   // Factors the matrix and solves with the lower triangle. Returns a cell whose pivot is 0, or -1.
   //
-  // Each cell waits for the divisions of the one before it. Two rows at a time, the second a column behind the first, keep
-  // the processor busy meanwhile and change no result.
+  // Each cell waits for the divisions of the one before it. Two rows at a time, the second a column behind the first,
+  // keep the processor busy meanwhile and change no result.
   int factor() {
     int r = 0;
     for (; r + 1 < rows && zeroPivot < 0; r += 2) {
@@ -123,16 +125,15 @@ class Sweep {
     return zeroPivot;
   }
 
-  // Solves with the upper triangle, from the last cell to the first, and changes the heads. Ends at the first change that
-  // isn't finite.
+  // Solves with the upper triangle, from the last cell to the first, and changes the heads. Ends at the first change
+  // that isn't finite.
   void substitute() {
     for (int r = rows - 1; r >= 0; --r) {
       const int first = firstCell(r);
       for (int n = first + NCOL - 1; n >= first; --n) {
         if (IBOUND[n] <= 0) continue;
         // The neighbour that was finished last comes last, so that nothing but it is waited for.
-        const double change =
-            VRES[n] - UROW[n] * VRES[n + row] - ULAY[n] * VRES[n + layer] - UCOL[n] * VRES[n + 1];
+        const double change = VRES[n] - UROW[n] * VRES[n + row] - ULAY[n] * VRES[n + layer] - UCOL[n] * VRES[n + 1];
         VRES[n] = change;
         if (!(std::abs(change) <= std::abs(largest))) {
           largest = change, at = n;

@@ -6,11 +6,11 @@
 #include "solvers/solver.h"
 #include "state/space.h"
 
-// The strongly implicit procedure. One outer iteration factors the matrix into a lower and an upper triangle that couple
-// a cell to no more neighbours than the matrix itself does, solves with them for the residual and adds the result to the
-// heads. The product of such triangles couples some cells too much; that is made up for on the diagonal, with a weight
-// that differs from iteration to iteration, and rows and layers are taken in alternating directions, so that each kind of
-// error has its turn.
+// The strongly implicit procedure. One outer iteration factors the matrix into a lower and an upper triangle that
+// couple a cell to no more neighbours than the matrix itself does, solves with them for the residual and adds the
+// result to the heads. The product of such triangles couples some cells too much; that is made up for on the diagonal,
+// with a weight that differs from iteration to iteration, and rows and layers are taken in alternating directions, so
+// that each kind of error has its turn.
 struct Sip : Solver {
   int IN = 0;                // unit of the input file
   int NITERPARM = 0;         // number of weights, used in turn

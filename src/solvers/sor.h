@@ -12,7 +12,8 @@
 // takes the slices one after another: it solves the equations of a slice directly, with the latest heads of the two
 // neighbouring slices, and adds ACCEL times the result to the heads.
 //
-// Equations of a slice are numbered down each column of cells, so a cell is coupled to none more than NLAY equations away.
+// Equations of a slice are numbered down each column of cells, so a cell is coupled to none more than NLAY equations
+// away.
 struct Sor : Solver {
   int IN = 0;         // unit of the input file
   Real ACCEL = 1;     // above 1 for overrelaxation
@@ -24,10 +25,10 @@ struct Sor : Solver {
     std::optional<Fingerprint> matrix;  // of the matrix that they were made from
   };
   std::vector<Slice> slices;
-  std::vector<double> SLICERES;        // residuals of one slice, then the changes that end them
-  std::vector<double> diagonals;       // of its equations
-  std::vector<int> EQNUM;              // equations of its cells, layer after layer in each column; 0 for other cells
-  std::vector<Largest> changes;        // by outer iteration of this time step
+  std::vector<double> SLICERES;   // residuals of one slice, then the changes that end them
+  std::vector<double> diagonals;  // of its equations
+  std::vector<int> EQNUM;         // equations of its cells, layer after layer in each column; 0 for other cells
+  std::vector<Largest> changes;   // by outer iteration of this time step
 
   void prepare(const Grid& grid);  // makes room
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;

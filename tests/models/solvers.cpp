@@ -9,7 +9,9 @@
 
 namespace {
 
-struct Choice { const char *type, *input; };
+struct Choice {
+  const char *type, *input;
+};
 const Choice choices[] = {
     {"PCG", "       200        50         1\n     1e-10      1e-8        1.         0         0         1        1.\n"},
     {"SIP", "      2000         5\n        1.     1e-10         1        0.         0\n"},
@@ -38,7 +40,8 @@ TEST(SolversOfModels, Examples) {
       std::string names;
       for (const auto& file : std::filesystem::directory_iterator(m.folder))
         if (file.path().extension() == ".nam") names = m.read(file.path().filename().string());
-      names = std::regex_replace(names, std::regex("\\n(PCG|SIP|SOR|DE4) +(\\d+).*"), "\n" + std::string(type) + " $2 solver.txt");
+      names = std::regex_replace(names, std::regex("\\n(PCG|SIP|SOR|DE4) +(\\d+).*"),
+                                 "\n" + std::string(type) + " $2 solver.txt");
       std::smatch heads;
       ASSERT_TRUE(std::regex_search(names, heads, std::regex("\\S+\\.hds")));
       ASSERT_EQ(m.file("all.nam", names).file("solver.txt", input).command("all.nam"), 0) << m.screen;
@@ -82,7 +85,8 @@ Model row(const std::string& name, const std::string& periods, const std::vector
   for (double h : heads) start << h << ' ';
   Model m(name);
   const int count = static_cast<int>(std::count(periods.begin(), periods.end(), '\n'));
-  m.package("DIS", "1 1 11 " + std::to_string(count) + " 0 0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n" + periods)
+  m.package("DIS",
+            "1 1 11 " + std::to_string(count) + " 0 0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n" + periods)
       .package("BAS6", "FREE\nINTERNAL 1 (FREE) 0\n-1 9*1 -1\n-999\nINTERNAL 1 (FREE) 0\n" + start.str() + "\n")
       .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0.1\n")
       .package(solver.type, solver.input)
@@ -90,14 +94,15 @@ Model row(const std::string& name, const std::string& periods, const std::vector
   return m;
 }
 
-// A half wave between two ends at 0 keeps its shape: a step of length Δt divides its height by 1 + Δt·(2 − 2·cos(π/10))/S,
-// S = 0.1, Δt 1, 2 and 4.
+// A half wave between two ends at 0 keeps its shape: a step of length Δt divides its height by 1 + Δt·(2 −
+// 2·cos(π/10))/S, S = 0.1, Δt 1, 2 and 4.
 TEST(SolversOfModels, HalfWaveDecays) {
   std::vector<double> start, de4;
   for (int j = 0; j <= 10; ++j) start.push_back(j % 10 ? 10 * std::sin(j * std::acos(-1.0) / 10) : 0);
   const double height[] = {5.053389888, 1.708531176, 0.347581849};
   std::vector<Choice> solvers(std::begin(choices), std::end(choices));
-  for (const char* input : {"1 0 0 0\n1 0 1 0 0\n", "1 0 0 0\n2 0 1 0 0\n", "1 0 0 0\n3 0 1 0 0\n"}) solvers.push_back({"DE4", input});
+  for (const char* input : {"1 0 0 0\n1 0 1 0 0\n", "1 0 0 0\n2 0 1 0 0\n", "1 0 0 0\n3 0 1 0 0\n"})
+    solvers.push_back({"DE4", input});
   for (const Choice& solver : solvers)
     for (const char* program : {"simulator", "simulator-r4"}) {
       SCOPED_TRACE(std::string(program) + " " + solver.type + " " + solver.input);
@@ -107,7 +112,8 @@ TEST(SolversOfModels, HalfWaveDecays) {
       ASSERT_EQ(heads.size(), 3u);
       const bool small = program == std::string("simulator-r4");
       for (std::size_t s = 0; s < 3; ++s)
-        for (std::size_t j = 0; j <= 10; ++j) EXPECT_NEAR(heads[s].values[j], height[s] * start[j] / 10, small ? 1e-5 : 2e-8);
+        for (std::size_t j = 0; j <= 10; ++j)
+          EXPECT_NEAR(heads[s].values[j], height[s] * start[j] / 10, small ? 1e-5 : 2e-8);
       if (small || solver.input[0] != '1') continue;
       // How often DE4 is told to eliminate its matrix makes no difference.
       if (de4.empty()) de4 = heads.back().values;
@@ -115,8 +121,8 @@ TEST(SolversOfModels, HalfWaveDecays) {
     }
 }
 
-// The steady period comes to the straight line between its ends, here 0, and the transient one begins there; both have steps
-// of the same length but not the same matrix. With a well in the middle the second differs from the first.
+// The steady period comes to the straight line between its ends, here 0, and the transient one begins there; both have
+// steps of the same length but not the same matrix. With a well in the middle the second differs from the first.
 TEST(SolversOfModels, SteadyThenTransient) {
   std::vector<Saved> expected;
   for (const Choice& solver : choices) {
@@ -134,10 +140,11 @@ TEST(SolversOfModels, SteadyThenTransient) {
   }
 }
 
-// Solvers take turns when a name file lists several, and DE4's limit of outer iterations holds for all. A GMG file is opened
-// and nothing else.
+// Solvers take turns when a name file lists several, and DE4's limit of outer iterations holds for all. A GMG file is
+// opened and nothing else.
 TEST(SolversOfModels, TwoSolvers) {
-  Model m = row("two-solvers", "1 1 1 TR\n", {0, 1, 2, 3, 4, 5, 4, 3, 2, 1, 0}, {"PCG", "50 30 1\n1e-6 1e-6 1 0 0 0 1\n"});
+  Model m =
+      row("two-solvers", "1 1 1 TR\n", {0, 1, 2, 3, 4, 5, 4, 3, 2, 1, 0}, {"PCG", "50 30 1\n1e-6 1e-6 1 0 0 0 1\n"});
   m.package("DE4", "1 0 0 0\n1 0 1 0 0\n").package("GMG", "no solver reads this\n");
   ASSERT_EQ(m.run(), 0) << m.screen;
   const auto de4 = m.listing().find("MAXIMUM HEAD CHANGE IN TIME STEP   1 OF STRESS PERIOD    1");

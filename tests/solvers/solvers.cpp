@@ -37,7 +37,9 @@ const std::vector<Largest>& changes(const Solver& solver) {
   return dynamic_cast<const De4&>(solver).changes;
 }
 
-struct Size { int columns, rows, layers; };
+struct Size {
+  int columns, rows, layers;
+};
 
 // Head 10 in the first cell, one unit of water a day taken from the last one, all conductances 1.
 Equations smallModel(const Size& size) {
@@ -58,15 +60,31 @@ TEST(Solvers, HistoriesOfSmallModels) {
     std::vector<Largest> first;
   };
   const Case cases[] = {
-      {"SIP", "50 3\n1 1e-4 0 0.0625 0\n", {4, 3, 1}, 16, 1e-7,
+      {"SIP",
+       "50 3\n1 1e-4 0 0.0625 0\n",
+       {4, 3, 1},
+       16,
+       1e-7,
        {{5.6830282, {1, 2, 1}}, {4.6837429, {1, 1, 4}}, {2.9782475, {1, 3, 4}}, {0.12254051, {1, 3, 1}}}},
-      {"SIP", "50 3\n1 1e-4 0 0.0625 0\n", {3, 3, 2}, 19, 1e-7,
+      {"SIP",
+       "50 3\n1 1e-4 0 0.0625 0\n",
+       {3, 3, 2},
+       19,
+       1e-7,
        {{5.101377, {2, 1, 1}}, {3.2468848, {1, 2, 3}}, {3.2840085, {2, 3, 3}}, {0.46740769, {1, 1, 3}}}},
       {"SIP", "2 5\n1 1e-4 1 0 0\n", {4, 3, 1}, 2, 1e-3, {{5.683, {1, 2, 1}}, {2.758, {1, 1, 4}}}},
       {"SIP", "2 5\n1 1e-4 1 0 0\n", {3, 3, 2}, 2, 1e-3, {{5.101, {2, 1, 1}}, {2.046, {1, 1, 3}}}},
-      {"SOR", "3\n1 1e-4 0\n", {4, 3, 1}, 3, 1e-7,
+      {"SOR",
+       "3\n1 1e-4 0\n",
+       {4, 3, 1},
+       3,
+       1e-7,
        {{4.0865385, {1, 2, 1}}, {1.5519535, {1, 2, 1}}, {1.0179921, {1, 2, 3}}}},
-      {"SOR", "3\n0 1e-4 0\n", {3, 3, 2}, 3, 1e-7,  // ACCEL 0 stands for 1
+      {"SOR",
+       "3\n0 1e-4 0\n",
+       {3, 3, 2},
+       3,
+       1e-7,  // ACCEL 0 stands for 1
        {{4.0625, {2, 1, 1}}, {1.4872334, {2, 2, 1}}, {1.1417935, {2, 2, 3}}}},
       {"SOR", "50\n1.5 1e-4 0\n", {4, 3, 1}, 19, 0, {}},
       {"SOR", "50\n1.5 1e-4 0\n", {3, 3, 2}, 18, 0, {}},
@@ -89,7 +107,10 @@ TEST(Solvers, HistoriesOfSmallModels) {
 }
 
 TEST(Solvers, EquationsOfDe4AreCounted) {
-  const struct { Size size; const char* line; } cases[] = {
+  const struct {
+    Size size;
+    const char* line;
+  } cases[] = {
       {{4, 3, 1}, "      5 UPPER PART EQS.         6 LOWER PART EQS.    BAND WIDTH + 1 =    4"},
       {{3, 3, 2}, "      8 UPPER PART EQS.         9 LOWER PART EQS.    BAND WIDTH + 1 =    7"},
   };
@@ -101,21 +122,25 @@ TEST(Solvers, EquationsOfDe4AreCounted) {
   }
 }
 
-struct Choice { const char *type, *input; };
+struct Choice {
+  const char *type, *input;
+};
 const Choice tight[] = {
-    {"SIP", "9000 5\n1 1e-12 0 0.001 0\n"},  {"SIP", "9000 1\n1 1e-12 0 0 0\n"}, {"SIP", "9000 4\n1 1e-12 1 0 0\n"},
-    {"SOR", "90000\n1.5 1e-12 0\n"},          {"DE4", "1 0 0 0\n1 0 0 0 0\n"},   {"DE4", "20 0 0 0\n2 0 0.9 1e-12 0\n"},
+    {"SIP", "9000 5\n1 1e-12 0 0.001 0\n"}, {"SIP", "9000 1\n1 1e-12 0 0 0\n"}, {"SIP", "9000 4\n1 1e-12 1 0 0\n"},
+    {"SOR", "90000\n1.5 1e-12 0\n"},        {"DE4", "1 0 0 0\n1 0 0 0 0\n"},    {"DE4", "20 0 0 0\n2 0 0.9 1e-12 0\n"},
     {"DE4", "9 0 0 0\n3 0 1 1e-9 0\n"},
 };
 
 TEST(Solvers, AgreeWithGaussianElimination) {
-  const Size sizes[] = {{7, 6, 4}, {1, 9, 5}, {11, 1, 6}, {9, 8, 1}, {23, 1, 1}, {1, 17, 1}, {1, 1, 12}, {5, 5, 5}, {1, 1, 1}};
+  const Size sizes[] = {{7, 6, 4},  {1, 9, 5},  {11, 1, 6}, {9, 8, 1}, {23, 1, 1},
+                        {1, 17, 1}, {1, 1, 12}, {5, 5, 5},  {1, 1, 1}};
   unsigned seed = 0;
   for (const Size& size : sizes) {
     const Equations random = Equations::random(size.columns, size.rows, size.layers, ++seed);
     const std::vector<double> heads = random.elimination();
     for (const auto& s : tight) {
-      SCOPED_TRACE(testing::Message() << s.type << " " << s.input << size.columns << "x" << size.rows << "x" << size.layers);
+      SCOPED_TRACE(testing::Message() << s.type << " " << s.input << size.columns << "x" << size.rows << "x"
+                                      << size.layers);
       SolverFiles files;
       Equations e = random;
       EXPECT_EQ(e.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Closed) << files.listing();
@@ -124,13 +149,14 @@ TEST(Solvers, AgreeWithGaussianElimination) {
   }
 }
 
-// h = 100 + 2k² − i² − j² has no second difference in sum: given at the sides of a box, it holds inside, too. The box in
-// all positions has DE4 number its equations in all its six orders.
+// h = 100 + 2k² − i² − j² has no second difference in sum: given at the sides of a box, it holds inside, too. The box
+// in all positions has DE4 number its equations in all its six orders.
 TEST(Solvers, QuadraticHeads) {
   const Size sizes[] = {{5, 4, 3}, {4, 5, 3}, {5, 3, 4}, {4, 3, 5}, {3, 5, 4}, {3, 4, 5}};
   for (const Size& size : sizes)
     for (const auto& s : tight) {
-      SCOPED_TRACE(testing::Message() << s.type << " " << s.input << size.columns << "x" << size.rows << "x" << size.layers);
+      SCOPED_TRACE(testing::Message() << s.type << " " << s.input << size.columns << "x" << size.rows << "x"
+                                      << size.layers);
       SolverFiles files;
       Equations e(size.columns, size.rows, size.layers);
       std::vector<double> heads;
@@ -148,22 +174,29 @@ TEST(Solvers, QuadraticHeads) {
 // What follows a time step in the listing: a blank line before the first one of a period, the number of iterations, the
 // table of changes.
 TEST(Solvers, Reports) {
-  const struct { const char *type, *input, *count; } solvers[] = {
+  const struct {
+    const char *type, *input, *count;
+  } solvers[] = {
       {"SIP", "2 3\n1 %s 0 0.1 3\n", "    2 ITERATIONS FOR TIME STEP"},
       {"SOR", "2\n1 %s 3\n", "    2 ITERATIONS FOR TIME STEP"},
       {"DE4", "2 0 0 0\n1 0 1 %s 3\n", "    2 INTERNAL ITERATIONS FOR TIME STEP"},
       {"DE4", "2 0 0 0\n3 0 1 %s 3\n", "    2 EXTERNAL ITERATIONS FOR TIME STEP"},
   };
   const char *closes = "1e-9", *fails = "-1";
-  const struct { const char* HCLOSE; int KSTP, IQUIET; bool blank, count, table; } cases[] = {
-      {closes, 1, 0, true, true, false}, {closes, 2, 0, false, true, false}, {closes, 3, 0, false, true, true},
-      {closes, 5, 0, false, true, true}, {fails, 2, 0, false, true, true},   {fails, 1, 1, true, true, false},
+  const struct {
+    const char* HCLOSE;
+    int KSTP, IQUIET;
+    bool blank, count, table;
+  } cases[] = {
+      {closes, 1, 0, true, true, false},   {closes, 2, 0, false, true, false}, {closes, 3, 0, false, true, true},
+      {closes, 5, 0, false, true, true},   {fails, 2, 0, false, true, true},   {fails, 1, 1, true, true, false},
       {closes, 3, 2, false, false, false}, {fails, 3, 2, false, false, false}, {closes, 5, 3, false, false, false},
       {fails, 1, 3, false, false, true},
   };
   for (const auto& s : solvers)
     for (const auto& c : cases) {
-      SCOPED_TRACE(testing::Message() << s.input << " HCLOSE " << c.HCLOSE << " step " << c.KSTP << " IQUIET " << c.IQUIET);
+      SCOPED_TRACE(testing::Message() << s.input << " HCLOSE " << c.HCLOSE << " step " << c.KSTP << " IQUIET "
+                                      << c.IQUIET);
       SolverFiles files;
       // Two cells in a row: any of the solvers needs one iteration to solve this and one to see it.
       Equations e(2, 1, 1);
@@ -176,7 +209,8 @@ TEST(Solvers, Reports) {
       const std::size_t before = files.listing().size();
       EXPECT_EQ(e.solve(*solver, files.units), c.HCLOSE == closes ? Solved::Closed : Solved::Open);
       std::string report = files.listing().substr(before);
-      if (const auto band = report.find("UPPER PART"); band != std::string::npos) report.erase(0, report.find('\n', band) + 1);
+      if (const auto band = report.find("UPPER PART"); band != std::string::npos)
+        report.erase(0, report.find('\n', band) + 1);
       const std::string count = s.count + std::string("   ") + std::to_string(c.KSTP) + " IN STRESS PERIOD    1\n";
       EXPECT_EQ(report.find(count), c.count ? std::size_t(c.blank) : std::string::npos) << report;
       EXPECT_EQ(report.find("MAXIMUM HEAD CHANGE FOR EACH ITERATION:") != std::string::npos, c.table) << report;
@@ -185,8 +219,9 @@ TEST(Solvers, Reports) {
 }
 
 TEST(Solvers, EquationsThatCannotBeSolved) {
-  const struct { const char *type, *input; } solvers[] = {
-      {"SIP", "9 3\n1 1e-9 0 0.1 0\n"}, {"SOR", "9\n1 1e-9 0\n"}, {"DE4", "1 0 0 0\n1 0 1 0 0\n"}};
+  const struct {
+    const char *type, *input;
+  } solvers[] = {{"SIP", "9 3\n1 1e-9 0 0.1 0\n"}, {"SOR", "9\n1 1e-9 0\n"}, {"DE4", "1 0 0 0\n1 0 1 0 0\n"}};
   for (const auto& s : solvers)
     for (int column : {3, 4}) {  // an equation of either part in DE4
       SCOPED_TRACE(testing::Message() << s.type << " column " << column);
@@ -222,8 +257,8 @@ TEST(Solvers, EquationsThatCannotBeSolved) {
     }
 }
 
-// Cells behind a wall, without boundary or storage, level out at one of the heads they began with; when water is taken out
-// of them there is no solution.
+// Cells behind a wall, without boundary or storage, level out at one of the heads they began with; when water is taken
+// out of them there is no solution.
 TEST(Solvers, CellsWithoutBoundary) {
   for (unsigned seed = 1; seed <= 20; ++seed)
     for (const auto& s : {Choice{"SOR", "9999\n1 1e-9 0\n"}, Choice{"DE4", "9 0 0 0\n3 0 1 1e-9 0\n"}}) {
@@ -255,7 +290,8 @@ TEST(Sip, SeedOfZero) {
   for (int j = 0; j < 5; ++j) e.flow.CONDCOL[j] = 0;
   e.flow.IBOUND[4] = e.flow.IBOUND[9] = -1;
   e.flow.HNEW[4] = 3, e.flow.HNEW[9] = 8;
-  EXPECT_EQ(e.solve(*make("SIP", "50 3\n1 1e-9 0 0 0\n", e.grid, files), files.units), Solved::Closed) << files.errors();
+  EXPECT_EQ(e.solve(*make("SIP", "50 3\n1 1e-9 0 0 0\n", e.grid, files), files.units), Solved::Closed)
+      << files.errors();
   EXPECT_NEAR(e.flow.HNEW[0], 3, 1e-9);
   EXPECT_NEAR(e.flow.HNEW[5], 8, 1e-9);
 }
@@ -294,8 +330,8 @@ TEST(Sip, SeedWaitsForActiveCells) {
 TEST(Solvers, KeptFactorsFollowTheMatrix) {
   const std::function<void(Equations&)> steps[] = {
       [](Equations&) {},
-      [](Equations& e) { e.flow.RIGHTSIDE[9] = 3; },               // another right side
-      [](Equations& e) { e.flow.HCOEF[20] -= 0.5; },               // storage
+      [](Equations& e) { e.flow.RIGHTSIDE[9] = 3; },  // another right side
+      [](Equations& e) { e.flow.HCOEF[20] -= 0.5; },  // storage
       [](Equations& e) { e.flow.CONDROW[e.grid.cell(2, 2, 2)] *= 3; },
       [](Equations& e) { e.flow.IBOUND[e.grid.cell(3, 3, 1)] = -1; },
       [](Equations& e) { e.cutOff(30), e.flow.IBOUND[30] = 0; },
@@ -303,7 +339,8 @@ TEST(Solvers, KeptFactorsFollowTheMatrix) {
   for (const char* type : {"SOR", "DE4"}) {
     SolverFiles files;
     Equations e = Equations::random(5, 4, 3, 8);
-    const auto solver = make(type, type == std::string("SOR") ? "9999\n1.3 1e-12 0\n" : "1 0 0 0\n1 0 1 0 0\n", e.grid, files);
+    const auto solver =
+        make(type, type == std::string("SOR") ? "9999\n1.3 1e-12 0\n" : "1 0 0 0\n1 0 1 0 0\n", e.grid, files);
     for (const auto& step : steps) {
       step(e);
       const std::vector<double> heads = e.elimination();
@@ -315,7 +352,9 @@ TEST(Solvers, KeptFactorsFollowTheMatrix) {
 
 // A limit that was given is kept; what is needed without one always suffices, however the no-flow cells lie.
 TEST(De4, Limits) {
-  const struct { const char *input, *message; } cases[] = {
+  const struct {
+    const char *input, *message;
+  } cases[] = {
       {"1 0 0 0\n1 2 1 0 0\n", ""},
       {"1 8 9 6\n1 2 1 0 0\n", "MXBW MUST BE AT LEAST    7"},
       {"1 7 9 7\n1 2 1 0 0\n", "MXUP MUST BE AT LEAST       8"},
@@ -326,14 +365,16 @@ TEST(De4, Limits) {
     SolverFiles files;
     Equations e = smallModel({3, 3, 2});
     const std::string message = c.message;
-    EXPECT_EQ(e.solve(*make("DE4", c.input, e.grid, files), files.units), message.empty() ? Solved::Closed : Solved::Failed);
+    EXPECT_EQ(e.solve(*make("DE4", c.input, e.grid, files), files.units),
+              message.empty() ? Solved::Closed : Solved::Failed);
     EXPECT_NE(files.errors().find(message), std::string::npos) << files.errors();
     EXPECT_EQ(files.errors().empty(), message.empty());
   }
   for (unsigned seed = 0; seed < 300; ++seed) {
     SolverFiles files;
     Equations e = Equations::random(1 + seed % 8, 1 + seed / 8 % 7, 1 + seed / 56, seed);
-    EXPECT_EQ(e.solve(*make("DE4", "1 0 0 0\n1 2 1 0 0\n", e.grid, files), files.units), Solved::Closed) << files.errors();
+    EXPECT_EQ(e.solve(*make("DE4", "1 0 0 0\n1 2 1 0 0\n", e.grid, files), files.units), Solved::Closed)
+        << files.errors();
   }
 }
 
