@@ -95,7 +95,7 @@ class Entries {
 template <class Entry>
 struct StressList : ListPackage {
   using ListPackage::ListPackage;
-  Entries<Entry> active;  // in force in this stress period: first NNONPAR of the period's own, then those of parameters
+  Entries<Entry> active;   // in force in this stress period: NNONPAR of the period's own list, then those of parameters
   Entries<Entry> defined;  // those of all parameters, per unit of the parameter's value; the first has number PARBEG
 };
 
