@@ -14,7 +14,11 @@
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
+#include "stress/ets.h"
+#include "stress/evt.h"
 #include "stress/ghb.h"
+#include "stress/rch.h"
+#include "stress/res.h"
 #include "stress/riv.h"
 #include "stress/wel.h"
 
@@ -69,8 +73,12 @@ void preparePass(Run& r, int ITERP) {
   if (int IN = r.names.unit("WEL")) r.wel = GWF1WEL6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("DRN")) r.drn = GWF1DRN6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("RIV")) r.riv = GWF1RIV6AL(IN, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("EVT")) r.evt = GWF1EVT6AL(IN, FREEFLAG, r.grid, r.space, units);
   if (int IN = r.names.unit("GHB")) r.ghb = GWF1GHB6AL(IN, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("RCH")) r.rch = GWF1RCH6AL(IN, FREEFLAG, r.grid, r.space, units);
   if (int IN = r.names.unit("CHD")) r.chd = GWF1CHD6AL(IN, FREEFLAG, r.space, units);
+  if (int IN = r.names.unit("RES")) r.res = GWF1RES1AL(IN, r.grid, r.space, units);
+  if (int IN = r.names.unit("ETS")) r.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, r.space, units);
   if (int IN = r.names.unit("DRT")) r.drt = GWF1DRT1AL(IN, FREEFLAG, r.space, units);
   USPACERX(r.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);
@@ -81,8 +89,11 @@ void preparePass(Run& r, int ITERP) {
   if (r.wel) GWF1WEL6RPPA(*r.wel, r.grid, ITERP, r.parameters, units);
   if (r.drn) GWF1DRN6RPPA(*r.drn, r.grid, ITERP, r.parameters, units);
   if (r.riv) GWF1RIV6RPPA(*r.riv, r.grid, ITERP, r.parameters, units);
+  if (r.evt) GWF1EVT6RPPA(*r.evt, r.grid, ITERP, r.parameters, units);
   if (r.ghb) GWF1GHB6RPPA(*r.ghb, r.grid, ITERP, r.parameters, units);
+  if (r.rch) GWF1RCH6RPPA(*r.rch, r.grid, ITERP, r.parameters, units);
   if (r.chd) GWF1CHD6RPPA(*r.chd, r.grid, ITERP, r.parameters, units);
+  if (r.ets) GWF1ETS1RPPA(*r.ets, r.grid, ITERP, r.parameters, units);
   if (r.drt) GWF1DRT1RPPA(*r.drt, r.grid, ITERP, r.parameters, units);
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
 }
@@ -93,8 +104,12 @@ void preparePeriod(Run& r) {
   if (r.wel) GWF1WEL6RPSS(*r.wel, r.grid, r.parameters, r.units);
   if (r.drn) GWF1DRN6RPSS(*r.drn, r.grid, r.parameters, r.units);
   if (r.riv) GWF1RIV6RPSS(*r.riv, r.grid, r.parameters, r.units);
+  if (r.evt) GWF1EVT6RPSS(*r.evt, r.grid, r.parameters, r.units);
   if (r.ghb) GWF1GHB6RPSS(*r.ghb, r.grid, r.parameters, r.units);
+  if (r.rch) GWF1RCH6RPLL(*r.rch, r.grid, r.parameters, r.units);
+  if (r.res) GWF1RES1RPSS(*r.res, r.grid, r.time, r.flow.IBOUND, r.units);
   if (r.chd) GWF1CHD6RPSS(*r.chd, r.grid, r.parameters, r.flow.IBOUND, r.units);
+  if (r.ets) GWF1ETS1RPSS(*r.ets, r.grid, r.parameters, r.units);
   if (r.drt) GWF1DRT1RPSS(*r.drt, r.grid, r.parameters, r.units);
   r.units.forgetLastRead();  // what goes wrong from here on is no fault of the input's last line
 }
@@ -104,6 +119,7 @@ void advance(Run& r) {
   if (r.chd) GWF1CHD6AD(*r.chd, r.grid, r.time, r.flow, r.units);
   if (r.bcf) GWF1BCF6AD(*r.bcf, r.grid, r.time, r.flow);
   if (r.lpf) GWF1LPF1AD(*r.lpf, r.grid, r.time, r.flow);
+  if (r.res) GWF1RES1AD(*r.res, r.grid, r.time, r.units);
 }
 
 // The flow equation of every cell, for the heads of the last iteration.
@@ -114,7 +130,11 @@ void formulate(Run& r) {
   if (r.wel) GWF1WEL6FM(*r.wel, r.flow);
   if (r.drn) GWF1DRN6FM(*r.drn, r.flow);
   if (r.riv) GWF1RIV6FM(*r.riv, r.flow);
+  if (r.evt) GWF1EVT6FM(*r.evt, r.grid, r.flow);
   if (r.ghb) GWF1GHB6FM(*r.ghb, r.flow);
+  if (r.rch) GWF1RCH6FM(*r.rch, r.grid, r.flow);
+  if (r.res) GWF1RES1FM(*r.res, r.grid, r.flow);
+  if (r.ets) GWF1ETS1FM(*r.ets, r.grid, r.flow);
   if (r.drt) GWF1DRT1FM(*r.drt, r.flow);
 }
 
@@ -165,7 +185,11 @@ void accountFlows(Run& r) {
   if (r.wel) GWF1WEL6BD(*r.wel, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.drn) GWF1DRN6BD(*r.drn, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.riv) GWF1RIV6BD(*r.riv, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.evt) GWF1EVT6BD(*r.evt, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.ghb) GWF1GHB6BD(*r.ghb, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.rch) GWF1RCH6BD(*r.rch, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.res) GWF1RES1BD(*r.res, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.ets) GWF1ETS1BD(*r.ets, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.drt) GWF1DRT1BD(*r.drt, r.grid, r.time, r.flow, saving, r.budget, r.units);
 }
 

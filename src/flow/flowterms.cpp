@@ -1,10 +1,5 @@
 #include "flow/flowterms.h"
 
-void multiplyByArea(std::span<Real> A, const Grid& grid) {
-  for (int i = 1, t = 0; i <= grid.NROW; ++i)
-    for (int j = 1; j <= grid.NCOL; ++j, ++t) A[t] = double{A[t]} * grid.DELR[j] * grid.DELC[i];
-}
-
 void addStorage(const FlowPackage& package, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
   const double RATE = 1.0 / time.DELT;

@@ -1,15 +1,10 @@
 #pragma once
-#include <span>
-
 #include "flow/flowpackage.h"
 #include "state/flow.h"
 #include "state/grid.h"
 #include "state/time.h"
 
 // What every layer flow package adds to the flow equation besides its conductances.
-
-// Turns what is given per unit of area into values by cell, in one plane.
-void multiplyByArea(std::span<Real> A, const Grid& grid);
 
 // Water that cells take into or give from storage in the time step. Nothing in a steady-state period.
 void addStorage(const FlowPackage& package, const Grid& grid, const Time& time, Flow& flow);

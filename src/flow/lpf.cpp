@@ -122,10 +122,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Flow
     units.write(IOUT, "(1X,'CONSTANT-HEAD CELL-BY-CELL FLOWS WILL BE PRINTED',' WHEN ICLPFL IS NOT 0')"_f);
   if (lpf->CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT ',I4)"_f, lpf->CBUNIT);
   units.write(IOUT, "(1X,'HEAD AT CELLS THAT CONVERT TO DRY=',1P,G13.5)"_f, lpf->HDRY);
-  if (lpf->NLPFPAR == 0)
-    units.write(IOUT, "(A)"_f, " No named parameters");
-  else
-    units.write(IOUT, "(1X,I5,' Named Parameters     ')"_f, lpf->NLPFPAR);
+  printParameterCount(lpf->NLPFPAR, IOUT, units);
 
   readLayerFlags(*lpf, grid, flow, units);
   interpretLayerFlags(*lpf, grid, units);

@@ -39,6 +39,10 @@ struct Grid {
   Real topOf(int cell) const { return top(layerOf(cell))[static_cast<std::size_t>(cell % plane())]; }
   Real bottomOf(int cell) const { return bottom(layerOf(cell))[static_cast<std::size_t>(cell % plane())]; }
 
+  double areaOf(int cell) const {
+    return double{DELR[cell % NCOL + 1]} * DELC[cell / NCOL % NROW + 1];
+  }
+
   template <class T>
   Cells<T> cells(T value = {}) const { return Cells<T>(plane(), NLAY, value); }
 
@@ -48,3 +52,9 @@ struct Grid {
     return std::span<const Real>(BOTELEV).subspan(static_cast<std::size_t>(p) * n, n);
   }
 };
+
+// Turns what is given per unit of area into values by cell, in one plane.
+inline void multiplyByArea(std::span<Real> A, const Grid& grid) {
+  for (int i = 1, t = 0; i <= grid.NROW; ++i)
+    for (int j = 1; j <= grid.NCOL; ++j, ++t) A[t] = double{A[t]} * grid.DELR[j] * grid.DELC[i];
+}

@@ -22,4 +22,6 @@ struct Time {
   bool steady() const { return SSFLAG[KPER] != 0; }
   bool lastStep() const { return KSTP == NSTEP[KPER]; }
   bool anyTransient() const { return SIMTYPE != 0; }
+  // How far the period has come by the end of the step, from 0 to 1. One without a length is over at once.
+  double partOfPeriod() const { return PERLEN[KPER] != 0 ? double{PERTIME} / PERLEN[KPER] : 1; }
 };

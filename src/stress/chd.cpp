@@ -48,11 +48,10 @@ void GWF1CHD6RPSS(Chd& chd, const Grid& grid, Parameters& parameters, Cells<int>
 }
 
 void GWF1CHD6AD(const Chd& chd, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  const double PERLEN = time.PERLEN[time.KPER];
-  const double fraction = PERLEN != 0 ? time.PERTIME / PERLEN : 1;
+  const double fraction = time.partOfPeriod();
   for (const SpecifiedHead& s : chd.active) flow.HNEW[s.cell] = 0;
   for (const SpecifiedHead& s : chd.active) {
-    if (PERLEN == 0 && s.start != s.end) {
+    if (time.PERLEN[time.KPER] == 0 && s.start != s.end) {
       const Place p = grid.place(s.cell);
       units.write(units.LIST,
                   "(1X,/,' ***WARNING***  FOR CHD CELL (',I3,',',I5,',',I5,'), START HEAD AND END HEAD DIFFER',/,"

@@ -279,6 +279,11 @@ Parameter& UPARHUFRP(int IN, int IOUT, std::span<const std::string> HGUNAM, int 
   return p;
 }
 
+void printParameterCount(int NP, int IOUT, Units& units) {
+  if (NP > 0) units.write(IOUT, "(1X,I5,' Named Parameters     ')"_f, NP);
+  else units.write(IOUT, "(' No named parameters')"_f);
+}
+
 int UPARARRCOUNT(int IN, int IOUT, std::string& line, Units& units) {
   if (IN <= 0) return 0;
   Words record(line, IN, IOUT, units);
@@ -287,8 +292,7 @@ int UPARARRCOUNT(int IN, int IOUT, std::string& line, Units& units) {
     NP = std::max(record.integer(), 0);
     line = readDataLine(IN, units);
   }
-  if (NP > 0) units.write(IOUT, "(1X,I5,' Named Parameters     ')"_f, NP);
-  else units.write(IOUT, "(' No named parameters')"_f);
+  printParameterCount(NP, IOUT, units);
   return NP;
 }
 

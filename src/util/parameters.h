@@ -74,6 +74,7 @@ Parameters::Parameter& UPARHUFRP(int IN, int IOUT, std::span<const std::string> 
 // The optional "PARAMETER" record of an array package: returns the number of parameters; `line` is left holding the
 // package's own first record.
 int UPARARRCOUNT(int IN, int IOUT, std::string& line, Units& units);
+void printParameterCount(int NP, int IOUT, Units& units);  // for packages that give it in a record of their own
 
 // Adds B × multiplier array to the cells of A that the parameter's clusters name in the layer (0 for packages without
 // layers); of a parameter with several instances, the clusters of the active one. Returns the number of additions.

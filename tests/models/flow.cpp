@@ -115,9 +115,9 @@ TEST(LayerFlow, MeansBetweenNeighbours) {
   }
 }
 
-// Ten columns with a water table above a flat bottom, and 10 coming into each cell between the ends. With thickness
-// averaged arithmetically the squares of the heads lie exactly on the parabola of the differential equation; the other
-// means come close to it.
+// Ten columns with a water table above a flat bottom, and a recharge of 1e-3 between the ends. With thickness averaged
+// arithmetically the squares of the heads lie exactly on the parabola of the differential equation; the other means come
+// close to it.
 TEST(LayerFlow, WaterTableUnderRain) {
   struct Case {
     const char *type, *text;
@@ -129,9 +129,7 @@ TEST(LayerFlow, WaterTableUnderRain) {
                         {"LPF", "51 0 0\n1\n0\n1\n0\n0\nCONSTANT 5\nCONSTANT 5\n", 19.564382},
                         {"LPF", "51 0 0\n1\n1\n1\n0\n0\nCONSTANT 5\nCONSTANT 5\n", 19.562701}}) {
     Model m = row("water-table-rain", 10, 50, 0, 20, 10, c.type, c.text);
-    std::string rain = "8 51\n8 0\n";
-    for (int j = 2; j <= 9; ++j) rain += "1 1 " + std::to_string(j) + " 10\n";
-    m.package("WEL", rain);
+    m.package("RCH", "1 51\n0\nCONSTANT 1e-3\n");
     ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
     const std::vector<double> h = m.heads();
     EXPECT_NEAR(h.at(1), c.column2, 1e-6) << c.text;
@@ -199,8 +197,7 @@ TEST(LayerFlow, PerchedWater) {
        }) {
     Model m =
         twoColumns("perched", 2, c.layers, "1 1 1 SS\n", "CONSTANT 1\nCONSTANT -1\n-999\nCONSTANT 55\nCONSTANT 30\n");
-    const std::string rate = std::to_string(c.rate) + "\n";
-    m.package(c.type, c.text).package("WEL", "2 51\n2 0\n1 1 1 " + rate + "1 1 2 " + rate);
+    m.package(c.type, c.text).package("RCH", "1 51\n0\n" + constant(c.rate / 1e4));
     ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
     for (int j = 0; j < 2; ++j) EXPECT_NEAR(m.heads().at(j), c.head, 1e-8) << c.type;
     EXPECT_NEAR(m.total("CONSTANT HEAD"), -2 * c.rate, 1e-7);

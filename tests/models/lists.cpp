@@ -109,18 +109,28 @@ TEST(ListPackages, EqualInputsEqualOutputs) {
 }
 
 TEST(ListPackages, OneLeakyAquifer) {
-  const struct { std::string type, header, values, BUDNAM; } spellings[] = {
-      {"GHB", "9 51", "0. 1.", "HEAD DEP BOUNDS"},
-      {"RIV", "9 51", "0. 1. -100.", "RIVER LEAKAGE"},
-      {"DRN", "9 51", "0. 1.", "DRAINS"},
-      {"DRT", "9 51 0 0", "0. 1.", "DRAINS (DRT)"},
+  const auto list = [](const std::string& header, const std::string& values) {
+    std::string text = header + "\n9\n";
+    for (int n = 2; n <= 10; ++n) text += "1 1 " + std::to_string(n) + " " + values + "\n";
+    return text;
+  };
+  const struct { std::string type, text, BUDNAM; } spellings[] = {
+      {"GHB", list("9 51", "0. 1."), "HEAD DEP BOUNDS"},
+      {"RIV", list("9 51", "0. 1. -100."), "RIVER LEAKAGE"},
+      {"DRN", list("9 51", "0. 1."), "DRAINS"},
+      {"DRT", list("9 51 0 0", "0. 1."), "DRAINS (DRT)"},
+      // Surface 20, rate 2e-3 · 1e4, depth 20: 20 (1 − (20 − h)/20) = h.
+      {"EVT", "1 51\n0 0 0\nCONSTANT 20\nCONSTANT 2e-3\nCONSTANT 20\n", "ET"},
+      {"ETS", "1 51 0 2\n0 0 0 0 0\nCONSTANT 20\nCONSTANT 2e-3\nCONSTANT 20\nCONSTANT 0.5\nCONSTANT 0.5\n",
+       "ET SEGMENTS"},
+      // Stage 0 on land at -5, under it 1 of a bed with conductivity 1e-4.
+      {"RES", columns({1, 51, 1, 0, 0}) + "CONSTANT 1\nCONSTANT -5\nCONSTANT 1e-4\nCONSTANT 1\n" + columns({0, 0}),
+       "RESERV. LEAKAGE"},
   };
   for (const auto& s : spellings)
     for (const bool compact : {false, true}) {
-      std::string text = s.header + "\n9\n";
-      for (int n = 2; n <= 10; ++n) text += "1 1 " + std::to_string(n) + " " + s.values + "\n";
       Model m = leakyStrip("leaky-" + s.type, compact);
-      m.package(s.type, text);
+      m.package(s.type, s.text);
       expectLeakyStrip(m, s.BUDNAM);
     }
 }

@@ -1,0 +1,126 @@
+#pragma once
+#include <initializer_list>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "records/units.h"
+#include "state/budget.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/space.h"
+#include "state/time.h"
+#include "util/parameters.h"
+
+// What the packages have in common that act on the map: recharge, evapotranspiration, reservoirs. They have one value
+// for every spot, that is for every column and row, numbered as the cells of layer 1 are. Of the cells at a spot, one
+// below the other, one gives or takes the water.
+struct ArealPackage {
+  explicit ArealPackage(int IN) : IN(IN) {}
+
+  int IN;          // unit of the package's file
+  int CBUNIT = 0;  // above 0 the unit that cell-by-cell flows are saved on
+  int OPTION = 1;  // which cell it is: 1 that in layer 1, 2 that in the layer given, 3 the highest whose IBOUND isn't 0
+  std::vector<int> LAYER;  // by spot, 0 for none. With option 3 the budgets of recharge and evapotranspiration note
+                           // here which layer it was in the time step.
+
+  // The cell at a spot. Where there is none it is one outside of the grid, with an IBOUND of 0.
+  int cell(int spot, const Grid& grid, const Cells<int>& IBOUND) const {
+    if (OPTION != 3) return spot + (LAYER[spot] - 1) * grid.plane();
+    int cell = spot;
+    while (IBOUND[cell] == 0 && cell < grid.nodes()) cell += grid.plane();
+    return cell;
+  }
+};
+
+// Calls work(spot, cell) wherever the head of the cell is variable. Nothing reaches the cells below one that isn't.
+template <class Work>
+void forCells(const ArealPackage& package, const Grid& grid, const Cells<int>& IBOUND, Work work) {
+  for (int spot = 0; spot < grid.plane(); ++spot) {
+    const int cell = package.cell(spot, grid, IBOUND);
+    if (IBOUND[cell] > 0) work(spot, cell);
+  }
+}
+
+// Sets the option and writes its text; false when there is none.
+bool chooseOption(ArealPackage& package, int OPTION, std::initializer_list<std::string_view> texts, const Grid& grid,
+                  Units& units);
+// Ends the run: a layer is given that the grid doesn't have. `name` is the array's.
+[[noreturn]] void refuseLayer(const ArealPackage& package, int spot, std::string_view name, const Grid& grid,
+                              Units& units);
+
+// ---- Packages whose rates are given for each stress period, as an array or by parameters: RCH, EVT, ETS ----
+
+struct ArealTexts {
+  std::string_view package;     // its word in messages, and the type of its parameters
+  std::string_view BUDNAM;      // its term in the budget
+  std::string_view parameters;  // caption of the definitions
+  std::string_view rates, ratesLABEL;    // name and heading of the array of rates
+  std::string_view layers, layersLABEL;  // of that of layers
+  std::string_view readPeriod;           // the routine that reads them
+};
+
+struct ArealRates : ArealPackage {
+  ArealRates(const ArealTexts& texts, int IN, bool FREEFLAG, int PRCODE)
+      : ArealPackage(IN), texts(texts), FREEFLAG(FREEFLAG), PRCODE(PRCODE) {}
+
+  const ArealTexts& texts;
+  bool FREEFLAG;  // its records are in free form
+  int NPAR = 0;   // parameters
+  int PRCODE;     // print code of rates that come from parameters; the records that name these can change it
+};
+
+// The numbers of the record that `line` holds, which was read last.
+std::vector<int> readOptions(const ArealRates& package, const std::string& line, int count, Units& units);
+void announceSaving(const ArealRates& package, Units& units);
+void countSpace(const ArealRates& package, long realArrays, const Grid& grid, Space& space, Units& units);
+void defineParameters(const ArealRates& package, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+
+// A period begins with a flag for each array. Below 0 that of the last period stays in force, else the array follows;
+// for rates from parameters the flag is the number of parameters in use.
+std::vector<int> readFlags(const ArealRates& package, int count, Units& units);
+void reusing(std::string_view names, Units& units);
+void readArray(const ArealRates& package, int flag, std::span<Real> A, std::string_view name, std::string_view LABEL,
+               const Grid& grid, Units& units);
+void readLayers(ArealRates& package, int flag, const Grid& grid, Units& units);
+// Given as length/time, kept as length³/time.
+void readRates(ArealRates& package, int flag, std::span<Real> rates, const Grid& grid, Parameters& parameters,
+               Units& units);
+
+// Saves what BUFF holds.
+void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, const BudgetSaving& saving,
+               const Budget& budget, Units& units);
+
+// ---- Evapotranspiration: EVT, ETS ----
+
+// What a cell loses: near its present head h it is rate − slope · (top − h). Each of the two packages has a function
+// evapotranspiration(package, spot, h) that finds this line.
+struct Loss {
+  double rate = 0;   // length³/time
+  double slope = 0;  // length²/time
+  double top = 0;    // the head at which the rate is lost
+  double at(double h) const { return rate - slope * (top - h); }
+};
+
+template <class Package>
+void formulateLosses(const Package& package, const Grid& grid, Flow& flow) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    const Loss loss = evapotranspiration(package, spot, flow.HNEW[cell]);
+    flow.HCOEF[cell] -= loss.slope;
+    flow.RIGHTSIDE[cell] += loss.rate - loss.slope * loss.top;
+  });
+}
+
+template <class Package>
+void accountLosses(const Package& package, const Grid& grid, const Time& time, const Flow& flow,
+                   const BudgetSaving& saving, Budget& budget, Units& units) {
+  double rateOut = 0;
+  budget.BUFF.fill(0);
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    const double h = flow.HNEW[cell], rate = evapotranspiration(package, spot, h).at(h);
+    budget.BUFF[cell] -= rate;
+    rateOut += rate;
+  });
+  saveFlows(package, grid, time, saving, budget, units);
+  budget.add(package.texts.BUDNAM, 0, rateOut, time.DELT);
+}

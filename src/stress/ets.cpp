@@ -1,0 +1,95 @@
+#include "stress/ets.h"
+
+#include <algorithm>
+
+#include "util/words.h"
+
+namespace {
+
+constexpr ArealTexts texts = {
+    .package = "ETS", .BUDNAM = "     ET SEGMENTS", .parameters = " Evapotranspiration segments parameters",
+    .rates = "ETSR", .ratesLABEL = " EVAPOTRANS. RATE (ETSR)",
+    .layers = "IETS", .layersLABEL = "   ET LAYER INDEX (IETS)",
+    .readPeriod = "GWF1ETS1RPSS",
+};
+
+void announceCurve(int NETSEG, Units& units) {
+  if (NETSEG > 1) units.write(units.LIST, "(1X,I5,' SEGMENTS DEFINE EVAPOTRANSPIRATION RATE FUNCTION')"_f, NETSEG);
+  if (NETSEG == 1) units.write(units.LIST, "(' EVAPOTRANSPIRATION RATE FUNCTION IS LINEAR')"_f);
+  if (NETSEG >= 1) return;
+  units.write(units.LIST, "(' ERROR: EVAPOTRANSPIRATION RATE FUNCTION MUST CONTAIN AT',/,"
+                          "' LEAST ONE SEGMENT -- STOP EXECUTION (GWF1ETS1ALP)')"_f);
+  USTOP();
+}
+
+}  // namespace
+
+std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units) {
+  units.write(units.LIST, "(1X,/,1X,'ETS1 -- EVAPOTRANSPIRATION SEGMENTS PACKAGE, VERSION 1, 5/2/2000',/,"
+                          "9X,'INPUT READ FROM UNIT ',I4)"_f, IN);
+  auto ets = std::make_unique<Ets>(texts, IN, FREEFLAG, 20);
+  const std::vector<int> options = readOptions(*ets, UREADCOMMENT(IN, units.LIST, units), 4, units);
+  if (!chooseOption(*ets, options[0],
+                    {"EVAPOTRANSPIRATION FROM TOP LAYER",
+                     "EVAPOTRANSPIRATION FROM ONE SPECIFIED NODE IN EACH VERTICAL COLUMN"},
+                    grid, units)) {
+    units.write(units.LIST, "(1X,'ILLEGAL ET OPTION CODE. SIMULATION ABORTING')"_f);
+    USTOP();
+  }
+  ets->CBUNIT = options[1];
+  announceSaving(*ets, units);
+  ets->NPAR = std::max(options[2], 0);
+  printParameterCount(ets->NPAR, units.LIST, units);
+  ets->NETSEG = options[3];
+  announceCurve(ets->NETSEG, units);
+
+  const int points = ets->NETSEG - 1;
+  countSpace(*ets, 3 + 2L * points, grid, space, units);
+  for (auto* array : {&ets->ETSS, &ets->ETSR, &ets->ETSX}) array->resize(grid.plane());
+  for (auto* planes : {&ets->PXDP, &ets->PETM}) *planes = Numbered(points, std::vector<Real>(grid.plane()));
+  return ets;
+}
+
+void GWF1ETS1RPPA(const Ets& ets, const Grid& grid, int ITERP, Parameters& parameters, Units& units) {
+  defineParameters(ets, grid, ITERP, parameters, units);
+}
+
+void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, Units& units) {
+  // With points there is always a flag for the layers, used or not.
+  const std::vector<int> flags = readFlags(ets, ets.NETSEG > 1 ? 5 : ets.OPTION == 2 ? 4 : 3, units);
+  readArray(ets, flags[0], ets.ETSS, "ETSS", "       ET SURFACE (ETSS)", grid, units);
+  readRates(ets, flags[1], ets.ETSR, grid, parameters, units);
+  readArray(ets, flags[2], ets.ETSX, "ETSX", " EXTINCTION DEPTH (ETSX)", grid, units);
+  if (ets.OPTION == 2) readLayers(ets, flags[3], grid, units);
+  if (ets.NETSEG == 1) return;
+  if (flags[4] < 0) return reusing("PXDP AND PETM", units);
+  for (int m = 1; m < ets.NETSEG; ++m) {
+    units.write(units.LIST, "(1X,/,' PXDP AND PETM ARRAYS FOR INTERSECTION ',I4,' OF HEAD/ET RELATION:')"_f, m);
+    readArray(ets, flags[4], ets.PXDP[m], "PXDP", "EXTINCT. DEP. PROPORTION", grid, units);
+    readArray(ets, flags[4], ets.PETM[m], "PETM", "      ET RATE PROPORTION", grid, units);
+  }
+}
+
+Loss evapotranspiration(const Ets& ets, int spot, double h) {
+  const double R = ets.ETSR[spot], S = ets.ETSS[spot], X = ets.ETSX[spot];
+  if (h >= S) return {R};
+  if (S - h >= X) return {};
+  // The segment from (x0, y0) to (x1, y1) that holds the depth, as fractions of X and R.
+  double x0 = 0, y0 = 1, x1 = 1, y1 = 0;
+  for (int m = 1; m < ets.NETSEG; ++m) {
+    const double x = ets.PXDP[m][spot], y = ets.PETM[m][spot];
+    if (X * x >= S - h) {
+      x1 = x, y1 = y;
+      break;
+    }
+    x0 = x, y0 = y;
+  }
+  return {R * y0, R * (y0 - y1) / ((x1 - x0) * X), S - x0 * X};
+}
+
+void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulateLosses(ets, grid, flow); }
+
+void GWF1ETS1BD(const Ets& ets, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
+  accountLosses(ets, grid, time, flow, saving, budget, units);
+}

@@ -1,0 +1,24 @@
+#pragma once
+#include <memory>
+
+#include "stress/areal.h"
+
+// Evapotranspiration segments: as EVT, but between the ET surface and the extinction depth the rate follows a curve. It
+// has NETSEG straight segments that meet in NETSEG − 1 points.
+struct Ets : ArealRates {
+  using ArealRates::ArealRates;
+  int NETSEG = 1;
+  std::vector<Real> ETSS;  // by spot: the ET surface
+  std::vector<Real> ETSR;  // the largest rate, length³/time
+  std::vector<Real> ETSX;  // extinction depth
+  Numbered<std::vector<Real>> PXDP;  // by point and spot: its depth as a fraction of ETSX
+  Numbered<std::vector<Real>> PETM;  // the rate there as a fraction of ETSR
+};
+
+std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
+void GWF1ETS1RPPA(const Ets& ets, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow);
+void GWF1ETS1BD(const Ets& ets, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units);
+Loss evapotranspiration(const Ets& ets, int spot, double h);

@@ -1,0 +1,67 @@
+#include "stress/evt.h"
+
+#include "util/words.h"
+
+namespace {
+
+constexpr ArealTexts texts = {
+    .package = "EVT", .BUDNAM = "              ET", .parameters = " Evapotranspiration parameters",
+    .rates = "EVTR", .ratesLABEL = " EVAPOTRANSPIRATION RATE",
+    .layers = "IEVT", .layersLABEL = "          ET LAYER INDEX",
+    .readPeriod = "GWF1EVT6RPSS",
+};
+
+}  // namespace
+
+std::unique_ptr<Evt> GWF1EVT6AL(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units) {
+  units.write(units.LIST, "(1X,/,1X,'EVT6 -- EVAPOTRANSPIRATION PACKAGE, VERSION 6, 12/14/2000',/,"
+                          "9X,'INPUT READ FROM UNIT ',I4)"_f, IN);
+  auto evt = std::make_unique<Evt>(texts, IN, FREEFLAG, 20);
+  std::string line = UREADCOMMENT(IN, units.LIST, units);
+  evt->NPAR = UPARARRCOUNT(IN, units.LIST, line, units);
+  const std::vector<int> options = readOptions(*evt, line, 2, units);
+  evt->CBUNIT = options[1];
+  if (!chooseOption(*evt, options[0],
+                    {"EVAPOTRANSPIRATION FROM TOP LAYER",
+                     "EVAPOTRANSPIRATION FROM ONE SPECIFIED NODE IN EACH VERTICAL COLUMN",
+                     "EVAPOTRANSPIRATION FROM HIGHEST ACTIVE NODE IN EACH VERTICAL COLUMN"},
+                    grid, units)) {
+    units.write(units.LIST, "(1X,'ILLEGAL ET OPTION CODE. SIMULATION ABORTING')"_f);
+    USTOP();
+  }
+  announceSaving(*evt, units);
+  countSpace(*evt, 3, grid, space, units);
+  for (auto* array : {&evt->SURF, &evt->EVTR, &evt->EXDP}) array->resize(grid.plane());
+  return evt;
+}
+
+void GWF1EVT6RPPA(const Evt& evt, const Grid& grid, int ITERP, Parameters& parameters, Units& units) {
+  defineParameters(evt, grid, ITERP, parameters, units);
+}
+
+void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, Units& units) {
+  const std::vector<int> flags = readFlags(evt, evt.OPTION == 2 ? 4 : 3, units);
+  readArray(evt, flags[0], evt.SURF, "SURF", "              ET SURFACE", grid, units);
+  readRates(evt, flags[1], evt.EVTR, grid, parameters, units);
+  readArray(evt, flags[2], evt.EXDP, "EXDP", "        EXTINCTION DEPTH", grid, units);
+  if (evt.OPTION == 2) readLayers(evt, flags[3], grid, units);
+}
+
+Loss evapotranspiration(const Evt& evt, int spot, double h) {
+  const double R = evt.EVTR[spot], S = evt.SURF[spot], X = evt.EXDP[spot];
+  if (h >= S) return {R};
+  if (S - h >= X) return {};
+  return {R, R / X, S};
+}
+
+void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulateLosses(evt, grid, flow); }
+
+void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
+  if (evt.OPTION == 3)
+    for (int spot = 0; spot < grid.plane(); ++spot) {
+      const int cell = evt.cell(spot, grid, flow.IBOUND);
+      evt.LAYER[spot] = flow.IBOUND[cell] != 0 ? grid.layerOf(cell) : 1;
+    }
+  accountLosses(evt, grid, time, flow, saving, budget, units);
+}

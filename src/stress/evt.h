@@ -1,0 +1,21 @@
+#pragma once
+#include <memory>
+
+#include "stress/areal.h"
+
+// Evapotranspiration: plants and sun take water from an aquifer that isn't too deep. The rate is EVTR while the head
+// stands at the ET surface or above; it falls evenly to 0 at the extinction depth below.
+struct Evt : ArealRates {
+  using ArealRates::ArealRates;
+  std::vector<Real> SURF;  // by spot: the ET surface
+  std::vector<Real> EVTR;  // the largest rate, length³/time
+  std::vector<Real> EXDP;  // extinction depth
+};
+
+std::unique_ptr<Evt> GWF1EVT6AL(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
+void GWF1EVT6RPPA(const Evt& evt, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow);
+void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units);
+Loss evapotranspiration(const Evt& evt, int spot, double h);

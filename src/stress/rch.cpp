@@ -1,0 +1,65 @@
+#include "stress/rch.h"
+
+#include "util/words.h"
+
+namespace {
+
+constexpr ArealTexts texts = {
+    .package = "RCH", .BUDNAM = "        RECHARGE", .parameters = " Recharge parameters",
+    .rates = "RECH", .ratesLABEL = "                RECHARGE",
+    .layers = "IRCH", .layersLABEL = "    RECHARGE LAYER INDEX",
+    .readPeriod = "GWF1RCH6RPLL",
+};
+
+}  // namespace
+
+std::unique_ptr<Rch> GWF1RCH6AL(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units) {
+  units.write(units.LIST, "(1X,/,1X,'RCH6 -- RECHARGE PACKAGE, VERSION 6, 1/11/2000 INPUT READ FROM UNIT ',I4)"_f, IN);
+  auto rch = std::make_unique<Rch>(texts, IN, FREEFLAG, 0);
+  std::string line = UREADCOMMENT(IN, units.LIST, units);
+  rch->NPAR = UPARARRCOUNT(IN, units.LIST, line, units);
+  const std::vector<int> options = readOptions(*rch, line, 2, units);
+  const int NRCHOP = options[0];
+  rch->CBUNIT = options[1];
+  if (!chooseOption(*rch, NRCHOP,
+                    {"RECHARGE TO TOP LAYER", "RECHARGE TO ONE SPECIFIED NODE IN EACH VERTICAL COLUMN",
+                     "RECHARGE TO HIGHEST ACTIVE NODE IN EACH VERTICAL COLUMN"},
+                    grid, units)) {
+    units.write(units.LIST, "(1X,'ILLEGAL RECHARGE OPTION CODE (NRCHOP = ',I5,') -- SIMULATION ABORTING')"_f, NRCHOP);
+    USTOP();
+  }
+  announceSaving(*rch, units);
+  countSpace(*rch, 1, grid, space, units);
+  rch->RECH.resize(grid.plane());
+  return rch;
+}
+
+void GWF1RCH6RPPA(const Rch& rch, const Grid& grid, int ITERP, Parameters& parameters, Units& units) {
+  defineParameters(rch, grid, ITERP, parameters, units);
+}
+
+void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, Units& units) {
+  const std::vector<int> flags = readFlags(rch, rch.OPTION == 2 ? 2 : 1, units);
+  readRates(rch, flags[0], rch.RECH, grid, parameters, units);
+  if (rch.OPTION == 2) readLayers(rch, flags[1], grid, units);
+}
+
+void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow) {
+  forCells(rch, grid, flow.IBOUND, [&](int spot, int cell) { flow.RIGHTSIDE[cell] -= rch.RECH[spot]; });
+}
+
+void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
+  double rateIn = 0, rateOut = 0;
+  budget.BUFF.fill(0);
+  if (rch.OPTION == 3) std::fill(rch.LAYER.begin(), rch.LAYER.end(), 1);  // for spots that get nothing
+  forCells(rch, grid, flow.IBOUND, [&](int spot, int cell) {
+    const Real Q = rch.RECH[spot];
+    rch.LAYER[spot] = grid.layerOf(cell);
+    budget.BUFF[cell] = Q;
+    if (Q > 0) rateIn += Q;
+    else rateOut -= Q;
+  });
+  saveFlows(rch, grid, time, saving, budget, units);
+  budget.add(texts.BUDNAM, rateIn, rateOut, time.DELT);
+}

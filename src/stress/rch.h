@@ -1,0 +1,18 @@
+#pragma once
+#include <memory>
+
+#include "stress/areal.h"
+
+// Recharge: water that reaches the aquifer from above, at a rate that doesn't depend on the head. A negative rate
+// withdraws it.
+struct Rch : ArealRates {
+  using ArealRates::ArealRates;
+  std::vector<Real> RECH;  // by spot, length³/time
+};
+
+std::unique_ptr<Rch> GWF1RCH6AL(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
+void GWF1RCH6RPPA(const Rch& rch, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow);
+void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units);

@@ -1,0 +1,219 @@
+#include "stress/res.h"
+
+#include <algorithm>
+
+#include "util/arrays.h"
+#include "util/budgetrecords.h"
+
+// ---- Definition ----
+
+std::unique_ptr<Res> GWF1RES1AL(int IN, const Grid& grid, Space& space, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "(1X,/,'RES1 -- RESERVOIR PACKAGE, VERSION 1, 1/15/95 INPUT READ FROM UNIT',I3)"_f, IN);
+  auto res = std::make_unique<Res>(IN);
+  int NRSVOP, RSVPRINT;
+  units.read(IN, "(5I10)"_f, res->NRSV, res->CBUNIT, NRSVOP, RSVPRINT, res->RSVTABPTS);
+  if (res->NRSV < 1) {
+    units.write(IOUT, "(1X,'ABORTING, NUMBER OF RESERVOIRS LESS THAN 1...')"_f);
+    USTOP();
+  }
+  units.write(IOUT, "(1X,'TOTAL NUMBER OF RESERVOIRS: ',I3)"_f, res->NRSV);
+  if (res->CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE RECORDED ON UNIT',I3)"_f, res->CBUNIT);
+  if (!chooseOption(*res, NRSVOP,
+                    {"RESERVOIR CONNECTED TO TOP LAYER",
+                     "RESERVOIR CONNECTED TO ONE SPECIFIED NODE IN EACH VERTICAL COLUMN",
+                     "RESERVOIR CONNECTED TO HIGHEST ACTIVE NODE IN EACH VERTICAL COLUMN"},
+                    grid, units)) {
+    units.write(IOUT, "(1X,'ILLEGAL OPTION CODE. SIMULATION ABORTING')"_f);
+    USTOP();
+  }
+  res->RSVPRINT = RSVPRINT > 0;
+  if (res->RSVPRINT)
+    units.write(IOUT, "(1X,'RESERVOIR HEADS, AREAS, AND VOLUMES WILL BE PRINTED EACH TIME STEP')"_f);
+  if (res->RSVTABPTS < 1)
+    units.writeFree(IOUT, " Table of reservoir areas and volumes ", "will not be calculated.");
+  else
+    units.write(IOUT, "(1X,I5,' points will be used in constructing table of reservoir areas and volumes.')"_f,
+                res->RSVTABPTS);
+
+  const long spots = grid.plane(), RX = 3 * spots + 3L * res->NRSV, IR = 2 * spots;
+  space.RX += RX;
+  space.IR += IR;
+  units.write(IOUT, "(1X,I8,' ELEMENTS IN RX ARRAY ARE USED FOR RESERVOIRS')"_f, RX);
+  units.write(IOUT, "(1X,I8,' ELEMENTS IN IR ARRAY ARE USED FOR RESERVOIRS')"_f, IR);
+  res->RSVNUM.resize(spots);
+  for (auto* array : {&res->RSVLAND, &res->RSVCOND, &res->RSVBOT}) array->resize(spots);
+  res->RSVSTAGES = Numbered<Res::Stages>(res->NRSV);
+  res->RSVSTAGE = Numbered<Real>(res->NRSV);
+  return res;
+}
+
+// ---- Stress periods ----
+
+namespace {
+
+// A spot belongs to a reservoir for good, or never: what counts is whether its cell in layer 1 has a variable head now.
+void readLocations(Res& res, const Grid& grid, const Cells<int>& IBOUND, Units& units) {
+  UREAD2DINT(res.RSVNUM, "      RESERVOIR LOCATION", grid.NROW, grid.NCOL, 1, res.IN, units.LIST, units);
+  Numbered<int> spots(res.NRSV);
+  for (int spot = 0; spot < grid.plane(); ++spot) {
+    int& n = res.RSVNUM[spot];
+    if (n < 1 || n > res.NRSV || IBOUND[spot] <= 0) n = 0;
+    else ++spots[n];
+  }
+  for (int n = 1; n <= res.NRSV; ++n) {
+    if (spots[n] == 0) {
+      units.write(units.LIST, "(1X,'NO ACTIVE CELLS FOUND FOR RESERVOIR ',I2,'.  ABORTING...')"_f, n);
+      USTOP();
+    }
+    units.write(units.LIST, "(1X,'NUMBER OF CELLS IN RESERVOIR ',I2,':',I6)"_f, n, spots[n]);
+  }
+}
+
+void readLayers(Res& res, const Grid& grid, Units& units) {
+  UREAD2DINT(res.LAYER, "   RESERVOIR LAYER INDEX", grid.NROW, grid.NCOL, 0, res.IN, units.LIST, units);
+  for (int spot = 0; spot < grid.plane(); ++spot) {
+    if (res.RSVNUM[spot] == 0) res.LAYER[spot] = 0;
+    else if (res.LAYER[spot] < 1 || res.LAYER[spot] > grid.NLAY) refuseLayer(res, spot, "RSVLAYER", grid, units);
+  }
+}
+
+void readBeds(Res& res, const Grid& grid, Units& units) {
+  const auto read = [&](std::vector<Real>& A, std::string_view LABEL) {
+    UREAD2DREAL(A, LABEL, grid.NROW, grid.NCOL, 1, res.IN, units.LIST, units);
+  };
+  read(res.RSVLAND, "RESERVOIR LAND SURF ELEV");
+  read(res.RSVCOND, "  RES. BED VERT HYD COND");
+  read(res.RSVBOT, " RESERVOIR BED THICKNESS");
+  for (int spot = 0; spot < grid.plane(); ++spot) {
+    if (res.RSVNUM[spot] == 0) continue;
+    const double K = res.RSVCOND[spot], thickness = res.RSVBOT[spot];
+    if (thickness <= 0) {
+      const Place at = grid.place(spot);
+      units.write(units.LIST, "(1X,/,1X,'THE THICKNESS OF A RESERVOIR BED MUST BE ABOVE 0: IN ROW',I5,', COLUMN',I5,"
+                              "' IT IS',G13.5)"_f, at.row, at.column, thickness);
+      USTOP();
+    }
+    res.RSVCOND[spot] = K * grid.areaOf(spot) / thickness;
+    res.RSVBOT[spot] = res.RSVLAND[spot] - thickness;
+  }
+}
+
+// ---- Areas and volumes ----
+
+// How far a reservoir extends at a stage.
+struct Extent {
+  double stage = 0, area = 0, volume = 0;
+};
+
+// Finds the areas and volumes of all reservoirs at the stages given.
+void measure(Numbered<Extent>& reservoirs, const Res& res, const Grid& grid) {
+  for (int spot = 0; spot < grid.plane(); ++spot) {
+    if (res.RSVNUM[spot] == 0) continue;
+    Extent& r = reservoirs[res.RSVNUM[spot]];
+    const double depth = r.stage - res.RSVLAND[spot], area = grid.areaOf(spot);
+    if (depth <= 0) continue;
+    r.area += area;
+    r.volume += depth * area;
+  }
+}
+
+// Of every reservoir, from its lowest to its highest land.
+void printTables(const Res& res, const Grid& grid, Units& units) {
+  const int IOUT = units.LIST;
+  Numbered<double> lowest(res.NRSV, 9.99E10), highest(res.NRSV, -9.99E10);
+  for (int spot = 0; spot < grid.plane(); ++spot) {
+    const int n = res.RSVNUM[spot];
+    if (n == 0) continue;
+    lowest[n] = std::min<double>(lowest[n], res.RSVLAND[spot]);
+    highest[n] = std::max<double>(highest[n], res.RSVLAND[spot]);
+  }
+  Numbered<Numbered<Extent>> rows(std::max(res.RSVTABPTS, 0), Numbered<Extent>(res.NRSV));
+  Numbered<double> stage = lowest;
+  for (Numbered<Extent>& row : rows) {
+    for (int n = 1; n <= res.NRSV; ++n) row[n].stage = stage[n] += (highest[n] - lowest[n]) / res.RSVTABPTS;
+    measure(row, res, grid);
+  }
+
+  for (int n = 1; n <= res.NRSV; ++n) {
+    units.write(IOUT, "(1X,'STAGE-VOLUME TABLE FOR RESERVOIR',I2,/,"
+                      "6X,'STAGE       VOLUME         AREA',/,3X,36('-'))"_f, n);
+    units.write(IOUT, "(1X,G10.5,2(11X,'0.0'))"_f, lowest[n]);
+    for (const Numbered<Extent>& row : rows)
+      units.write(IOUT, "(1X,G10.5,2G14.5)"_f, row[n].stage, row[n].volume, row[n].area);
+    if (res.RSVTABPTS >= 1) units.write(IOUT, "(1X)"_f);
+  }
+}
+
+void printConditions(const Res& res, const Grid& grid, const Time& time, Units& units) {
+  const int IOUT = units.LIST;
+  Numbered<Extent> reservoirs(res.NRSV);
+  for (int n = 1; n <= res.NRSV; ++n) reservoirs[n].stage = res.RSVSTAGE[n];
+  measure(reservoirs, res, grid);
+  units.write(IOUT, "(1X,'RESERVOIR CONDITIONS FOR STRESS PERIOD ',I3,', STEP ',I3,' TIME ',G12.5,/,"
+                    "2X,'RESERVOIR   HEAD',9X,'AREA',8X,'VOLUME',/,2X,46('-'))"_f, time.KPER, time.KSTP, time.TOTIM);
+  for (int n = 1; n <= res.NRSV; ++n)
+    units.write(IOUT, "(3X,I5,3X,3G12.5)"_f, n, reservoirs[n].stage, reservoirs[n].area, reservoirs[n].volume);
+}
+
+}  // namespace
+
+void GWF1RES1RPSS(Res& res, const Grid& grid, const Time& time, const Cells<int>& IBOUND, Units& units) {
+  if (time.KPER == 1) {
+    readLocations(res, grid, IBOUND, units);
+    if (res.OPTION == 2) readLayers(res, grid, units);
+    readBeds(res, grid, units);
+    printTables(res, grid, units);
+  }
+  for (Res::Stages& s : res.RSVSTAGES) units.read(res.IN, "(2F10.0)"_f, s.start, s.end);
+}
+
+void GWF1RES1AD(Res& res, const Grid& grid, const Time& time, Units& units) {
+  for (int n = 1; n <= res.NRSV; ++n) {
+    const double start = res.RSVSTAGES[n].start, end = res.RSVSTAGES[n].end;
+    res.RSVSTAGE[n] = start + (end - start) * time.partOfPeriod();
+  }
+  if (res.RSVPRINT) printConditions(res, grid, time, units);
+}
+
+// ---- Leakage ----
+
+namespace {
+
+// Calls work(cell, C, stage, bottom) for the cells below the beds that are under water.
+template <class Work>
+void forLeakingCells(const Res& res, const Grid& grid, const Cells<int>& IBOUND, Work work) {
+  forCells(res, grid, IBOUND, [&](int spot, int cell) {
+    const int n = res.RSVNUM[spot];
+    if (n > 0 && res.RSVSTAGE[n] > res.RSVLAND[spot])
+      work(cell, double{res.RSVCOND[spot]}, double{res.RSVSTAGE[n]}, double{res.RSVBOT[spot]});
+  });
+}
+
+}  // namespace
+
+void GWF1RES1FM(const Res& res, const Grid& grid, Flow& flow) {
+  forLeakingCells(res, grid, flow.IBOUND, [&](int cell, double C, double stage, double bottom) {
+    if (flow.HNEW[cell] > bottom) {
+      flow.HCOEF[cell] -= C;
+      flow.RIGHTSIDE[cell] -= C * stage;
+    } else {
+      flow.RIGHTSIDE[cell] -= C * (stage - bottom);
+    }
+  });
+}
+
+void GWF1RES1BD(const Res& res, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
+  constexpr auto TEXT = " RESERV. LEAKAGE";
+  double rateIn = 0, rateOut = 0;
+  budget.BUFF.fill(0);
+  forLeakingCells(res, grid, flow.IBOUND, [&](int cell, double C, double stage, double bottom) {
+    const double Q = C * (stage - std::max(flow.HNEW[cell], bottom));
+    budget.BUFF[cell] = Q;
+    if (Q > 0) rateIn += Q;
+    else rateOut -= Q;
+  });
+  if (res.CBUNIT > 0 && saving.ICBCFL != 0) UBUDSV(TEXT, res.CBUNIT, budget.BUFF.all(), grid, time, units);
+  budget.add(TEXT, rateIn, rateOut, time.DELT);
+}

@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+
+#include "models/model.h"
+
+// Recharge, evapotranspiration and reservoirs in whole models.
+
+namespace {
+
+// A record in columns of 10, good for free and for fixed form.
+std::string columns(const std::vector<std::string>& fields) {
+  std::string line;
+  for (const std::string& field : fields) line += std::string(10 - field.size(), ' ') + field;
+  return line + "\n";
+}
+
+// The two programs, and how closely each can solve a model.
+struct Program {
+  std::string name, closure;
+  double balance;
+};
+const Program programs[] = {{"simulator", columns({"1e-10", "1e-9", "1.", "0", "0", "1", "1."}), 1e-9},
+                            {"simulator-r4", columns({"1e-5", "1e-4", "1.", "0", "0", "1", "1."}), 1e-4}};
+
+}  // namespace
+
+// A rate of 1/1024 on cells of 100 by 50 is a well of 4.8828125 in each, to the last bit.
+TEST(ArealModels, RechargeIsAWellInEveryCell) {
+  std::string wells = "10 51\n10\n";
+  for (int i = 1; i <= 2; ++i)
+    for (int j = 2; j <= 6; ++j) wells += "1 " + std::to_string(i) + " " + std::to_string(j) + " 4.8828125\n";
+  for (const Program& program : programs) {
+    const auto run = [&](const std::string& type, const std::string& text) {
+      Model m("rain-" + type);
+      m.package("DIS", "1 2 6 1 0 0\n0\nCONSTANT 100\nCONSTANT 50\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 5*1\n-1 5*1\n-999\nCONSTANT 12\n")
+          .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 3\nCONSTANT 1\n")
+          .package("PCG", "200 50 1\n" + program.closure)
+          .package(type, text)
+          .saveAll();
+      EXPECT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+      return m;
+    };
+    const Model rain = run("RCH", "3 51\n0\nCONSTANT 9.765625e-4\n"), well = run("WEL", wells);
+    EXPECT_TRUE(rain.read("heads.bin") == well.read("heads.bin")) << program.name;
+    EXPECT_EQ(rain.flowRecords().back().text, "RECHARGE");
+    EXPECT_EQ(rain.flowRecords().back().values, well.flowRecords().back().values);
+  }
+}
+
+// Two parameters over zones and multipliers, in three periods. F3 = (M1 + 2)·M1 with M1 = 1 to 12; cells have an area
+// of 1. Period 1: 0.5·F3 in zone 1, 1·F3 in zone 3 (which is listed twice), and 0.01·M1.
+TEST(ArealModels, RechargeFromParameters) {
+  const std::vector<double> planes[] = {
+      {1.51, 0.02, 15.03, 12.04, 0.05, 48.06, 31.57, 0.08, 99.09, 60.10, 0.11, 168.12},
+      {0, 0.5, 0, 0, 0.5, 0, 0, 0.5, 0, 0, 0.5, 0},
+      {0.01, 0.02, 0.03, 0.04, 0.05, 0.06, 0.07, 0.08, 0.09, 0.10, 0.11, 0.12},
+  };
+  for (const Program& program : programs)
+    for (const std::string FREE : {"FREE", ""}) {
+      Model m("rain-from-parameters");
+      m.package("DIS", "1 3 4 3 0 0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 20\nCONSTANT 0\n"
+                       "1 1 1 SS\n1 1 1 SS\n1 1 1 SS\n")
+          .package("BAS6", FREE + "\nCONSTANT 1\n     -999.\nCONSTANT 12\n")
+          .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 30\nCONSTANT 1\n")
+          .package("PCG", columns({"200", "50", "1"}) + program.closure)
+          .package("GHB", columns({"1", "51"}) + columns({"1"}) + columns({"1", "1", "1", "5.", "100."}) +
+                              columns({"-1"}) + columns({"-1"}))
+          .package("MULT", "3\nM1\nINTERNAL 1 (FREE) -1\n1 2 3 4\n5 6 7 8\n9 10 11 12\nTWO\nCONSTANT 2\n"
+                           "F3 FUNCTION\nM1 + TWO * M1\n")
+          .package("ZONE", "1\nZ\nINTERNAL 1 (FREE) -1\n1 2 3 1\n2 3 1 2\n3 1 2 3\n")
+          .package("RCH", "# rain\nPARAMETER 2\n" + columns({"1", "51"}) +
+                              "RA RCH 0.5 1 INSTANCES 2\nspr\nF3 Z 1 3 3\naut\nNONE Z 2\nRB RCH 0.01 1\nM1 ALL\n" +
+                              columns({"2"}) + "RA spr\nRB\n" + columns({"1"}) + "RA aut\n" + columns({"1"}) + "RB\n")
+          .saveAll(true);
+      ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+      EXPECT_LT(m.worstBalance(), program.balance);
+      const double digits = program.name == "simulator" ? 1e-12 : 1e-5;
+      for (const Saved& s : m.flowRecords()) {
+        if (s.text != "RECHARGE") continue;
+        for (std::size_t n = 0; n < 12; ++n) EXPECT_NEAR(s.values[n], planes[s.period - 1][n], digits) << s.period;
+      }
+    }
+}
+
+// All areal packages on three layers where some cells have no flow, some a constant head, and some go dry, with every
+// option. What the saved flows bring into a cell leaves it again.
+TEST(ArealModels, WaterBalanceOfEveryCell) {
+  const std::string layer = "INTERNAL 1 (FREE) -1\n1 2 3 0 1\n2 2 2 2 2\n0 1 3 1 1\n";
+  for (const Program& program : programs)
+    for (const std::string option : {"1", "2", "3"})
+      for (const bool compact : {false, true}) {
+        SCOPED_TRACE(program.name + " option " + option + (compact ? " compact" : ""));
+        const std::string given = option == "2" ? layer : "", curveOption = option == "3" ? "1" : option;
+        Model m("areal-balance");
+        m.package("DIS", "3 3 5 2 0 0\n0 0 0\nCONSTANT 100\nCONSTANT 50\n"
+                         "CONSTANT 20\nCONSTANT 9\nCONSTANT 5\nCONSTANT 0\n10 2 1 TR\n0 1 1 SS\n")
+            .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 1 0\n1 1 1 1 -1\n0 1 1 1 1\nINTERNAL 1 (FREE) -1\n"
+                             "1 1 1 1 0\n0 1 1 1 1\n-1 1 1 1 1\nCONSTANT 1\n-999\nINTERNAL 1 (FREE) -1\n"
+                             "12 12 8 12 12\n12 12 12 12 12\n12 12 12 12 8\nCONSTANT 12\nCONSTANT 12\n")
+            .package("LPF", "51 -888 0\n1 1 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n"
+                            "CONSTANT 3\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT 0.1\n"
+                            "CONSTANT 3\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT 0.1\n"
+                            "CONSTANT 3\nCONSTANT 1\nCONSTANT 1e-5\n")
+            .package("PCG", "500 50 1\n" + program.closure)
+            .package("RCH", option + " 51\n0 0\nINTERNAL 1e-3 (FREE) -1\n1 2 3 4 5\n-1 0 1 2 3\n5 5 5 5 5\n" + given +
+                                "-1 -1\n")
+            .package("EVT", option + " 51\n0 0 0 0\nCONSTANT 13\nCONSTANT 4e-3\nCONSTANT 6\n" + given +
+                                "-1 0 -1 -1\nCONSTANT 6e-3\n")
+            .package("ETS", curveOption + " 51 0 2\n0 0 0 0 0\nCONSTANT 13\nCONSTANT 4e-3\nCONSTANT 6\n" + given +
+                                "CONSTANT 0.25\nCONSTANT 0.5\n-1 -1 -1 -1 -1\n")
+            .package("RES", columns({"2", "51", option, "1", "3"}) +
+                                "INTERNAL 1 (FREE) -1\n1 1 0 2 2\n1 0 0 2 2\n1 0 0 0 0\n" +
+                                (option == "2" ? "CONSTANT 2\n" : "") +
+                                "INTERNAL 1 (FREE) -1\n12 13 13 10 10\n12 13 13 11 10\n12 13 13 11 10\n"
+                                "CONSTANT 1e-3\nCONSTANT 0.5\n" +
+                                columns({"12.", "14."}) + columns({"10.", "9."}) + columns({"14.", "13."}) +
+                                columns({"12.", "12."}))
+            .saveAll(compact);
+        ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+        EXPECT_LT(m.worstBalance(), program.balance);
+        for (const char* term : {"RECHARGE", "ET", "ET SEGMENTS", "RESERV. LEAKAGE"})
+          EXPECT_NE(m.total(term), 0) << term;
+      }
+}
