@@ -16,10 +16,12 @@
 #include "stress/drt.h"
 #include "stress/ets.h"
 #include "stress/evt.h"
+#include "stress/fhb.h"
 #include "stress/ghb.h"
 #include "stress/rch.h"
 #include "stress/res.h"
 #include "stress/riv.h"
+#include "stress/str.h"
 #include "stress/wel.h"
 
 Run::Run(Units& units) : units(units) {}
@@ -76,6 +78,8 @@ void preparePass(Run& r, int ITERP) {
   if (int IN = r.names.unit("EVT")) r.evt = GWF1EVT6AL(IN, FREEFLAG, r.grid, r.space, units);
   if (int IN = r.names.unit("GHB")) r.ghb = GWF1GHB6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("RCH")) r.rch = GWF1RCH6AL(IN, FREEFLAG, r.grid, r.space, units);
+  if (int IN = r.names.unit("FHB")) r.fhb = GWF1FHB1AL(IN, r.time, r.space, units);
+  if (int IN = r.names.unit("STR")) r.str = GWF1STR6AL(IN, r.space, units);
   if (int IN = r.names.unit("CHD")) r.chd = GWF1CHD6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("RES")) r.res = GWF1RES1AL(IN, r.grid, r.space, units);
   if (int IN = r.names.unit("ETS")) r.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, r.space, units);
@@ -92,6 +96,8 @@ void preparePass(Run& r, int ITERP) {
   if (r.evt) GWF1EVT6RPPA(*r.evt, r.grid, ITERP, r.parameters, units);
   if (r.ghb) GWF1GHB6RPPA(*r.ghb, r.grid, ITERP, r.parameters, units);
   if (r.rch) GWF1RCH6RPPA(*r.rch, r.grid, ITERP, r.parameters, units);
+  if (r.fhb) GWF1FHB1RP(*r.fhb, r.grid, r.flow.IBOUND, units);
+  if (r.str) GWF1STR6RPPA(*r.str, r.grid, ITERP, r.parameters, units);
   if (r.chd) GWF1CHD6RPPA(*r.chd, r.grid, ITERP, r.parameters, units);
   if (r.ets) GWF1ETS1RPPA(*r.ets, r.grid, ITERP, r.parameters, units);
   if (r.drt) GWF1DRT1RPPA(*r.drt, r.grid, ITERP, r.parameters, units);
@@ -108,6 +114,7 @@ void preparePeriod(Run& r) {
   if (r.ghb) GWF1GHB6RPSS(*r.ghb, r.grid, r.parameters, r.units);
   if (r.rch) GWF1RCH6RPLL(*r.rch, r.grid, r.parameters, r.units);
   if (r.res) GWF1RES1RPSS(*r.res, r.grid, r.time, r.flow.IBOUND, r.units);
+  if (r.str) GWF1STR6RPSS(*r.str, r.grid, r.parameters, r.units);
   if (r.chd) GWF1CHD6RPSS(*r.chd, r.grid, r.parameters, r.flow.IBOUND, r.units);
   if (r.ets) GWF1ETS1RPSS(*r.ets, r.grid, r.parameters, r.units);
   if (r.drt) GWF1DRT1RPSS(*r.drt, r.grid, r.parameters, r.units);
@@ -119,6 +126,7 @@ void advance(Run& r) {
   if (r.chd) GWF1CHD6AD(*r.chd, r.grid, r.time, r.flow, r.units);
   if (r.bcf) GWF1BCF6AD(*r.bcf, r.grid, r.time, r.flow);
   if (r.lpf) GWF1LPF1AD(*r.lpf, r.grid, r.time, r.flow);
+  if (r.fhb) GWF1FHB1AD(*r.fhb, r.time, r.flow);
   if (r.res) GWF1RES1AD(*r.res, r.grid, r.time, r.units);
 }
 
@@ -133,7 +141,9 @@ void formulate(Run& r) {
   if (r.evt) GWF1EVT6FM(*r.evt, r.grid, r.flow);
   if (r.ghb) GWF1GHB6FM(*r.ghb, r.flow);
   if (r.rch) GWF1RCH6FM(*r.rch, r.grid, r.flow);
+  if (r.fhb) GWF1FHB1FM(*r.fhb, r.flow);
   if (r.res) GWF1RES1FM(*r.res, r.grid, r.flow);
+  if (r.str) GWF1STR6FM(*r.str, r.flow);
   if (r.ets) GWF1ETS1FM(*r.ets, r.grid, r.flow);
   if (r.drt) GWF1DRT1FM(*r.drt, r.flow);
 }
@@ -188,7 +198,9 @@ void accountFlows(Run& r) {
   if (r.evt) GWF1EVT6BD(*r.evt, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.ghb) GWF1GHB6BD(*r.ghb, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.rch) GWF1RCH6BD(*r.rch, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.fhb) GWF1FHB1BD(*r.fhb, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.res) GWF1RES1BD(*r.res, r.grid, r.time, r.flow, saving, r.budget, r.units);
+  if (r.str) GWF1STR6BD(*r.str, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.ets) GWF1ETS1BD(*r.ets, r.grid, r.time, r.flow, saving, r.budget, r.units);
   if (r.drt) GWF1DRT1BD(*r.drt, r.grid, r.time, r.flow, saving, r.budget, r.units);
 }

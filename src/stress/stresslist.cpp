@@ -97,8 +97,13 @@ PeriodRecord readPeriodRecord(ListPackage& list, Units& units) {
     return record;
   }
   list.NNONPAR = record.ITMP;
-  if (list.NNONPAR <= list.MXACT) return record;
-  units.write(units.LIST, "(1X,/,1X,A,I6,') IS GREATER THAN ',A,'(',I6,')')"_f, list.texts.tooMany, list.NNONPAR,
+  requireRoom(list, list.NNONPAR, units);
+  return record;
+}
+
+void requireRoom(const ListPackage& list, int count, Units& units) {
+  if (count <= list.MXACT) return;
+  units.write(units.LIST, "(1X,/,1X,A,I6,') IS GREATER THAN ',A,'(',I6,')')"_f, list.texts.tooMany, count,
               list.texts.MXACTNAME, list.MXACT);
   USTOP();
 }

@@ -121,6 +121,7 @@ void defineParameters(const ListPackage& list, int ITERP, Parameters& parameters
 // how many parameters are put to use.
 struct PeriodRecord { int ITMP = 0, NPACT = 0; };
 PeriodRecord readPeriodRecord(ListPackage& list, Units& units);
+void requireRoom(const ListPackage& list, int count, Units& units);  // stops the run when they are more than MXACT
 
 template <class Entry>
 void readEntries(const StressList<Entry>& list, Entries<Entry>& to, int count, std::string_view LABEL, int IOUT,

@@ -1,0 +1,321 @@
+#include "stress/fhb.h"
+
+#include <algorithm>
+
+#include "stress/stresslist.h"
+#include "util/budgetrecords.h"
+#include "util/lists.h"
+#include "util/words.h"
+
+namespace {
+
+// What the listing says of the two kinds of cells.
+struct KindTexts {
+  std::string_view auxiliary;                // definition of auxiliary variables
+  std::string_view cells, values, multiplied, heading;  // the block of cells and their values
+  std::string_view auxiliaryCells;           // the block of an auxiliary variable
+};
+constexpr KindTexts flowTexts = {
+    .auxiliary = " AUXILIARY VARIABLES FOR SPECIFIED-FLOW CELLS WILL",
+    .cells = "CELL INDICIES AND SPECIFIED-FLOW RATES ", .values = ". RATES WILL", .multiplied = "BE MULTIPLIED BY",
+    .heading = "             FLOW RATES",
+    .auxiliaryCells = "FOR SPECIFIED-FLOW CELLS WILL BE READ ON UNIT",
+};
+constexpr KindTexts headTexts = {
+    .auxiliary = " AUXILIARY VARIABLES FOR SPECIFIED-HEAD CELLS WILL",
+    .cells = "CELL INDICIES AND SPECIFIED-HEAD VALUES ", .values = ". HEAD VALUES", .multiplied = "WILL BE MULTIPLIED BY",
+    .heading = "            HEAD VALUES",
+    .auxiliaryCells = "FOR SPECIFIED-HEAD CELLS WILL BE READ ON UNIT",
+};
+
+constexpr std::string_view BUDNAM = " SPECIFIED FLOWS";
+
+std::string columns16(std::string name) {
+  name.resize(16, ' ');
+  return name;
+}
+
+// ---- First records of the file ----
+
+void defineAuxiliary(Fhb::Kind& kind, const KindTexts& texts, int IN, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "(1X,I2,A,/,'   BE DEFINED BY FHB FOR USE BY OTHER PACKAGES.')"_f, kind.AUX.size(), texts.auxiliary);
+  if (kind.AUX.empty()) return;
+  units.write(IOUT, "(1X,'       NAME      WEIGHTING FACTOR',/,1X,32('-'))"_f);
+  for (Fhb::Auxiliary& a : kind.AUX) {
+    Words record(units.readLine(IN, 80), IN, IOUT, units);
+    a.name = record.keyword().substr(0, 16);
+    a.weight = record.real();
+    units.write(IOUT, "(1X,A,F11.2)"_f, columns16(a.name), a.weight);
+    if (a.weight >= 0 && a.weight <= 1) continue;
+    units.write(IOUT, "(' Aborting. Weights for Auxiliary variables cannot',/,' be less than 0.0 or greater than 1.0.')"_f);
+    USTOP();
+  }
+}
+
+void announceSeries(const Fhb& fhb, const Time& time, Units& units) {
+  const int IOUT = units.LIST;
+  if (fhb.NFHBTIME < 1) {
+    units.write(IOUT, "(1X,'SIMULATION ABORTING.  NOT ENOUGH TIMES SPECIFIED FOR FHB1 PACKAGE.')"_f);
+    USTOP();
+  }
+  if (fhb.NFHBTIME == 1)
+    units.write(IOUT, "(' SPECIFIED FLOW AND HEAD VALUES WILL REMAIN CONSTANT FOR ENTIRE SIMULATION.')"_f);
+  else
+    units.write(IOUT, "(1X,'TOTAL OF',I5,' TIMES WILL BE USED TO DEFINE VARIATIONS IN FLOW AND HEAD.')"_f, fhb.NFHBTIME);
+  units.write(IOUT, "(1X,'FLOW WILL BE SPECIFIED AT A TOTAL OF',I5,' CELLS.')"_f, fhb.flows.count);
+  units.write(IOUT, "(1X,'HEAD WILL BE SPECIFIED AT A TOTAL OF',I5,' CELLS.')"_f, fhb.heads.count);
+
+  if (time.anyTransient())
+    units.write(IOUT, "(1X,'FHB STEADY-STATE OPTION FLAG WILL BE IGNORED,',/,"
+                      "1X,'AT LEAST ONE STRESS PERIOD IS TRANSIENT.')"_f);
+  else if (fhb.IFHBSTEADY != 0)
+    units.write(IOUT, "(1X,'FLOW, HEAD, AND AUX VARIABLES WILL BE INTERPOLATED',/,1X,'IN SIMULATIONS.')"_f);
+  else
+    units.write(IOUT, "(1X,'FLOW, HEAD, AND AUX VARIABLES AT TIME=0 WILL BE ',/,"
+                      "1X,'USED IN STEADY-STATE SIMULATIONS.')"_f);
+
+  if (fhb.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE RECORDED ON UNIT',I3)"_f, fhb.CBUNIT);
+  if (fhb.CBUNIT < 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE PRINTED WHEN ICBCFL NOT 0')"_f);
+}
+
+void countSpace(const Fhb& fhb, Space& space, Units& units) {
+  const long n = fhb.NFHBTIME, F = fhb.flows.count, H = fhb.heads.count;
+  const long XF = static_cast<long>(fhb.flows.AUX.size()), XH = static_cast<long>(fhb.heads.AUX.size());
+  const long RX = n * (1 + XF) * F + (XF + 2) * F + n * (1 + XH) * H + XH * H + n;
+  const long IR = 4 * F + (H > 0 ? 4 * H : 1);
+  space.RX += RX;
+  space.IR += IR;
+  units.write(units.LIST, "(1X,I8,' ELEMENTS IN RX ARRAY ARE USED FOR FHB1')"_f, RX);
+  units.write(units.LIST, "(1X,I8,' ELEMENTS IN IR ARRAY ARE USED FOR FHB1')"_f, IR);
+}
+
+}  // namespace
+
+std::unique_ptr<Fhb> GWF1FHB1AL(int IN, const Time& time, Space& space, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "('0FHB1 -- SPECIFIED FLOW PACKAGE, VERSION 1,12/3/96 INPUT READ FROM',I3)"_f, IN);
+  auto fhb = std::make_unique<Fhb>();
+  fhb->IN = IN;
+  int NFHBAUXFLOW, NFHBAUXHEAD;
+  units.readFree(IN, fhb->NFHBTIME, fhb->flows.count, fhb->heads.count, fhb->IFHBSTEADY, fhb->CBUNIT, NFHBAUXFLOW,
+                 NFHBAUXHEAD);
+  for (int* count : {&fhb->flows.count, &fhb->heads.count, &NFHBAUXFLOW, &NFHBAUXHEAD}) *count = std::max(*count, 0);
+  if (fhb->flows.count == 0 && fhb->heads.count == 0) {
+    units.write(IOUT, "(1X,'SPECIFIED FLOW AND HEAD BOUNDARY OPTION CANCELLED.',/,"
+                      "1X,'NO BOUNDARY CELLS WERE SPECIFIED.')"_f);
+    return nullptr;
+  }
+  announceSeries(*fhb, time, units);
+  if (NFHBAUXFLOW > 5 || NFHBAUXHEAD > 5) {
+    units.write(IOUT, "(' ABORTING. A MAXIMUM OF 5 AUXILIARY VARIABLES CAN BE DEFINED BY FHB.')"_f);
+    USTOP();
+  }
+  fhb->flows.AUX.resize(static_cast<std::size_t>(NFHBAUXFLOW));
+  fhb->heads.AUX.resize(static_cast<std::size_t>(NFHBAUXHEAD));
+  defineAuxiliary(fhb->flows, flowTexts, IN, units);
+  defineAuxiliary(fhb->heads, headTexts, IN, units);
+  countSpace(*fhb, space, units);
+  return fhb;
+}
+
+// ---- Series ----
+
+namespace {
+
+// What comes before each block of numbers.
+struct Block {
+  int unit = 0;  // where they stand
+  Real factor = 0;
+  int print = 0;
+};
+Block readBlock(const Fhb& fhb, Units& units) {
+  Block b;
+  units.readFree(fhb.IN, b.unit, b.factor, b.print);
+  return b;
+}
+
+void readTimes(Fhb& fhb, Units& units) {
+  const int IOUT = units.LIST, n = fhb.NFHBTIME;
+  const Block block = readBlock(fhb, units);
+  units.write(IOUT, "(1X,'TIMES FOR SPECIFIED-FLOW AND HEAD VALUES WILL BE READ ON UNIT',I4,' AND',/,"
+                    "' MULTIPLIED BY',G12.4,'.')"_f, block.unit, block.factor);
+  std::vector<Real>& times = fhb.FHBTIMES;
+  times.resize(static_cast<std::size_t>(n));
+  units.readFree(block.unit, std::span<Real>(times));
+  for (Real& t : times) t *= block.factor;
+
+  if (block.print > 0) {
+    std::vector<int> numbers(times.size());
+    for (int k = 0; k < n; ++k) numbers[static_cast<std::size_t>(k)] = k + 1;
+    units.write(IOUT, "(1X,I5,' TIMES FOR SPECIFYING FLOWS AND HEADS:')"_f, n);
+    units.write(IOUT, "(16X,I8,4I12)"_f, std::span<const int>(numbers));
+    units.write(IOUT, "(17X,A)"_f, std::string(static_cast<std::size_t>(std::min(12L * n, 60L)), '-'));
+    units.write(IOUT, "(17X,5G12.4)"_f, std::span<const Real>(times));
+  }
+  const bool fromZero = times.front() == 0, inOrder = std::is_sorted(times.begin(), times.end());
+  if (!fromZero) units.write(IOUT, "(1X,'STARTING TIME FOR SPECIFIED FLOWS AND HEADS MUST BE ZERO. ABORTING.')"_f);
+  if (!inOrder) units.write(IOUT, "(1X,'TIMES FOR SPECIFIED FLOWS MUST INCREASE.  ABORTING.')"_f);
+  if (!fromZero || !inOrder) USTOP();
+}
+
+void printSeriesHeading(std::string_view heading, int n, Units& units) {
+  units.write(units.LIST, "(1X,'LAYER  ROW  COL IAUX  ',A,/,1X,A)"_f, heading,
+              std::string(static_cast<std::size_t>(std::min(12L * n + 19, 79L)), '-'));
+}
+
+void printSeries(const Fhb::Cell& c, std::span<const Real> values, const Grid& grid, Units& units) {
+  const Place p = grid.place(c.cell);
+  units.write(units.LIST, "(1X,I4,3I5,5G12.4,:,/,(20X,5G12.4))"_f, p.layer, p.row, p.column, c.IAUX, values);
+}
+
+// The cells of a kind and their values. `take` is told of each cell and can leave it out of the listing.
+template <class Take>
+void readCells(const Fhb& fhb, Fhb::Kind& kind, const KindTexts& texts, const Grid& grid, Units& units, Take take) {
+  const int IOUT = units.LIST;
+  const Block block = readBlock(fhb, units);
+  units.write(IOUT, "(1X,/,1X,A,'WILL BE READ ON UNIT',I4,A,/,1X,A,G12.4,'.')"_f, texts.cells, block.unit, texts.values,
+              texts.multiplied, block.factor);
+  if (block.print > 0) printSeriesHeading(texts.heading, fhb.NFHBTIME, units);
+  std::vector<Real> values(fhb.FHBTIMES.size());
+  for (int n = 0; n < kind.count; ++n) {
+    Place p;
+    int IAUX;
+    units.readFree(block.unit, p.layer, p.row, p.column, IAUX, std::span<Real>(values));
+    requireInGrid(p, grid, IOUT, units);
+    for (Real& value : values) value *= block.factor;
+    kind.cells.push_back({grid.cell(p), IAUX, 0});
+    kind.series.insert(kind.series.end(), values.begin(), values.end());
+    if (take(p) && block.print > 0) printSeries(kind.cells.back(), values, grid, units);
+  }
+}
+
+void readAuxiliary(const Fhb& fhb, Fhb::Kind& kind, const KindTexts& texts, const Grid& grid, Units& units) {
+  const std::size_t n = fhb.FHBTIMES.size();
+  for (Fhb::Auxiliary& a : kind.AUX) {
+    const Block block = readBlock(fhb, units);
+    units.write(units.LIST, "(1X,/,1X,A,A,I4,'.',/,' VALUES WILL BE MULTIPLIED BY',G12.4,'.')"_f, columns16(a.name),
+                texts.auxiliaryCells, block.unit, block.factor);
+    if (block.print > 0) printSeriesHeading(a.name, fhb.NFHBTIME, units);
+    a.now.resize(kind.cells.size());
+    a.series.resize(kind.cells.size() * n);
+    for (std::size_t c = 0; c < kind.cells.size(); ++c) {
+      const std::span<Real> values(&a.series[c * n], n);
+      units.readFree(block.unit, values);
+      for (Real& value : values) value *= block.factor;
+      if (block.print > 0) printSeries(kind.cells[c], values, grid, units);
+    }
+  }
+}
+
+}  // namespace
+
+void GWF1FHB1RP(Fhb& fhb, const Grid& grid, Cells<int>& IBOUND, Units& units) {
+  readTimes(fhb, units);
+  if (fhb.flows.count > 0) readCells(fhb, fhb.flows, flowTexts, grid, units, [](const Place&) { return true; });
+  readAuxiliary(fhb, fhb.flows, flowTexts, grid, units);
+  if (fhb.heads.count == 0) return;
+  readCells(fhb, fhb.heads, headTexts, grid, units, [&](const Place& p) {
+    int& status = IBOUND[grid.cell(p)];
+    if (status == 0)
+      units.write(units.LIST, "(1X,'SPECIFIED-HEAD VALUE IGNORED AT ROW',I5,', COLUMN',I5,', AND LAYER',I5,'.')"_f, p.row,
+                  p.column, p.layer);
+    status = -std::abs(status);
+    return status != 0;
+  });
+  readAuxiliary(fhb, fhb.heads, headTexts, grid, units);
+}
+
+// ---- Time steps ----
+
+namespace {
+
+// The spans between the times of all series. A span has the number of the time at its end, from 1. The first and the last
+// go on beyond the series, and a span without a length has the value of its end.
+struct Spans {
+  const std::vector<Real>& times;
+  double tolerance;  // a step that ends at a given time can miss it by what is rounded off
+
+  int at(double T) const {
+    int i = 1;
+    while (i + 1 < static_cast<int>(times.size()) && times[i] < T - tolerance) ++i;
+    return i;
+  }
+  double value(const Real* q, int i, double T) const {
+    const double start = times[i - 1], length = times[i] - start;
+    return length > 0 ? q[i - 1] + (T - start) * (double{q[i]} - q[i - 1]) / length : double{q[i]};
+  }
+  double mean(const Real* q, double T1, double T2) const {
+    const int first = at(T1), last = at(T2);
+    if (first == last) return (value(q, first, T1) + value(q, first, T2)) / 2;
+    double area = 0;
+    for (int i = first; i <= last; ++i) {
+      const double start = i == first ? T1 : times[i - 1], end = i == last ? T2 : times[i];
+      area += (end - start) * (value(q, i, start) + value(q, i, end)) / 2;
+    }
+    return area / (T2 - T1);
+  }
+};
+
+void holdHead(Fhb::Cell& c, double head, Flow& flow) {
+  c.value = head;
+  flow.HNEW[c.cell] = head;
+  flow.HOLD[c.cell] = head;
+}
+
+}  // namespace
+
+void GWF1FHB1AD(Fhb& fhb, const Time& time, Flow& flow) {
+  const std::size_t n = fhb.FHBTIMES.size();
+  const bool constant = n == 1 || (!time.anyTransient() && fhb.IFHBSTEADY == 0);
+  const double DELT = time.DELT, T2 = time.TOTIM, T1 = T2 - DELT;
+  const Spans spans{fhb.FHBTIMES, 1e-5 * DELT};
+  const auto valueAt = [&](const Real* q, double T) { return constant ? *q : spans.value(q, spans.at(T), T); };
+
+  for (std::size_t c = 0; c < fhb.flows.cells.size(); ++c) {
+    const Real* q = &fhb.flows.series[c * n];
+    fhb.flows.cells[c].value = constant ? *q : spans.mean(q, T1, T2);
+  }
+  for (std::size_t c = 0; c < fhb.heads.cells.size(); ++c)
+    holdHead(fhb.heads.cells[c], valueAt(&fhb.heads.series[c * n], T2), flow);
+  for (Fhb::Kind* kind : {&fhb.flows, &fhb.heads})
+    for (Fhb::Auxiliary& a : kind->AUX)
+      for (std::size_t c = 0; c < a.now.size(); ++c) a.now[c] = valueAt(&a.series[c * n], T2 - (1 - a.weight) * DELT);
+}
+
+void GWF1FHB1FM(const Fhb& fhb, Flow& flow) {
+  for (const Fhb::Cell& c : fhb.flows.cells)
+    if (flow.IBOUND[c.cell] > 0) flow.RIGHTSIDE[c.cell] -= c.value;
+}
+
+// ---- Budget ----
+
+namespace {
+
+void printFlow(int number, const Place& p, Real rate, const Time& time, Units& units) {
+  units.write(units.LIST, "('0',A,'   PERIOD',I3,'   STEP',I3,' SEQ NO',I4,'   LAYER',I3,'   ROW ',I4,'   COL',I4,"
+                          "'   RATE',G15.7)"_f, BUDNAM, time.KPER, time.KSTP, number, p.layer, p.row, p.column, rate);
+}
+
+}  // namespace
+
+void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
+  const FlowOutput output(fhb.CBUNIT, saving.ICBCFL);
+  double rateIn = 0, rateOut = 0;
+  budget.BUFF.fill(0);
+  if (output.saveList) UBDSV2(BUDNAM, fhb.CBUNIT, fhb.flows.count, grid, time, units);
+  int number = 0;
+  for (const Fhb::Cell& c : fhb.flows.cells) {
+    ++number;
+    const bool active = flow.IBOUND[c.cell] > 0;
+    const Real rate = active ? c.value : 0;
+    if (output.print && active) printFlow(number, grid.place(c.cell), rate, time, units);
+    if (output.saveList) saveEntry(fhb.CBUNIT, c.cell, rate, units);
+    budget.BUFF[c.cell] += rate;
+    if (rate > 0) rateIn += rate;
+    else rateOut -= rate;
+  }
+  if (output.saveCells && fhb.flows.count > 0) UBUDSV(BUDNAM, fhb.CBUNIT, budget.BUFF.all(), grid, time, units);
+  budget.add(BUDNAM, rateIn, rateOut, time.DELT);
+}

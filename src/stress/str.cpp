@@ -1,0 +1,360 @@
+#include "stress/str.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr ListTexts texts = {
+    .package = "STR", .PARTYP = "STR",
+    .ISCALE1 = 0, .ISCALE2 = 0,
+    .MXAUX = 0,
+    .BUDNAM = "  STREAM LEAKAGE", .entry = "", .rate = "",
+    .MXACTNAME = "MXACTS", .maximum = " ACTIVE STREAM NODES AT ONE TIME",
+    .auxiliary = "", .noPrint = "",
+    .parameters = " Stream parameters", .definedLABEL = "",
+    .reusing = "REUSING STREAM NODES FROM LAST STRESS PERIOD",
+    .tooMany = "THE NUMBER OF ACTIVE STREAM CELLS (",
+    .activeLABEL = "",
+};
+
+void countSpace(const Str& str, Space& space, Units& units) {
+  const long slots = str.MXLIST(), segments = str.NSTRSEG;
+  const long RX = 11 * slots + segments, IR = 5 * slots + segments * str.NSTRTRIB + 2 * segments;
+  space.RX += RX;
+  space.IR += IR;
+  units.write(units.LIST, "(1X,I10,' ELEMENTS IN RX ARRAY ARE USED FOR STREAMS')"_f, RX);
+  units.write(units.LIST, "(1X,I10,' ELEMENTS IN IR ARRAY ARE USED FOR STREAMS')"_f, IR);
+}
+
+}  // namespace
+
+std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "(1X,/,1X,'STRM -- STREAM PACKAGE, VERSION 6, 6/98 INPUT READ FROM UNIT ',I4)"_f, IN);
+  auto str = std::make_unique<Str>(texts, IN, false);
+  std::string line = UREADCOMMENT(IN, IOUT, units);
+  const ListCounts counts = UPARLSTCOUNT(line, IN, IOUT, units);
+  str->NLISTPAR = counts.NP;
+  str->NPARENTRIES = counts.MXL;
+  int ISTRDIV, ISTRSTAGE;
+  units.backspace(IN);
+  units.read(IN, "(5I10,F10.0,2I10)"_f, str->MXACT, str->NSTRSEG, str->NSTRTRIB, ISTRDIV, ISTRSTAGE, str->STRMANNING,
+             str->CBUNIT, str->OUTUNIT);
+  for (int* count : {&str->MXACT, &str->NSTRSEG, &str->NSTRTRIB}) *count = std::max(*count, 0);
+  str->ISTRDIV = ISTRDIV > 0;
+  str->ISTRSTAGE = ISTRSTAGE > 0;
+
+  units.write(IOUT, "(1X,'MAXIMUM OF ',I6,A,/,1X,'NUMBER OF STREAM SEGMENTS IS ',I6,/,"
+                    "1X,'NUMBER OF STREAM TRIBUTARIES IS ',I6)"_f, str->MXACT, texts.maximum, str->NSTRSEG, str->NSTRTRIB);
+  if (str->ISTRDIV) units.write(IOUT, "(1X,'DIVERSIONS FROM STREAMS HAVE BEEN SPECIFIED')"_f);
+  if (str->ISTRSTAGE)
+    units.write(IOUT, "(1X,'STREAM STAGES WILL BE CALCULATED USING A CONSTANT OF ',F10.4)"_f, str->STRMANNING);
+  if (str->CBUNIT > 0)
+    units.write(IOUT, "(1X,'CELL BUDGETS WILL BE SAVED ON UNITS ',I4,' AND ',I4)"_f, str->CBUNIT, str->OUTUNIT);
+  if (str->ISTRSTAGE && !(str->STRMANNING > 0)) {
+    units.write(IOUT, "(1X,'ERROR: THE CONSTANT FOR STREAM STAGES MUST BE ABOVE 0')"_f);
+    USTOP();
+  }
+  countSpace(*str, space, units);
+  return str;
+}
+
+// ---- Reaches ----
+
+namespace {
+
+void printReachHeading(int IOUT, Units& units) {
+  units.write(IOUT, "(/,4X,'LAYER   ROW    COL    SEGMENT   REACH   STREAMFLOW',6X,"
+                    "'STREAM    STREAMBED     STREAMBED BOT  STREAMBED TOP',/,"
+                    "27X,'NUMBER   NUMBER                   STAGE   CONDUCTANCE',6X,'ELEVATION      ELEVATION',/,"
+                    "3X,110('-'))"_f);
+}
+
+void printReach(const StreamReach& r, const Place& p, int IOUT, Units& units) {
+  units.write(IOUT, "(2X,I6,2I7,2I9,7X,G11.4,G12.4,G11.4,4X,2G13.4)"_f, p.layer, p.row, p.column, r.segment, r.number,
+              r.flow, r.stage, r.conductance, r.bottom, r.top);
+}
+
+// Segments that the input names must be among the NSTRSEG there are.
+void requireSegment(int segment, std::string_view what, const Str& str, int IOUT, Units& units) {
+  if (segment >= 1 && segment <= str.NSTRSEG) return;
+  units.write(IOUT, "(1X,'ERROR: ',A,' SEGMENT',I6,' IS NOT AMONG THE',I6,' STREAM SEGMENTS')"_f, what, segment, str.NSTRSEG);
+  USTOP();
+}
+
+void SGWF1STR6READLIST(const Str& str, std::vector<StreamReach>& reaches, int count, int IOUT, bool print,
+                       const Grid& grid, Units& units) {
+  if (print) printReachHeading(IOUT, units);
+  for (int n = 0; n < count; ++n) {
+    Place p;
+    StreamReach r{};
+    units.read(str.IN, "(5I5,F15.0,4F10.0)"_f, p.layer, p.row, p.column, r.segment, r.number, r.flow, r.stage,
+               r.conductance, r.bottom, r.top);
+    if (print) printReach(r, p, IOUT, units);
+    requireInGrid(p, grid, IOUT, units);
+    requireSegment(r.segment, "STREAM", str, IOUT, units);
+    r.cell = grid.cell(p);
+    reaches.push_back(r);
+  }
+}
+
+}  // namespace
+
+void GWF1STR6RPPA(Str& str, const Grid& grid, int ITERP, Parameters& parameters, Units& units) {
+  defineParameters(str, ITERP, parameters, units, [&](int count, bool print) {
+    SGWF1STR6READLIST(str, str.defined, count, units.GLOBAL, print, grid, units);
+  });
+}
+
+// ---- Stress periods ----
+
+namespace {
+
+// Adds the reaches of the parameter that the next record names.
+void activateReaches(Str& str, bool print, const Grid& grid, Parameters& parameters, Units& units) {
+  const ActiveEntries named = UPARLSTLOC(texts.PARTYP, texts.package, str.IN, units.LIST, parameters, units);
+  requireRoom(str, static_cast<int>(str.active.size()) + named.last - named.first + 1, units);
+  if (print && str.active.empty()) printReachHeading(units.LIST, units);
+  for (int n = named.first; n <= named.last; ++n) {
+    StreamReach r = str.defined[n - str.PARBEG()];
+    r.conductance *= named.B;
+    if (print) printReach(r, grid.place(r.cell), units.LIST, units);
+    str.active.push_back(r);
+  }
+}
+
+void readChannels(Str& str, bool print, const Grid& grid, Units& units) {
+  const int IOUT = units.LIST;
+  if (print)
+    units.write(IOUT, "(/,4X,'LAYER',3X,'ROW',4X,'COL    SEGMENT',3X,'REACH',8X,'STREAM',13X,'STREAM',10X,'ROUGH',/,"
+                      "27X,'NUMBER',3X,'NUMBER',8X,'WIDTH',14X,'SLOPE',10X,'COEF.',/,3X,110('-'))"_f);
+  for (StreamReach& r : str.active) {
+    units.read(str.IN, "(3F10.0)"_f, r.width, r.slope, r.roughness);
+    const Place p = grid.place(r.cell);
+    if (print)
+      units.write(IOUT, "(2X,I6,2I7,2I9,7X,G12.4,4X,G13.4,4X,G12.4)"_f, p.layer, p.row, p.column, r.segment, r.number,
+                  r.width, r.slope, r.roughness);
+    if (r.width > 0 && r.slope > 0 && r.roughness >= 0) continue;
+    units.write(IOUT, "(1X,'ERROR: WIDTH AND SLOPE OF A STREAM MUST BE ABOVE 0, ITS ROUGHNESS NOT BELOW 0: SEGMENT',I6,"
+                      "', REACH',I6)"_f, r.segment, r.number);
+    USTOP();
+  }
+}
+
+void readTributaries(Str& str, bool print, Units& units) {
+  const int IOUT = units.LIST;
+  if (print)
+    units.write(IOUT, "(/,30X,'MAXIMUM NUMBER OF TRIBUTARY STREAMS IS ',I6,/,/,/,"
+                      "21X,'STREAM SEGMENT',15X,'TRIBUTARY STREAM SEGMENT NUMBERS')"_f, str.NSTRTRIB);
+  std::vector<int> numbers(static_cast<std::size_t>(str.NSTRTRIB));
+  for (int s = 1; s <= str.NSTRSEG; ++s) {
+    units.read(str.IN, "(10I5)"_f, std::span<int>(numbers));
+    if (print) units.write(IOUT, "(19X,I6,20X,10I5,:,/,(45X,10I5))"_f, s, std::span<const int>(numbers));
+    for (int t : numbers) {
+      if (t == 0) continue;
+      requireSegment(t, "TRIBUTARY", str, IOUT, units);
+      str.segments[s].tributaries.push_back(t);
+    }
+  }
+}
+
+void readDiversions(Str& str, bool print, Units& units) {
+  const int IOUT = units.LIST;
+  if (print) units.write(IOUT, "(/,10X,'DIVERSION SEGMENT NUMBER',10X,'UPSTREAM SEGMENT NUMBER')"_f);
+  for (int s = 1; s <= str.NSTRSEG; ++s) {
+    int& source = str.segments[s].source;
+    units.read(str.IN, "(I10)"_f, source);
+    if (print) units.write(IOUT, "(19X,I6,27X,I6)"_f, s, source);
+    if (source == 0) continue;
+    requireSegment(source, "UPSTREAM", str, IOUT, units);
+    if (str.segments[s].first >= 0) str.segments[source].diversions.push_back(s);
+  }
+}
+
+[[noreturn]] void refuseSegment(int segment, std::string_view why, Units& units) {
+  units.write(units.LIST, "(1X,'ERROR: STREAM SEGMENT',I6,A)"_f, segment, why);
+  USTOP();
+}
+
+// Where in the list each segment has its reaches.
+void findSegments(Str& str, Units& units) {
+  str.segments = Numbered<Str::Segment>(str.NSTRSEG);
+  str.order.clear();
+  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
+    const StreamReach& r = str.active[n];
+    Str::Segment& s = str.segments[r.segment];
+    if (n > 0 && r.number != 1 && str.active[n - 1].segment == r.segment) {
+      s.last = n;
+      continue;
+    }
+    if (r.number != 1) refuseSegment(r.segment, " DOES NOT BEGIN WITH REACH 1", units);
+    if (s.first >= 0) refuseSegment(r.segment, " IS LISTED TWICE", units);
+    s.first = s.last = n;
+    str.order.push_back(r.segment);
+  }
+}
+
+// Water runs down the list, and all of it to one place.
+void checkNetwork(const Str& str, Units& units) {
+  Numbered<int> receivers(str.NSTRSEG);
+  for (int n : str.order) {
+    const Str::Segment& s = str.segments[n];
+    const auto requireAbove = [&](int from) {
+      if (str.segments[from].first >= s.first) refuseSegment(from, " MUST BE LISTED BEFORE THOSE THAT IT FEEDS", units);
+    };
+    if (s.source > 0) requireAbove(s.source);
+    if (str.active[s.first].flow >= 0) continue;
+    for (int t : s.tributaries) {
+      requireAbove(t);
+      if (++receivers[t] > 1) refuseSegment(t, " IS THE TRIBUTARY OF TWO SEGMENTS", units);
+    }
+  }
+}
+
+}  // namespace
+
+void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& units) {
+  if (str.MXLIST() < 1) return;
+  int ITMP, ISTRNOPRINT, ISTRNOTABLE;
+  units.read(str.IN, "(3I10)"_f, ITMP, ISTRNOPRINT, ISTRNOTABLE);
+  const bool print = ISTRNOPRINT == 0, named = str.NLISTPAR > 0;
+  str.ISTRNOTABLE = ISTRNOTABLE > 0;
+  if (ITMP < 0 && !named) {
+    units.write(units.LIST, "(1X,/,1X,A)"_f, texts.reusing);
+    return;
+  }
+
+  str.active.clear();
+  if (named) {
+    parameters.deactivate(texts.PARTYP);
+    for (int n = 0; n < ITMP; ++n) activateReaches(str, print, grid, parameters, units);
+  } else {
+    requireRoom(str, ITMP, units);
+    SGWF1STR6READLIST(str, str.active, ITMP, units.LIST, print, grid, units);
+  }
+  units.write(units.LIST, "(1X,/,1X,I6,' STREAM REACHES')"_f, str.active.size());
+  findSegments(str, units);
+  if (str.active.empty()) return;
+  if (str.ISTRSTAGE) readChannels(str, print, grid, units);
+  if (str.NSTRTRIB > 0) readTributaries(str, print, units);
+  if (str.ISTRDIV) readDiversions(str, print, units);
+  checkNetwork(str, units);
+}
+
+// ---- Routing ----
+
+namespace {
+
+double inflow(const Str& str, const Str::Segment& s) {
+  const double flow = str.active[s.first].flow;
+  if (flow >= 0) return s.source > 0 ? s.diverted : flow;
+  double sum = 0;
+  for (int t : s.tributaries) sum += str.segments[t].outflow;
+  return sum;
+}
+
+// Serves the diversions at the lower end of a segment, one after another. What is left of the flow may be too little for
+// one of them: it gets nothing, and the water goes on.
+void divert(Str& str, Str::Segment& from) {
+  for (int n : from.diversions) {
+    Str::Segment& to = str.segments[n];
+    const double wanted = std::max<double>(str.active[to.first].flow, 0);
+    to.diverted = wanted <= from.outflow ? wanted : 0;
+    from.outflow -= to.diverted;
+  }
+  str.active[from.last].outflow = from.outflow;
+}
+
+// Manning's equation for a wide channel, with the mean of the flow Q into the reach and of the last flow out of it.
+double depth(const StreamReach& r, double Q, double STRMANNING) {
+  return std::pow(r.roughness * (Q + r.outflow) / 2 / (STRMANNING * r.width * std::sqrt(r.slope)), 0.6);
+}
+
+// What a reach loses to its cell: near the present head h it is constant − slope · h.
+struct Leakage {
+  double rate = 0;
+  double constant = 0, slope = 0;
+};
+
+Leakage leakage(const StreamReach& r, double Q, double h) {
+  const double C = r.conductance, stage = Q > 0 ? r.stage : r.top;
+  const double rate = C * (stage - std::max<double>(h, r.bottom));
+  if (rate >= Q) return {Q, Q, 0};  // all that there is
+  if (h > r.bottom) return {rate, C * stage, C};
+  return {rate, rate, 0};
+}
+
+// Lets the water run down all segments and calls work(cell, leakage) for the cells with a variable head on its way.
+template <class Work>
+void route(Str& str, const Flow& flow, Work work) {
+  for (int n : str.order) {
+    Str::Segment& s = str.segments[n];
+    double Q = inflow(str, s);
+    for (int k = s.first; k <= s.last; ++k) {
+      StreamReach& r = str.active[k];
+      if (str.ISTRSTAGE) r.stage = r.top + depth(r, Q, str.STRMANNING);
+      r.inflow = Q;
+      r.leakage = 0;
+      if (flow.IBOUND[r.cell] > 0) {
+        const Leakage lost = leakage(r, Q, flow.HNEW[r.cell]);
+        r.leakage = lost.rate;
+        Q -= lost.rate;
+        work(r.cell, lost);
+      }
+      r.outflow = Q;
+    }
+    s.outflow = Q;
+    divert(str, s);
+  }
+}
+
+}  // namespace
+
+void GWF1STR6FM(Str& str, Flow& flow) {
+  route(str, flow, [&](int cell, const Leakage& lost) {
+    flow.HCOEF[cell] -= lost.slope;
+    flow.RIGHTSIDE[cell] -= lost.constant;
+  });
+}
+
+// ---- Budget ----
+
+namespace {
+
+void saveOutflows(const Str& str, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+  Cells<Real> out = grid.cells<Real>();
+  for (const StreamReach& r : str.active)
+    if (flow.IBOUND[r.cell] > 0) out[r.cell] += r.outflow;
+  UBUDSV("STREAM FLOW OUT ", str.OUTUNIT, out.all(), grid, time, units);
+}
+
+void printReaches(const Str& str, const Grid& grid, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "(/,12X,'LAYER',6X,'ROW',5X,'COLUMN',5X,'STREAM',4X,'REACH',6X,'FLOW INTO',5X,'FLOW INTO',5X,"
+                    "'FLOW OUT OF',A,/,42X,'NUMBER',4X,'NUMBER',4X,'STREAM REACH',4X,'AQUIFER',6X,'STREAM REACH',A,/,/)"_f,
+              str.ISTRSTAGE ? "     HEAD IN" : "", str.ISTRSTAGE ? "     STREAM" : "");
+  for (const StreamReach& r : str.active) {
+    const Place p = grid.place(r.cell);
+    units.write(IOUT, "(6X,5I10,4X,G14.7,1X,G14.7,1X,G14.7,:,2X,F9.2)"_f, p.layer, p.row, p.column, r.segment, r.number,
+                r.inflow, r.leakage, r.outflow, std::span<const Real>(&r.stage, str.ISTRSTAGE ? 1 : 0));
+  }
+}
+
+}  // namespace
+
+void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units) {
+  double rateIn = 0, rateOut = 0;
+  budget.BUFF.fill(0);
+  route(str, flow, [&](int cell, const Leakage& lost) {
+    budget.BUFF[cell] += lost.rate;
+    if (lost.rate > 0) rateIn += lost.rate;
+    else rateOut -= lost.rate;
+  });
+  if (saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
+    UBUDSV(texts.BUDNAM, str.CBUNIT, budget.BUFF.all(), grid, time, units);
+  budget.add(texts.BUDNAM, rateIn, rateOut, time.DELT);
+  if (saving.ICBCFL != 0 && str.OUTUNIT > 0) saveOutflows(str, grid, time, flow, units);
+  if (saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
+}

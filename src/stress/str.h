@@ -1,0 +1,58 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "stress/stresslist.h"
+
+// Streams carry water from cell to cell. A stream is made of segments, each of them a row of reaches, one reach to a cell.
+// Water enters a segment at its upper end: as a flow that is given, as all that its tributaries bring, or as a diversion
+// from another segment. On its way each reach exchanges water with its cell through the bed, at the rate C (stage − h), and
+// can't lose more than it carries.
+struct StreamReach {
+  int cell;
+  int segment, number;  // its segment, and its number in it, from 1 at the upper end
+
+  // As given. A parameter multiplies the conductance.
+  Real flow;         // of a first reach: what enters the segment, or what is to be diverted into it; below 0 it takes all
+                     // that its tributaries bring
+  Real stage;        // head in the stream
+  Real conductance;  // of the bed, length²/time
+  Real bottom, top;  // elevations of the bed
+  Real width = 0, slope = 0, roughness = 0;  // of the channel, where stages are calculated
+
+  // As routed last.
+  Real inflow = 0, outflow = 0;  // from and to the stream; below the last reach of a segment what its diversions leave
+  Real leakage = 0;              // from the stream into the cell
+};
+
+struct Str : ListPackage {
+  using ListPackage::ListPackage;
+  int OUTUNIT = 0;           // unit on which the flow out of each reach is saved
+  int NSTRSEG = 0;           // segments
+  int NSTRTRIB = 0;          // tributaries of a segment, at the most
+  bool ISTRDIV = false;      // there are diversions
+  bool ISTRSTAGE = false;    // stages are calculated from flows
+  Real STRMANNING = 0;       // constant of Manning's equation: 1 for meters and seconds
+  bool ISTRNOTABLE = false;  // the budget doesn't print the table of reaches in this stress period
+
+  std::vector<StreamReach> active;   // in this stress period, in the order in which water runs
+  std::vector<StreamReach> defined;  // those of parameters; the first has number PARBEG
+
+  struct Segment {
+    int first = -1, last = -1;     // its reaches in `active`; -1 when it has none in this stress period
+    std::vector<int> tributaries;  // numbers of segments
+    int source = 0;                // the segment from which this one is diverted, 0 for none
+    std::vector<int> diversions;   // the segments that are diverted from this one
+    double diverted = 0;           // what it got from its source
+    double outflow = 0;            // what leaves it at its lower end, without what is diverted there
+  };
+  Numbered<Segment> segments;
+  std::vector<int> order;  // the segments that have reaches, in the order in which water runs
+};
+
+std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units);
+void GWF1STR6RPPA(Str& str, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
+void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1STR6FM(Str& str, Flow& flow);
+void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
+                Budget& budget, Units& units);
