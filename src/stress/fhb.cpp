@@ -18,13 +18,13 @@ struct KindTexts {
 constexpr KindTexts flowTexts = {
     .auxiliary = " AUXILIARY VARIABLES FOR SPECIFIED-FLOW CELLS WILL",
     .cells = "CELL INDICIES AND SPECIFIED-FLOW RATES ", .values = ". RATES WILL", .multiplied = "BE MULTIPLIED BY",
-    .heading = "             FLOW RATES",
+    .heading = "            FLOW RATES",
     .auxiliaryCells = "FOR SPECIFIED-FLOW CELLS WILL BE READ ON UNIT",
 };
 constexpr KindTexts headTexts = {
     .auxiliary = " AUXILIARY VARIABLES FOR SPECIFIED-HEAD CELLS WILL",
     .cells = "CELL INDICIES AND SPECIFIED-HEAD VALUES ", .values = ". HEAD VALUES", .multiplied = "WILL BE MULTIPLIED BY",
-    .heading = "            HEAD VALUES",
+    .heading = "           HEAD VALUES",
     .auxiliaryCells = "FOR SPECIFIED-HEAD CELLS WILL BE READ ON UNIT",
 };
 

@@ -1,0 +1,232 @@
+#include "stress/str.h"
+
+#include <cmath>
+
+#include "files.h"
+
+namespace {
+
+// A row of 9 cells, and the file of the package.
+struct Valley {
+  Files files;
+  Units& units = files.units;
+  Grid grid;
+  Time time;
+  Flow flow;
+  Budget budget;
+  Parameters parameters;
+  Space space;
+  std::unique_ptr<Str> str;
+
+  explicit Valley(const std::string& input, double head = 0) {
+    grid.NCOL = 9, grid.NROW = grid.NLAY = 1;
+    time.KPER = time.KSTP = 1;
+    flow = Flow(grid);
+    flow.IBOUND.fill(1);
+    flow.HNEW.fill(head);
+    budget.BUFF = grid.cells<Real>();
+    files.input(11, input);
+  }
+  void define() {
+    str = GWF1STR6AL(11, space, units);
+    GWF1STR6RPPA(*str, grid, 1, parameters, units);
+  }
+  void readPeriod() { GWF1STR6RPSS(*str, grid, parameters, units); }
+  void formulate() {
+    flow.HCOEF.fill(0), flow.RIGHTSIDE.fill(0);
+    GWF1STR6FM(*str, flow);
+  }
+  void account(const BudgetSaving& saving = {}) { GWF1STR6BD(*str, grid, time, flow, saving, budget, units); }
+  bool lists(const std::string& text) { return files.listing().find(text) != std::string::npos; }
+
+  std::vector<Real> of(Real StreamReach::* field) const {
+    std::vector<Real> values;
+    for (const StreamReach& r : str->active) values.push_back(r.*field);
+    return values;
+  }
+};
+
+std::string columns(std::size_t width, const std::vector<std::string>& fields) {
+  std::string line;
+  for (const std::string& field : fields) line += std::string(width - field.size(), ' ') + field;
+  return line;
+}
+
+// MXACTS NSTRSEG NSTRTRIB ISTRDIV ISTRSTAGE, then the constant and the units
+std::string first(const std::vector<std::string>& fields) { return columns(10, fields) + "\n"; }
+
+struct Bed {
+  std::string stage = "5.", conductance = "1.", bottom = "3.", top = "4.";
+};
+std::string reach(int column, int segment, int number, const std::string& flow, const Bed& bed = {}) {
+  return columns(5, {"1", "1", std::to_string(column), std::to_string(segment), std::to_string(number)}) +
+         columns(15, {flow}) + columns(10, {bed.stage, bed.conductance, bed.bottom, bed.top}) + "\n";
+}
+
+using Values = std::vector<Real>;
+
+}  // namespace
+
+// Conductance 1, stage 5, bed from 3 to 4. What a reach adds to the equation of its cell, HCOEF · h − RIGHTSIDE, is its
+// leakage.
+TEST(Streams, LoseWhatTheyCarryAtMost) {
+  const struct { double head; std::string flow; int IBOUND; Values outflow, leakage; double HCOEF; } cases[] = {
+      {2, "10.", 1, {8, 6, 4}, {2, 2, 2}, 0},            // heads below the bed
+      {2, "3.", 1, {1, 0, 0}, {2, 1, 0}, 0},             // it runs dry in the second reach
+      {4.5, "10.", 1, {9.5, 9, 8.5}, {0.5, 0.5, 0.5}, -1},
+      {7, "10.", 1, {12, 14, 16}, {-2, -2, -2}, -1},     // it gains
+      {7, "0.", 1, {3, 5, 7}, {-3, -2, -2}, -1},         // a dry reach takes water above the top of its bed
+      {4, "0.", 1, {0, 0, 0}, {0, 0, 0}, 0},
+      {2, "10.", 0, {10, 10, 10}, {0, 0, 0}, 0},
+      {2, "10.", -1, {10, 10, 10}, {0, 0, 0}, 0},
+  };
+  for (const auto& c : cases) {
+    Valley v(first({"3", "1", "0", "0", "0"}) + first({"3"}) + reach(1, 1, 1, c.flow) + reach(2, 1, 2, "0.") +
+                 reach(3, 1, 3, "0."), c.head);
+    v.flow.IBOUND.fill(c.IBOUND);
+    v.define();
+    v.readPeriod();
+    v.formulate();
+    const std::string what = c.flow + " over heads of " + std::to_string(c.head);
+    EXPECT_EQ(v.of(&StreamReach::outflow), c.outflow) << what;
+    for (int n = 0; n < 3; ++n) {
+      EXPECT_EQ(v.flow.HCOEF[n], c.HCOEF) << what;
+      EXPECT_EQ(v.flow.HCOEF[n] * c.head - v.flow.RIGHTSIDE[n], c.leakage[static_cast<std::size_t>(n)]) << what;
+    }
+    v.account();
+    EXPECT_EQ(v.of(&StreamReach::leakage), c.leakage) << what;
+    EXPECT_EQ(Values(v.budget.BUFF.data(), v.budget.BUFF.data() + 3), c.leakage) << what;
+    const double sum = c.leakage[0] + c.leakage[1] + c.leakage[2];
+    EXPECT_EQ(v.budget.BUDVAL[0].rateIn, std::max(sum, 0.)) << what;
+    EXPECT_EQ(v.budget.BUDVAL[0].rateOut, std::max(-sum, 0.)) << what;
+  }
+}
+
+// Segments without leakage, one reach each but the first, which has two. Segment 2 and those after 3 are diverted from 1.
+TEST(Streams, DiversionsLoseNoWater) {
+  const struct { std::vector<std::string> flows; Values inflow; double left; } cases[] = {
+      {{"10.", "4.", "-1."}, {10, 10, 4, 6}, 6},
+      {{"10.", "4.", "8.", "-1."}, {10, 10, 4, 0, 6}, 6},          // the second one finds too little
+      {{"10.", "8.", "4.", "2.", "-1."}, {10, 10, 8, 0, 2, 0}, 0},  // and others after it still get theirs
+      {{"10.", "-4.", "-1."}, {10, 10, 0, 10}, 10},
+      {{"3.", "4.", "-1."}, {3, 3, 0, 3}, 3},
+      {{"10.", "10.", "-1."}, {10, 10, 10, 0}, 0},
+  };
+  for (const auto& c : cases) {
+    const int N = static_cast<int>(c.flows.size());
+    const Bed tight{"5.", "0.", "3.", "4."};
+    std::string input = first({"9", std::to_string(N), "1", "1", "0"}) + first({std::to_string(N + 1)}) +
+                        reach(1, 1, 1, c.flows[0], tight) + reach(2, 1, 2, "99.", tight);
+    for (int s = 2; s <= N; ++s) input += reach(s + 1, s, 1, c.flows[static_cast<std::size_t>(s) - 1], tight);
+    for (int s = 1; s <= N; ++s) input += columns(5, {s == N ? "1" : "0"}) + "\n";            // the last one takes the rest
+    for (int s = 1; s <= N; ++s) input += columns(10, {s == 1 || s == N ? "0" : "1"}) + "\n";  // diverted from 1
+    Valley v(input);
+    v.define();
+    v.readPeriod();
+    v.formulate();
+    EXPECT_EQ(v.of(&StreamReach::inflow), c.inflow) << input;
+    v.account();
+    EXPECT_EQ(v.of(&StreamReach::inflow), c.inflow) << input;
+    EXPECT_EQ(v.str->active[1].outflow, c.left) << input;
+  }
+}
+
+// Manning's equation: a flow of 5 in a channel 10 wide with a slope of 0.001 and a roughness of 0.03 is 0.6392265 deep. The
+// first time nothing has flowed out yet, and the mean of 5 and 0 counts.
+TEST(Streams, StageFromFlow) {
+  Valley v(first({"2", "1", "0", "0", "1", "1."}) + first({"2", "0", "0"}) + reach(1, 1, 1, "5.", {"0.", "0.", "3.", "4."}) +
+           reach(2, 1, 2, "0.", {"0.", "0.", "2.", "3."}) + first({"10.", "0.001", "0.03"}) + first({"10.", "0.001", "0.03"}) +
+           first({"-1"}) + first({"1", "0", "0"}) + reach(1, 1, 1, "0.") + first({"10.", "0.001", "0.03"}));
+  v.define();
+  v.readPeriod();
+  v.formulate();
+  EXPECT_NEAR(v.str->active[0].stage, 4 + 0.6392265 * std::pow(0.5, 0.6), 1e-7);
+  v.formulate();
+  EXPECT_NEAR(v.str->active[0].stage, 4.6392265, 1e-7);
+  EXPECT_NEAR(v.str->active[1].stage, 3.6392265, 1e-7);
+  v.readPeriod();  // the same stream: flows and stages stay
+  EXPECT_EQ(v.str->active[1].outflow, 5);
+  v.readPeriod();  // a dry one
+  v.formulate();
+  EXPECT_EQ(v.str->active[0].stage, 4);
+}
+
+// Two parameters, one of them with two instances; their values multiply the conductances as given, in every period anew.
+TEST(Streams, Parameters) {
+  Valley v("# streams\nPARAMETER 2 5\n" + first({"4", "2", "1", "0", "0"}) +
+           "UPPER STR 3. 2 INSTANCES 2\nDRY\n" + reach(1, 1, 1, "1.") + reach(2, 1, 2, "0.") +
+           "WET\n" + reach(1, 1, 1, "100.") + reach(2, 1, 2, "0.") +
+           "LOWER STR 0.5 1\n" + reach(3, 2, 1, "-1.") +
+           first({"2"}) + "UPPER WET\nLOWER\n    0\n    1\n" + first({"0"}) + first({"1", "1"}) + "upper wet\n    0\n    0\n");
+  v.define();
+  EXPECT_EQ(v.space.RX, 11 * 9 + 2);
+  EXPECT_EQ(v.space.IR, 5 * 9 + 2 * 1 + 2 * 2);
+  v.readPeriod();
+  v.formulate();
+  EXPECT_EQ(v.of(&StreamReach::conductance), (Values{3, 3, 0.5}));
+  EXPECT_EQ(v.of(&StreamReach::inflow), (Values{100, 94, 88}));  // stage 5 over a bottom of 3
+  v.readPeriod();
+  EXPECT_TRUE(v.str->active.empty());
+  v.formulate();
+  v.account({.ICBCFL = 1});
+  EXPECT_EQ(v.budget.BUDVAL.at(0).rateIn, 0);
+  v.readPeriod();
+  EXPECT_EQ(v.of(&StreamReach::conductance), (Values{3, 3}));
+  EXPECT_EQ(v.parameters.find("LOWER")->PARINST, 0);
+}
+
+TEST(Streams, MistakesStopTheRun) {
+  const std::string two = first({"9", "2", "2", "1", "0"}), none = "    0    0\n";
+  const struct { std::string input, message; } cases[] = {
+      {first({"2", "1"}) + first({"3"}), "THE NUMBER OF ACTIVE STREAM CELLS (     3) IS GREATER THAN MXACTS(     2)"},
+      {"PARAMETER 1 2\n" + first({"1", "1"}) + "P STR 1. 2\n" + reach(1, 1, 1, "1.") + reach(2, 1, 2, "1.") + first({"1"}) +
+           "P\n", "THE NUMBER OF ACTIVE STREAM CELLS (     2) IS GREATER THAN MXACTS(     1)"},
+      {first({"2", "1"}) + first({"1"}) + reach(10, 1, 1, "1."), "Column number in list is outside of the grid"},
+      {first({"2", "1"}) + first({"1"}) + reach(1, 2, 1, "1."), "STREAM SEGMENT     2 IS NOT AMONG THE     1 STREAM"},
+      {first({"2", "1"}) + first({"1"}) + reach(1, 1, 2, "1."), "STREAM SEGMENT     1 DOES NOT BEGIN WITH REACH 1"},
+      {two + first({"2"}) + reach(1, 1, 1, "1.") + reach(2, 2, 2, "1."), "SEGMENT     2 DOES NOT BEGIN WITH REACH 1"},
+      {two + first({"3"}) + reach(1, 1, 1, "1.") + reach(2, 2, 1, "1.") + reach(3, 1, 1, "1."),
+       "STREAM SEGMENT     1 IS LISTED TWICE"},
+      {two + first({"1"}) + reach(1, 1, 1, "1.") + "    3    0\n", "TRIBUTARY SEGMENT     3 IS NOT AMONG THE"},
+      {two + first({"1"}) + reach(1, 1, 1, "1.") + none + none + first({"0"}) + first({"-1"}),
+       "UPSTREAM SEGMENT    -1 IS NOT AMONG THE"},
+      {two + first({"2"}) + reach(1, 1, 1, "-1.") + reach(2, 2, 1, "1.") + "    2    0\n" + none + first({"0"}) + first({"0"}),
+       "STREAM SEGMENT     2 MUST BE LISTED BEFORE THOSE THAT IT FEEDS"},
+      {two + first({"2"}) + reach(1, 1, 1, "1.") + reach(2, 2, 1, "1.") + none + none + first({"2"}) + first({"0"}),
+       "STREAM SEGMENT     2 MUST BE LISTED BEFORE THOSE THAT IT FEEDS"},
+      {two + first({"2"}) + reach(1, 1, 1, "1.") + reach(2, 2, 1, "-1.") + none + "    1    1\n" + first({"0"}) + first({"0"}),
+       "STREAM SEGMENT     1 IS THE TRIBUTARY OF TWO SEGMENTS"},
+      {first({"2", "1", "0", "0", "1", "1."}) + first({"1"}) + reach(1, 1, 1, "1.") + first({"0.", "0.1", "0.1"}),
+       "WIDTH AND SLOPE OF A STREAM MUST BE ABOVE 0"},
+      {first({"2", "1", "0", "0", "1", "1."}) + first({"1"}) + reach(1, 1, 1, "1.") + first({"1.", "0.", "0.1"}),
+       "WIDTH AND SLOPE OF A STREAM MUST BE ABOVE 0"},
+      {first({"2", "1", "0", "0", "1", "0."}), "THE CONSTANT FOR STREAM STAGES MUST BE ABOVE 0"},
+  };
+  for (const auto& c : cases) {
+    Valley v(c.input);
+    EXPECT_THROW({ v.define(); v.readPeriod(); }, Stop) << c.input;
+    EXPECT_TRUE(v.lists(c.message)) << c.input << v.files.listing();
+  }
+}
+
+// What the listing shows of the input, and the table of reaches in the budget.
+TEST(Streams, Listing) {
+  const Bed tight{"5.", "0.", "3.", "4."};
+  Valley v(first({"2", "2", "1", "1", "1", "1.", "-1", "0"}) + first({"2"}) + reach(1, 1, 1, "10.", tight) + reach(2, 2, 1, "-1.") +
+               first({"10.", "0.001", "0.03"}) + first({"10.", "0.001", "0.03"}) + "    0\n    1\n" + first({"0"}) + first({"0"}), 2);
+  v.define();
+  v.readPeriod();
+  v.formulate();
+  v.account({.ICBCFL = 2});
+  const std::string listing = v.files.listing();
+  for (const std::string text :
+       {" MAXIMUM OF      2 ACTIVE STREAM NODES AT ONE TIME\n NUMBER OF STREAM SEGMENTS IS      2\n"
+        " NUMBER OF STREAM TRIBUTARIES IS      1\n DIVERSIONS FROM STREAMS HAVE BEEN SPECIFIED\n"
+        " STREAM STAGES WILL BE CALCULATED USING A CONSTANT OF     1.0000\n",
+        "    LAYER   ROW    COL    SEGMENT   REACH   STREAMFLOW      STREAM    STREAMBED     STREAMBED BOT  STREAMBED TOP\n"
+        "                           NUMBER   NUMBER                   STAGE   CONDUCTANCE      ELEVATION      ELEVATION\n",
+        "       1      1      1        1        1         10.00       5.000      0.000            3.000        4.000\n",
+        "            LAYER      ROW     COLUMN     STREAM    REACH      FLOW INTO     FLOW INTO     FLOW OUT OF     HEAD IN\n",
+        "         1         1         1         1         1      10.00000       0.000000       10.00000           4.97\n"})
+    EXPECT_NE(listing.find(text), std::string::npos) << text << "\n---\n" << listing;
+}
