@@ -108,6 +108,7 @@ class Units::File : public Source {
   const std::string path;  // empty for the screen and scratch files
   const Form form;
   const bool readOnly;
+  bool written = false;  // or empty because it is going to be
   int line = 0;
   std::string_view current;  // the line read last
 
@@ -218,8 +219,8 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   if (!exists && (status == Status::Old || action == Action::Read)) return "THERE IS NO SUCH FILE";
   close(unit);
   for (const auto& [number, other] : files)
-    if ((action == Action::ReadWrite || !other->readOnly) && sameFile(path, other->path))
-      return "ANOTHER UNIT USES THE FILE, AND ONE OF THEM MAY WRITE IT";
+    if ((status == Status::Replace || other->written) && sameFile(path, other->path))
+      return "ANOTHER UNIT USES THE FILE, AND ONE OF THEM WRITES IT";
 
   std::FILE* stream = nullptr;
   if (action == Action::ReadWrite) {
@@ -231,7 +232,19 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   if (readOnly) stream = std::fopen(path.c_str(), "rb");
   if (!stream) return "THE SYSTEM DOES NOT OPEN IT";
   files[unit] = std::make_unique<File>(unit, stream, path, form, readOnly);
+  files[unit]->written = !exists || status == Status::Replace;
   return nullptr;
+}
+
+// The pen of a file that is going to be written. A file that several units read is not.
+Pen& Units::penOf(File& f) {
+  if (f.written) return f.write();
+  for (const auto& [unit, other] : files)
+    if (unit != f.unit && sameFile(f.path, other->path))
+      throw BadRecord{"UNIT " + std::to_string(unit) + " USES THE SAME FILE"};
+  Pen& pen = f.write();
+  f.written = true;
+  return pen;
 }
 
 bool Units::tryOpen(int unit, const std::string& path, Form form, Status status, Action action) {
@@ -431,18 +444,18 @@ void takeLine(Source& source, std::string& line, std::size_t width) {
 
 void Units::put(int unit, const Format& f, std::span<const OutItem> items) {
   writing(find(unit, Form::Formatted), [&](File& file) {
-    writeRecords(file.write(), f, items);
+    writeRecords(penOf(file), f, items);
     if (unit == 0) file.show();
   });
 }
 void Units::putFree(int unit, std::span<const OutItem> items) {
   writing(find(unit, Form::Formatted), [&](File& file) {
-    writeFreeRecord(file.write(), items);
+    writeFreeRecord(penOf(file), items);
     if (unit == 0) file.show();
   });
 }
 void Units::putBinary(int unit, std::span<const OutItem> items) {
-  writing(find(unit, Form::Binary), [&](File& file) { bytesOf(file.write(), items); });
+  writing(find(unit, Form::Binary), [&](File& file) { bytesOf(penOf(file), items); });
 }
 
 void Units::get(int unit, const Format& f, std::span<const InItem> items) {

@@ -8,6 +8,8 @@
 #include "records/format.h"
 #include "records/stop.h"
 
+class Pen;
+
 enum class Form { Formatted, Binary };             // Binary: values one after another, without record markers
 enum class Status { Old, Replace, Unknown };       // must exist; starts empty; either
 enum class Action { Read, ReadWrite };
@@ -32,7 +34,7 @@ class Units {
   ~Units();
   Units(const Units&) = delete;
 
-  // A unit that is open is closed first. One file can be on several units as long as all of them only read it.
+  // A unit that is open is closed first. One file can be on several units as long as none of them writes it.
   bool tryOpen(int unit, const std::string& path, Form form, Status status, Action action);
   void open(int unit, const std::string& path, Form form, Status status, Action action);
   bool tryOpenScratch(int unit, Form form);  // a file without a name that vanishes when it is closed
@@ -99,6 +101,7 @@ class Units {
 
   class File;
   const char* connect(int unit, const std::string& path, Form form, Status status, Action action);  // why it failed
+  Pen& penOf(File& f);
   File& find(int unit);
   File& find(int unit, Form form);
   template <class Work>

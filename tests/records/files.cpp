@@ -79,8 +79,11 @@ TEST_F(Files, OpeningAsAsked) {
   fs::create_directory(folder / "folder");
   const std::string longName(5000, 'x');
   EXPECT_TRUE(open(11, "old.txt", Status::Old, Action::Read));
-  EXPECT_TRUE(open(12, "old.txt", Status::Old, Action::Read));  // two readers
-  EXPECT_FALSE(open(13, "old.txt", Status::Unknown));           // a writer beside them
+  EXPECT_TRUE(open(12, "old.txt", Status::Unknown));  // may write, but two readers don't disturb each other
+  EXPECT_EQ(units.readLine(12, 0), units.readLine(11, 0));
+  testing::internal::CaptureStdout();
+  EXPECT_THROW(units.write(12, "('text')"_f), Stop);
+  testing::internal::GetCapturedStdout();
   EXPECT_FALSE(open(13, "./folder/../old.txt", Status::Replace));
   EXPECT_EQ(content("old.txt"), "text\n");
   EXPECT_FALSE(open(13, "none.txt", Status::Old));
