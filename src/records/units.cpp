@@ -108,7 +108,7 @@ class Units::File : public Source {
   const std::string path;  // empty for the screen and scratch files
   const Form form;
   const bool readOnly;
-  bool written = false;  // or empty because it is going to be
+  bool written = false;  // or going to be, as far as one can tell when it is opened
   int line = 0;
   std::string_view current;  // the line read last
 
@@ -218,8 +218,9 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   const bool exists = fs::exists(path, error);
   if (!exists && (status == Status::Old || action == Action::Read)) return "THERE IS NO SUCH FILE";
   close(unit);
+  const bool written = action == Action::ReadWrite && status != Status::Old;
   for (const auto& [number, other] : files)
-    if ((status == Status::Replace || other->written) && sameFile(path, other->path))
+    if ((written || other->written) && sameFile(path, other->path))
       return "ANOTHER UNIT USES THE FILE, AND ONE OF THEM WRITES IT";
 
   std::FILE* stream = nullptr;
@@ -232,7 +233,7 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   if (readOnly) stream = std::fopen(path.c_str(), "rb");
   if (!stream) return "THE SYSTEM DOES NOT OPEN IT";
   files[unit] = std::make_unique<File>(unit, stream, path, form, readOnly);
-  files[unit]->written = !exists || status == Status::Replace;
+  files[unit]->written = written;
   return nullptr;
 }
 

@@ -34,7 +34,8 @@ class Units {
   ~Units();
   Units(const Units&) = delete;
 
-  // A unit that is open is closed first. One file can be on several units as long as none of them writes it.
+  // A unit that is open is closed first. A file can be on several units as long as none of them writes it; one that must
+  // exist is taken for input until it is written.
   bool tryOpen(int unit, const std::string& path, Form form, Status status, Action action);
   void open(int unit, const std::string& path, Form form, Status status, Action action);
   bool tryOpenScratch(int unit, Form form);  // a file without a name that vanishes when it is closed

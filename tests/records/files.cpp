@@ -79,7 +79,8 @@ TEST_F(Files, OpeningAsAsked) {
   fs::create_directory(folder / "folder");
   const std::string longName(5000, 'x');
   EXPECT_TRUE(open(11, "old.txt", Status::Old, Action::Read));
-  EXPECT_TRUE(open(12, "old.txt", Status::Unknown));  // may write, but two readers don't disturb each other
+  EXPECT_FALSE(open(13, "old.txt", Status::Unknown));  // a writer beside a reader
+  EXPECT_TRUE(open(12, "old.txt", Status::Old));       // may write, but two readers don't disturb each other
   EXPECT_EQ(units.readLine(12, 0), units.readLine(11, 0));
   testing::internal::CaptureStdout();
   EXPECT_THROW(units.write(12, "('text')"_f), Stop);

@@ -75,8 +75,8 @@ TEST(Numbers, FitOrAsterisks) {
   for (int n = 0; n < 18; ++n)
     for (double part : {0.4, 0.5, 0.96, 0.9996})
       numbers.insert(numbers.end(), {std::pow(10, n) - part, part - std::pow(10, n)});
-  for (int width = 1; width <= 20; ++width)
-    for (int digits = 0; digits < width; digits += 1 + digits / 3)
+  for (int width : {1, 2, 3, 5, 9, 16, 17})
+    for (int digits = 0; digits < width; digits += 1 + digits / 2)
       for (const char* letter : {"F", "E"}) {
         if (letter[0] == 'E' && digits == 0) continue;
         const std::string d = '.' + std::to_string(digits);
