@@ -11,7 +11,7 @@ namespace {
 
 // Types that later versions will read. Whoever builds a package takes its type out.
 constexpr std::string_view notBuilt[] = {
-    "HFB6", "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",
+    "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",
     "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB", "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1",
     "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
 

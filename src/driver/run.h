@@ -29,6 +29,7 @@ struct Fhb;
 struct Res;
 struct Str;
 struct Chd;
+struct Hfb;
 struct Ets;
 struct Drt;
 struct Sip;
@@ -68,6 +69,7 @@ struct Run {
   std::unique_ptr<Res> res;
   std::unique_ptr<Str> str;
   std::unique_ptr<Chd> chd;
+  std::unique_ptr<Hfb> hfb;
   std::unique_ptr<Ets> ets;
   std::unique_ptr<Drt> drt;
   std::unique_ptr<Sip> sip;

@@ -18,6 +18,7 @@
 #include "stress/evt.h"
 #include "stress/fhb.h"
 #include "stress/ghb.h"
+#include "stress/hfb.h"
 #include "stress/rch.h"
 #include "stress/res.h"
 #include "stress/riv.h"
@@ -82,6 +83,7 @@ void preparePass(Run& r, int ITERP) {
   if (int IN = r.names.unit("STR")) r.str = GWF1STR6AL(IN, r.space, units);
   if (int IN = r.names.unit("CHD")) r.chd = GWF1CHD6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("RES")) r.res = GWF1RES1AL(IN, r.grid, r.space, units);
+  if (int IN = r.names.unit("HFB6")) r.hfb = GWF1HFB6AL(IN, r.space, units);
   if (int IN = r.names.unit("ETS")) r.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, r.space, units);
   if (int IN = r.names.unit("DRT")) r.drt = GWF1DRT1AL(IN, FREEFLAG, r.space, units);
   USPACERX(r.space, units);
@@ -99,6 +101,7 @@ void preparePass(Run& r, int ITERP) {
   if (r.fhb) GWF1FHB1RP(*r.fhb, r.grid, r.flow.IBOUND, units);
   if (r.str) GWF1STR6RPPA(*r.str, r.grid, ITERP, r.parameters, units);
   if (r.chd) GWF1CHD6RPPA(*r.chd, r.grid, ITERP, r.parameters, units);
+  if (r.hfb) GWF1HFB6RPPA(*r.hfb, r.grid, ITERP, r.parameters, r.flow, units);
   if (r.ets) GWF1ETS1RPPA(*r.ets, r.grid, ITERP, r.parameters, units);
   if (r.drt) GWF1DRT1RPPA(*r.drt, r.grid, ITERP, r.parameters, units);
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
@@ -135,6 +138,7 @@ void formulate(Run& r) {
   GWF1BAS6FM(r.flow);
   if (r.bcf) GWF1BCF6FM(*r.bcf, r.grid, r.time, r.flow, r.units);
   if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, r.time, r.flow, r.units);
+  if (r.hfb) GWF1HFB6FM(*r.hfb, *r.flowPackage, r.grid, r.flow);
   if (r.wel) GWF1WEL6FM(*r.wel, r.flow);
   if (r.drn) GWF1DRN6FM(*r.drn, r.flow);
   if (r.riv) GWF1RIV6FM(*r.riv, r.flow);

@@ -79,9 +79,7 @@ void setReturn(ReturnDrain& d, const Return& back, const Grid& grid, int IOUT, U
 void SGWF1DRT1READLIST(const Drt& drt, Entries<ReturnDrain>& list, int count, int IOUT, bool print, const Grid& grid,
                        Units& units) {
   ListLines lines(drt.IN, IOUT, print, units);
-  if (lines.SFAC && print)
-    units.write(IOUT, "(1X,'LIST SCALING FACTOR= ',1P,G12.5,/,1X,'(THE SCALE FACTOR WAS APPLIED TO FIELD ',I2,')')"_f,
-                *lines.SFAC, texts.ISCALE1);
+  if (lines.SFAC && print) printScaling(*lines.SFAC, texts.ISCALE1, IOUT, units);
   if (print) printHeading(listHeading(texts.definedLABEL, drt.AUXNAMES), IOUT, units);
 
   const int before = list.size();

@@ -42,6 +42,11 @@ void ListLines::close() {
   if (unit == ownUnit) units.close(unit);
 }
 
+void printScaling(Real SFAC, int field, int IOUT, Units& units) {
+  units.write(IOUT, "(1X,'LIST SCALING FACTOR= ',1P,G12.5,/,1X,'(THE SCALE FACTOR WAS APPLIED TO FIELD ',I2,')')"_f,
+              SFAC, field);
+}
+
 std::string listHeading(std::string_view LABEL, std::span<const std::string> AUXNAMES) {
   std::string heading = std::string(LABEL) + "         ";
   for (std::string name : AUXNAMES) {

@@ -47,6 +47,7 @@ class ListLines {
   Units& units;
 };
 
+void printScaling(Real SFAC, int field, int IOUT, Units& units);  // field as in ListForm
 std::string listHeading(std::string_view LABEL, std::span<const std::string> AUXNAMES);  // nine blanks between the two
 void printHeading(std::string_view heading, int IOUT, Units& units);  // underlined; both end at 160 characters
 void printEntry(int number, const Place& place, std::span<const Real> values, int IOUT, Units& units);
