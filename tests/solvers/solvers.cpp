@@ -370,12 +370,58 @@ TEST(De4, Limits) {
     EXPECT_NE(files.errors().find(message), std::string::npos) << files.errors();
     EXPECT_EQ(files.errors().empty(), message.empty());
   }
+  SolverFiles files;
   for (unsigned seed = 0; seed < 300; ++seed) {
-    SolverFiles files;
     Equations e = Equations::random(1 + seed % 8, 1 + seed / 8 % 7, 1 + seed / 56, seed);
     EXPECT_EQ(e.solve(*make("DE4", "1 0 0 0\n1 2 1 0 0\n", e.grid, files), files.units), Solved::Closed)
         << files.errors();
   }
+}
+
+// Three changes to a line, or two when columns and rows need five digits.
+TEST(De4, TablesOfChanges) {
+  const struct {
+    int columns;
+    const char* table;
+  } cases[] = {
+      {999,
+       "   HEAD CHANGE  LAY,ROW,COL  HEAD CHANGE  LAY,ROW,COL  HEAD CHANGE  LAY,ROW,COL\n"
+       " -------------------------------------------------------------------------------\n"
+       "      4.00     (  1,  1,  2)    2.00     (  1,  1,  2)    1.00     (  1,  1,  2)\n"
+       "     0.500     (  1,  1,  2)\n"},
+      {1000,
+       "     HEAD CHANGE  LAY,ROW,COL      HEAD CHANGE  LAY,ROW,COL\n"
+       " ------------------------------------------------------------\n"
+       "      4.00     (  1,    1,    2)    2.00     (  1,    1,    2)\n"
+       "      1.00     (  1,    1,    2)   0.500     (  1,    1,    2)\n"},
+  };
+  for (const auto& c : cases) {
+    SolverFiles files;
+    Equations e(c.columns, 1, 1);
+    e.flow.IBOUND.fill(-1), e.flow.IBOUND[1] = 1;
+    e.flow.HNEW[0] = e.flow.HNEW[2] = 8;
+    EXPECT_EQ(e.solve(*make("DE4", "4 0 0 0\n3 0 0.5 1e-9 0\n", e.grid, files), files.units), Solved::Open);
+    EXPECT_NE(files.listing().find(c.table), std::string::npos) << files.listing();
+  }
+}
+
+// Without the option FREE each item has 10 columns.
+TEST(Solvers, FixedColumns) {
+  SolverFiles files;
+  Space space;
+  const Grid grid = Equations(4, 3, 2).grid;
+  const auto sip =
+      SIP5AL(files.input(11, "# comment\n        50         3\n       1.5     0.001         0    0.0625\n"), grid,
+             false, space, files.units);
+  SIP5RP(*sip, false, files.units);
+  EXPECT_TRUE(sip->MXITER == 50 && sip->NITERPARM == 3 && sip->ACCEL == 1.5 && sip->HCLOSE == 0.001);
+  EXPECT_TRUE(sip->ITPARM[2] == 0.9375 && sip->IPRTINT == 999);
+  const auto sor =
+      SOR5AL(files.input(12, "        70\n       0.0      0.01         4\n"), grid, false, space, files.units);
+  SOR5RP(*sor, false, files.units);
+  EXPECT_TRUE(sor->MXITER == 70 && sor->ACCEL == 1 && sor->HCLOSE == 0.01 && sor->IPRTINT == 4);
+  // 24 cells, 8 of them in a slice: 4·24 + 50 + 3 and 8·4 + 70 reals, 3·50 and 8 + 3·70 integers
+  EXPECT_TRUE(space.X == 149 + 102 && space.IX == 150 + 218);
 }
 
 }  // namespace
