@@ -11,9 +11,9 @@ namespace {
 
 // What the listing says of the two kinds of cells.
 struct KindTexts {
-  std::string_view auxiliary;                // definition of auxiliary variables
+  std::string_view auxiliary;                           // names of auxiliary variables
   std::string_view cells, values, multiplied, heading;  // the block of cells and their values
-  std::string_view auxiliaryCells;           // the block of an auxiliary variable
+  std::string_view auxiliaryCells;                      // that of an auxiliary variable
 };
 constexpr KindTexts flowTexts = {
     .auxiliary = " AUXILIARY VARIABLES FOR SPECIFIED-FLOW CELLS WILL",
@@ -23,7 +23,8 @@ constexpr KindTexts flowTexts = {
 };
 constexpr KindTexts headTexts = {
     .auxiliary = " AUXILIARY VARIABLES FOR SPECIFIED-HEAD CELLS WILL",
-    .cells = "CELL INDICIES AND SPECIFIED-HEAD VALUES ", .values = ". HEAD VALUES", .multiplied = "WILL BE MULTIPLIED BY",
+    .cells = "CELL INDICIES AND SPECIFIED-HEAD VALUES ", .values = ". HEAD VALUES",
+    .multiplied = "WILL BE MULTIPLIED BY",
     .heading = "           HEAD VALUES",
     .auxiliaryCells = "FOR SPECIFIED-HEAD CELLS WILL BE READ ON UNIT",
 };
@@ -39,7 +40,8 @@ std::string columns16(std::string name) {
 
 void defineAuxiliary(Fhb::Kind& kind, const KindTexts& texts, int IN, Units& units) {
   const int IOUT = units.LIST;
-  units.write(IOUT, "(1X,I2,A,/,'   BE DEFINED BY FHB FOR USE BY OTHER PACKAGES.')"_f, kind.AUX.size(), texts.auxiliary);
+  units.write(IOUT, "(1X,I2,A,/,3X,'BE DEFINED BY FHB FOR USE BY OTHER PACKAGES.')"_f, kind.AUX.size(),
+              texts.auxiliary);
   if (kind.AUX.empty()) return;
   units.write(IOUT, "(1X,'       NAME      WEIGHTING FACTOR',/,1X,32('-'))"_f);
   for (Fhb::Auxiliary& a : kind.AUX) {
@@ -48,7 +50,8 @@ void defineAuxiliary(Fhb::Kind& kind, const KindTexts& texts, int IN, Units& uni
     a.weight = record.real();
     units.write(IOUT, "(1X,A,F11.2)"_f, columns16(a.name), a.weight);
     if (a.weight >= 0 && a.weight <= 1) continue;
-    units.write(IOUT, "(' Aborting. Weights for Auxiliary variables cannot',/,' be less than 0.0 or greater than 1.0.')"_f);
+    units.write(IOUT, "(' Aborting. Weights for Auxiliary variables cannot',/,"
+                      "' be less than 0.0 or greater than 1.0.')"_f);
     USTOP();
   }
 }
@@ -62,7 +65,8 @@ void announceSeries(const Fhb& fhb, const Time& time, Units& units) {
   if (fhb.NFHBTIME == 1)
     units.write(IOUT, "(' SPECIFIED FLOW AND HEAD VALUES WILL REMAIN CONSTANT FOR ENTIRE SIMULATION.')"_f);
   else
-    units.write(IOUT, "(1X,'TOTAL OF',I5,' TIMES WILL BE USED TO DEFINE VARIATIONS IN FLOW AND HEAD.')"_f, fhb.NFHBTIME);
+    units.write(IOUT, "(1X,'TOTAL OF',I5,' TIMES WILL BE USED TO DEFINE VARIATIONS IN FLOW AND HEAD.')"_f,
+                fhb.NFHBTIME);
   units.write(IOUT, "(1X,'FLOW WILL BE SPECIFIED AT A TOTAL OF',I5,' CELLS.')"_f, fhb.flows.count);
   units.write(IOUT, "(1X,'HEAD WILL BE SPECIFIED AT A TOTAL OF',I5,' CELLS.')"_f, fhb.heads.count);
 
@@ -218,8 +222,8 @@ void GWF1FHB1RP(Fhb& fhb, const Grid& grid, Cells<int>& IBOUND, Units& units) {
   readCells(fhb, fhb.heads, headTexts, grid, units, [&](const Place& p) {
     int& status = IBOUND[grid.cell(p)];
     if (status == 0)
-      units.write(units.LIST, "(1X,'SPECIFIED-HEAD VALUE IGNORED AT ROW',I5,', COLUMN',I5,', AND LAYER',I5,'.')"_f, p.row,
-                  p.column, p.layer);
+      units.write(units.LIST, "(1X,'SPECIFIED-HEAD VALUE IGNORED AT ROW',I5,', COLUMN',I5,', AND LAYER',I5,'.')"_f,
+                  p.row, p.column, p.layer);
     status = -std::abs(status);
     return status != 0;
   });
@@ -230,23 +234,22 @@ void GWF1FHB1RP(Fhb& fhb, const Grid& grid, Cells<int>& IBOUND, Units& units) {
 
 namespace {
 
-// The spans between the times of all series. A span has the number of the time at its end, from 1. The first and the last
-// go on beyond the series, and a span without a length has the value of its end.
+// The spans between the times of all series. A span has the number of the time at its end, from 1. The last one goes on
+// beyond the series, and one without a length has the value of its end.
 struct Spans {
   const std::vector<Real>& times;
-  double tolerance;  // a step that ends at a given time can miss it by what is rounded off
 
   int at(double T) const {
     int i = 1;
-    while (i + 1 < static_cast<int>(times.size()) && times[i] < T - tolerance) ++i;
+    while (i + 1 < static_cast<int>(times.size()) && times[i] < T) ++i;
     return i;
   }
   double value(const Real* q, int i, double T) const {
     const double start = times[i - 1], length = times[i] - start;
     return length > 0 ? q[i - 1] + (T - start) * (double{q[i]} - q[i - 1]) / length : double{q[i]};
   }
-  double mean(const Real* q, double T1, double T2) const {
-    const int first = at(T1), last = at(T2);
+  // From T1 in the span `first` to T2 in the span `last`.
+  double mean(const Real* q, int first, double T1, int last, double T2) const {
     if (first == last) return (value(q, first, T1) + value(q, first, T2)) / 2;
     double area = 0;
     for (int i = first; i <= last; ++i) {
@@ -269,18 +272,23 @@ void GWF1FHB1AD(Fhb& fhb, const Time& time, Flow& flow) {
   const std::size_t n = fhb.FHBTIMES.size();
   const bool constant = n == 1 || (!time.anyTransient() && fhb.IFHBSTEADY == 0);
   const double DELT = time.DELT, T2 = time.TOTIM, T1 = T2 - DELT;
-  const Spans spans{fhb.FHBTIMES, 1e-5 * DELT};
-  const auto valueAt = [&](const Real* q, double T) { return constant ? *q : spans.value(q, spans.at(T), T); };
+  const double rounding = 1e-5 * DELT;  // a step that begins or ends at a given time can miss it by so much
+  const Spans spans{fhb.FHBTIMES};
+  const int first = spans.at(T1 + rounding), last = spans.at(T2 - rounding);
+  const auto valueAt = [&](const Real* q, int i, double T) { return constant ? double{*q} : spans.value(q, i, T); };
 
   for (std::size_t c = 0; c < fhb.flows.cells.size(); ++c) {
     const Real* q = &fhb.flows.series[c * n];
-    fhb.flows.cells[c].value = constant ? *q : spans.mean(q, T1, T2);
+    fhb.flows.cells[c].value = constant ? *q : spans.mean(q, first, T1, last, T2);
   }
   for (std::size_t c = 0; c < fhb.heads.cells.size(); ++c)
-    holdHead(fhb.heads.cells[c], valueAt(&fhb.heads.series[c * n], T2), flow);
+    holdHead(fhb.heads.cells[c], valueAt(&fhb.heads.series[c * n], last, T2), flow);
   for (Fhb::Kind* kind : {&fhb.flows, &fhb.heads})
-    for (Fhb::Auxiliary& a : kind->AUX)
-      for (std::size_t c = 0; c < a.now.size(); ++c) a.now[c] = valueAt(&a.series[c * n], T2 - (1 - a.weight) * DELT);
+    for (Fhb::Auxiliary& a : kind->AUX) {
+      const double T = T2 - (1 - a.weight) * DELT;
+      const int i = spans.at(T - rounding);
+      for (std::size_t c = 0; c < a.now.size(); ++c) a.now[c] = valueAt(&a.series[c * n], i, T);
+    }
 }
 
 void GWF1FHB1FM(const Fhb& fhb, Flow& flow) {

@@ -10,11 +10,11 @@
 #include "state/space.h"
 #include "state/time.h"
 
-// Flows into cells, and heads of cells, that follow series in time. The series have their values at the same times, which
-// hold for the whole run, and run straight from one to the next. A flow is the mean of its series over the time step; a
-// head is the value at the end of the step, and its cell is a constant-head cell.
+// Flows into cells, and heads of cells, that follow series in time. All series have their values at the same times,
+// which hold for the whole run, and go straight from one to the next. A flow is the mean of its series over the time step. A
+// head is the value at the end of the step; its cell is a constant-head cell.
 struct Fhb {
-  // What the cells have besides, such as the concentration of the water that flows in. Other packages ask for it by name.
+  // What the cells have besides, such as the concentration of inflowing water. Other packages ask for it by name.
   struct Auxiliary {
     std::string name;          // upper case, at most 16 characters
     Real weight = 0;           // when in the time step it is taken: 0 at the start, 1 at the end

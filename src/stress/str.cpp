@@ -46,7 +46,8 @@ std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units) {
   str->ISTRSTAGE = ISTRSTAGE > 0;
 
   units.write(IOUT, "(1X,'MAXIMUM OF ',I6,A,/,1X,'NUMBER OF STREAM SEGMENTS IS ',I6,/,"
-                    "1X,'NUMBER OF STREAM TRIBUTARIES IS ',I6)"_f, str->MXACT, texts.maximum, str->NSTRSEG, str->NSTRTRIB);
+                    "1X,'NUMBER OF STREAM TRIBUTARIES IS ',I6)"_f,
+              str->MXACT, texts.maximum, str->NSTRSEG, str->NSTRTRIB);
   if (str->ISTRDIV) units.write(IOUT, "(1X,'DIVERSIONS FROM STREAMS HAVE BEEN SPECIFIED')"_f);
   if (str->ISTRSTAGE)
     units.write(IOUT, "(1X,'STREAM STAGES WILL BE CALCULATED USING A CONSTANT OF ',F10.4)"_f, str->STRMANNING);
@@ -79,7 +80,8 @@ void printReach(const StreamReach& r, const Place& p, int IOUT, Units& units) {
 // Segments that the input names must be among the NSTRSEG there are.
 void requireSegment(int segment, std::string_view what, const Str& str, int IOUT, Units& units) {
   if (segment >= 1 && segment <= str.NSTRSEG) return;
-  units.write(IOUT, "(1X,'ERROR: ',A,' SEGMENT',I6,' IS NOT AMONG THE',I6,' STREAM SEGMENTS')"_f, what, segment, str.NSTRSEG);
+  units.write(IOUT, "(1X,'ERROR: ',A,' SEGMENT',I6,' IS NOT AMONG THE',I6,' STREAM SEGMENTS')"_f, what, segment,
+              str.NSTRSEG);
   USTOP();
 }
 
@@ -254,8 +256,8 @@ double inflow(const Str& str, const Str::Segment& s) {
   return sum;
 }
 
-// Serves the diversions at the lower end of a segment, one after another. What is left of the flow may be too little for
-// one of them: it gets nothing, and the water goes on.
+// Serves the diversions at the lower end of a segment, one after another. One that wants more than is left gets
+// nothing, and the water goes on.
 void divert(Str& str, Str::Segment& from) {
   for (int n : from.diversions) {
     Str::Segment& to = str.segments[n];
@@ -332,7 +334,8 @@ void saveOutflows(const Str& str, const Grid& grid, const Time& time, const Flow
 void printReaches(const Str& str, const Grid& grid, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "(/,12X,'LAYER',6X,'ROW',5X,'COLUMN',5X,'STREAM',4X,'REACH',6X,'FLOW INTO',5X,'FLOW INTO',5X,"
-                    "'FLOW OUT OF',A,/,42X,'NUMBER',4X,'NUMBER',4X,'STREAM REACH',4X,'AQUIFER',6X,'STREAM REACH',A,/,/)"_f,
+                    "'FLOW OUT OF',A,/,42X,'NUMBER',4X,'NUMBER',4X,'STREAM REACH',4X,'AQUIFER',6X,"
+                    "'STREAM REACH',A,/,/)"_f,
               str.ISTRSTAGE ? "     HEAD IN" : "", str.ISTRSTAGE ? "     STREAM" : "");
   for (const StreamReach& r : str.active) {
     const Place p = grid.place(r.cell);

@@ -114,6 +114,15 @@ TEST(ListPackages, OneLeakyAquifer) {
     for (int n = 2; n <= 10; ++n) text += "1 1 " + std::to_string(n) + " " + values + "\n";
     return text;
   };
+  const auto stream = [] {
+    std::string text = columns({9, 1, 0, 0, 0, 0, 51, 0}) + columns({9, 0, 0});
+    for (int n = 2; n <= 10; ++n) {
+      char reach[100];
+      std::snprintf(reach, sizeof reach, "%5d%5d%5d%5d%5d%15d%10d%10d%10d%10d\n", 1, 1, n, 1, n - 1, 1000, 0, 1, -100, -50);
+      text += reach;
+    }
+    return text;
+  };
   const struct { std::string type, text, BUDNAM; } spellings[] = {
       {"GHB", list("9 51", "0. 1."), "HEAD DEP BOUNDS"},
       {"RIV", list("9 51", "0. 1. -100."), "RIVER LEAKAGE"},
@@ -126,6 +135,8 @@ TEST(ListPackages, OneLeakyAquifer) {
       // Stage 0 on land at -5, under it 1 of a bed with conductivity 1e-4.
       {"RES", columns({1, 51, 1, 0, 0}) + "CONSTANT 1\nCONSTANT -5\nCONSTANT 1e-4\nCONSTANT 1\n" + columns({0, 0}),
        "RESERV. LEAKAGE"},
+      // Stage 0, a bed from -100 to -50, and water enough.
+      {"STR", stream(), "STREAM LEAKAGE"},
   };
   for (const auto& s : spellings)
     for (const bool compact : {false, true}) {

@@ -60,12 +60,12 @@ TEST(SpecifiedInTime, Series) {
   };
   for (const auto& c : cases) {
     const std::string n = std::to_string(1 + std::count(c.times.begin(), c.times.end(), ' '));
-    Row row(n + " 1 1 0 0 0 0\n11 1. 0\n" + c.times + "\n11 1. 0\n1 1 2 0 " + c.values + "\n11 1. 0\n1 1 3 0 " + c.values +
-            "\n");
+    Row row(n + " 1 1 0 0 0 0\n11 1. 0\n" + c.times + "\n" +
+            "11 1. 0\n1 1 2 0 " + c.values + "\n11 1. 0\n1 1 3 0 " + c.values + "\n");
     const auto fhb = row.read();
     row.advance(*fhb, c.from, c.to);
     GWF1FHB1FM(*fhb, row.flow);
-    const std::string what = c.times + ": " + c.values + " from " + std::to_string(c.from) + " to " + std::to_string(c.to);
+    const std::string what = c.times + ": " + c.values + " to " + std::to_string(c.to);
     EXPECT_NEAR(fhb->flows.cells[0].value, c.flow, 1e-14) << what;
     EXPECT_EQ(row.flow.RIGHTSIDE[1], -fhb->flows.cells[0].value) << what;
     EXPECT_NEAR(row.flow.HNEW[2], c.head, 1e-14) << what;
@@ -76,7 +76,8 @@ TEST(SpecifiedInTime, Series) {
 
 // When all periods are steady state, the flag in the first record decides whether time counts.
 TEST(SpecifiedInTime, SteadyState) {
-  const struct { int SIMTYPE, IFHBSTEADY; double flow; } cases[] = {{0, 0, 1}, {0, 1, 3}, {1, 0, 3}, {-1, 0, 3}, {1, 1, 3}};
+  const struct { int SIMTYPE, IFHBSTEADY; double flow; } cases[] = {
+      {0, 0, 1}, {0, 1, 3}, {1, 0, 3}, {-1, 0, 3}, {1, 1, 3}};
   for (const auto& c : cases) {
     Row row("2 1 0 " + std::to_string(c.IFHBSTEADY) + " 0 0 0\n11 1. 0\n0 4\n11 1. 0\n1 1 2 0 1 5\n");
     row.time.SIMTYPE = c.SIMTYPE;
@@ -86,8 +87,8 @@ TEST(SpecifiedInTime, SteadyState) {
   }
 }
 
-// Values from another file, multiplied; auxiliary variables at the start, in the middle and at the end of a step; and what
-// the listing shows of all that.
+// Values from another file, multiplied; auxiliary variables at the start, in the middle and at the end of a step; and
+// what the listing shows of all that.
 TEST(SpecifiedInTime, BlocksAndAuxiliaryVariables) {
   Row row("2 2 1 0 -1 2 1\nconcentration 0.\ntemperature_of_water 0.5\nCONC 1.\n"
           "11 10. 1\n0 1\n"

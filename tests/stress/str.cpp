@@ -63,6 +63,10 @@ std::string reach(int column, int segment, int number, const std::string& flow, 
          columns(15, {flow}) + columns(10, {bed.stage, bed.conductance, bed.bottom, bed.top}) + "\n";
 }
 
+// Without leakage, in a wide channel whose stage is calculated.
+const Bed tight{"5.", "0.", "3.", "4."};
+const std::string calculated = first({"2", "1", "0", "0", "1", "1."}), channel = first({"10.", "0.001", "0.03"});
+
 using Values = std::vector<Real>;
 
 }  // namespace
@@ -102,24 +106,24 @@ TEST(Streams, LoseWhatTheyCarryAtMost) {
   }
 }
 
-// Segments without leakage, one reach each but the first, which has two. Segment 2 and those after 3 are diverted from 1.
+// Segments without leakage, one reach each but the first, which has two. The last one takes what segment 1 brings to
+// its end, the others are diverted there.
 TEST(Streams, DiversionsLoseNoWater) {
   const struct { std::vector<std::string> flows; Values inflow; double left; } cases[] = {
       {{"10.", "4.", "-1."}, {10, 10, 4, 6}, 6},
-      {{"10.", "4.", "8.", "-1."}, {10, 10, 4, 0, 6}, 6},          // the second one finds too little
-      {{"10.", "8.", "4.", "2.", "-1."}, {10, 10, 8, 0, 2, 0}, 0},  // and others after it still get theirs
+      {{"10.", "4.", "8.", "-1."}, {10, 10, 4, 0, 6}, 6},           // the second one finds too little
+      {{"10.", "8.", "4.", "2.", "-1."}, {10, 10, 8, 0, 2, 0}, 0},  // and one after it still gets its share
       {{"10.", "-4.", "-1."}, {10, 10, 0, 10}, 10},
       {{"3.", "4.", "-1."}, {3, 3, 0, 3}, 3},
       {{"10.", "10.", "-1."}, {10, 10, 10, 0}, 0},
   };
   for (const auto& c : cases) {
     const int N = static_cast<int>(c.flows.size());
-    const Bed tight{"5.", "0.", "3.", "4."};
-    std::string input = first({"9", std::to_string(N), "1", "1", "0"}) + first({std::to_string(N + 1)}) +
+    std::string input = first({"9", std::to_string(N), "1", "1"}) + first({std::to_string(N + 1)}) +
                         reach(1, 1, 1, c.flows[0], tight) + reach(2, 1, 2, "99.", tight);
     for (int s = 2; s <= N; ++s) input += reach(s + 1, s, 1, c.flows[static_cast<std::size_t>(s) - 1], tight);
-    for (int s = 1; s <= N; ++s) input += columns(5, {s == N ? "1" : "0"}) + "\n";            // the last one takes the rest
-    for (int s = 1; s <= N; ++s) input += columns(10, {s == 1 || s == N ? "0" : "1"}) + "\n";  // diverted from 1
+    for (int s = 1; s <= N; ++s) input += columns(5, {s == N ? "1" : "0"}) + "\n";
+    for (int s = 1; s <= N; ++s) input += first({s == 1 || s == N ? "0" : "1"});
     Valley v(input);
     v.define();
     v.readPeriod();
@@ -131,12 +135,11 @@ TEST(Streams, DiversionsLoseNoWater) {
   }
 }
 
-// Manning's equation: a flow of 5 in a channel 10 wide with a slope of 0.001 and a roughness of 0.03 is 0.6392265 deep. The
-// first time nothing has flowed out yet, and the mean of 5 and 0 counts.
+// Manning's equation: a flow of 5 in a channel 10 wide with a slope of 0.001 and a roughness of 0.03 is 0.6392265 deep.
+// The first time nothing has flowed out yet, and the mean of 5 and 0 counts.
 TEST(Streams, StageFromFlow) {
-  Valley v(first({"2", "1", "0", "0", "1", "1."}) + first({"2", "0", "0"}) + reach(1, 1, 1, "5.", {"0.", "0.", "3.", "4."}) +
-           reach(2, 1, 2, "0.", {"0.", "0.", "2.", "3."}) + first({"10.", "0.001", "0.03"}) + first({"10.", "0.001", "0.03"}) +
-           first({"-1"}) + first({"1", "0", "0"}) + reach(1, 1, 1, "0.") + first({"10.", "0.001", "0.03"}));
+  Valley v(calculated + first({"2"}) + reach(1, 1, 1, "5.", tight) + reach(2, 1, 2, "0.", {"0.", "0.", "2.", "3."}) +
+           channel + channel + first({"-1"}) + first({"1"}) + reach(1, 1, 1, "0.") + channel);
   v.define();
   v.readPeriod();
   v.formulate();
@@ -151,13 +154,15 @@ TEST(Streams, StageFromFlow) {
   EXPECT_EQ(v.str->active[0].stage, 4);
 }
 
-// Two parameters, one of them with two instances; their values multiply the conductances as given, in every period anew.
+// Two parameters, one with two instances. Their values multiply the conductances as given, in every period anew.
 TEST(Streams, Parameters) {
-  Valley v("# streams\nPARAMETER 2 5\n" + first({"4", "2", "1", "0", "0"}) +
+  Valley v("# streams\nPARAMETER 2 5\n" + first({"4", "2", "1"}) +
            "UPPER STR 3. 2 INSTANCES 2\nDRY\n" + reach(1, 1, 1, "1.") + reach(2, 1, 2, "0.") +
            "WET\n" + reach(1, 1, 1, "100.") + reach(2, 1, 2, "0.") +
            "LOWER STR 0.5 1\n" + reach(3, 2, 1, "-1.") +
-           first({"2"}) + "UPPER WET\nLOWER\n    0\n    1\n" + first({"0"}) + first({"1", "1"}) + "upper wet\n    0\n    0\n");
+           first({"2"}) + "UPPER WET\nLOWER\n    0\n    1\n" +
+           first({"0"}) +
+           first({"1", "1"}) + "upper wet\n    0\n    0\n");
   v.define();
   EXPECT_EQ(v.space.RX, 11 * 9 + 2);
   EXPECT_EQ(v.space.IR, 5 * 9 + 2 * 1 + 2 * 2);
@@ -176,29 +181,32 @@ TEST(Streams, Parameters) {
 }
 
 TEST(Streams, MistakesStopTheRun) {
-  const std::string two = first({"9", "2", "2", "1", "0"}), none = "    0    0\n";
+  // One segment with up to 2 reaches; two segments, with a reach each.
+  const std::string one = first({"2", "1"}), two = first({"9", "2", "2", "1"});
+  const std::string none = "    0    0\n", zero = first({"0"});
+  const auto pair = [&](const std::string& flow1, const std::string& flow2) {
+    return two + first({"2"}) + reach(1, 1, 1, flow1) + reach(2, 2, 1, flow2);
+  };
   const struct { std::string input, message; } cases[] = {
-      {first({"2", "1"}) + first({"3"}), "THE NUMBER OF ACTIVE STREAM CELLS (     3) IS GREATER THAN MXACTS(     2)"},
-      {"PARAMETER 1 2\n" + first({"1", "1"}) + "P STR 1. 2\n" + reach(1, 1, 1, "1.") + reach(2, 1, 2, "1.") + first({"1"}) +
-           "P\n", "THE NUMBER OF ACTIVE STREAM CELLS (     2) IS GREATER THAN MXACTS(     1)"},
-      {first({"2", "1"}) + first({"1"}) + reach(10, 1, 1, "1."), "Column number in list is outside of the grid"},
-      {first({"2", "1"}) + first({"1"}) + reach(1, 2, 1, "1."), "STREAM SEGMENT     2 IS NOT AMONG THE     1 STREAM"},
-      {first({"2", "1"}) + first({"1"}) + reach(1, 1, 2, "1."), "STREAM SEGMENT     1 DOES NOT BEGIN WITH REACH 1"},
+      {one + first({"3"}), "THE NUMBER OF ACTIVE STREAM CELLS (     3) IS GREATER THAN MXACTS(     2)"},
+      {"PARAMETER 1 3\n" + one + "P STR 1. 3\n" + reach(1, 1, 1, "1.") + reach(2, 1, 2, "1.") + reach(3, 1, 3, "1.") +
+           first({"1"}) + "P\n",
+       "THE NUMBER OF ACTIVE STREAM CELLS (     3) IS GREATER THAN MXACTS(     2)"},
+      {one + first({"1"}) + reach(10, 1, 1, "1."), "Column number in list is outside of the grid"},
+      {one + first({"1"}) + reach(1, 2, 1, "1."), "STREAM SEGMENT     2 IS NOT AMONG THE     1 STREAM SEGMENTS"},
+      {one + first({"1"}) + reach(1, 1, 2, "1."), "STREAM SEGMENT     1 DOES NOT BEGIN WITH REACH 1"},
       {two + first({"2"}) + reach(1, 1, 1, "1.") + reach(2, 2, 2, "1."), "SEGMENT     2 DOES NOT BEGIN WITH REACH 1"},
       {two + first({"3"}) + reach(1, 1, 1, "1.") + reach(2, 2, 1, "1.") + reach(3, 1, 1, "1."),
        "STREAM SEGMENT     1 IS LISTED TWICE"},
       {two + first({"1"}) + reach(1, 1, 1, "1.") + "    3    0\n", "TRIBUTARY SEGMENT     3 IS NOT AMONG THE"},
-      {two + first({"1"}) + reach(1, 1, 1, "1.") + none + none + first({"0"}) + first({"-1"}),
+      {two + first({"1"}) + reach(1, 1, 1, "1.") + none + none + zero + first({"-1"}),
        "UPSTREAM SEGMENT    -1 IS NOT AMONG THE"},
-      {two + first({"2"}) + reach(1, 1, 1, "-1.") + reach(2, 2, 1, "1.") + "    2    0\n" + none + first({"0"}) + first({"0"}),
-       "STREAM SEGMENT     2 MUST BE LISTED BEFORE THOSE THAT IT FEEDS"},
-      {two + first({"2"}) + reach(1, 1, 1, "1.") + reach(2, 2, 1, "1.") + none + none + first({"2"}) + first({"0"}),
-       "STREAM SEGMENT     2 MUST BE LISTED BEFORE THOSE THAT IT FEEDS"},
-      {two + first({"2"}) + reach(1, 1, 1, "1.") + reach(2, 2, 1, "-1.") + none + "    1    1\n" + first({"0"}) + first({"0"}),
-       "STREAM SEGMENT     1 IS THE TRIBUTARY OF TWO SEGMENTS"},
-      {first({"2", "1", "0", "0", "1", "1."}) + first({"1"}) + reach(1, 1, 1, "1.") + first({"0.", "0.1", "0.1"}),
+      {pair("-1.", "1.") + "    2    0\n" + none + zero + zero, "SEGMENT     2 MUST BE LISTED BEFORE THOSE"},
+      {pair("1.", "1.") + none + none + first({"2"}) + zero, "SEGMENT     2 MUST BE LISTED BEFORE THOSE THAT IT FEEDS"},
+      {pair("1.", "-1.") + none + "    1    1\n" + zero + zero, "SEGMENT     1 IS THE TRIBUTARY OF TWO SEGMENTS"},
+      {calculated + first({"1"}) + reach(1, 1, 1, "1.") + first({"0.", "0.1", "0.1"}),
        "WIDTH AND SLOPE OF A STREAM MUST BE ABOVE 0"},
-      {first({"2", "1", "0", "0", "1", "1."}) + first({"1"}) + reach(1, 1, 1, "1.") + first({"1.", "0.", "0.1"}),
+      {calculated + first({"1"}) + reach(1, 1, 1, "1.") + first({"1.", "0.", "0.1"}),
        "WIDTH AND SLOPE OF A STREAM MUST BE ABOVE 0"},
       {first({"2", "1", "0", "0", "1", "0."}), "THE CONSTANT FOR STREAM STAGES MUST BE ABOVE 0"},
   };
@@ -211,9 +219,8 @@ TEST(Streams, MistakesStopTheRun) {
 
 // What the listing shows of the input, and the table of reaches in the budget.
 TEST(Streams, Listing) {
-  const Bed tight{"5.", "0.", "3.", "4."};
-  Valley v(first({"2", "2", "1", "1", "1", "1.", "-1", "0"}) + first({"2"}) + reach(1, 1, 1, "10.", tight) + reach(2, 2, 1, "-1.") +
-               first({"10.", "0.001", "0.03"}) + first({"10.", "0.001", "0.03"}) + "    0\n    1\n" + first({"0"}) + first({"0"}), 2);
+  Valley v(first({"2", "2", "1", "1", "1", "1.", "-1", "0"}) + first({"2"}) + reach(1, 1, 1, "5.", tight) +
+           reach(2, 2, 1, "-1.", tight) + channel + channel + "    0\n    1\n" + first({"0"}) + first({"0"}));
   v.define();
   v.readPeriod();
   v.formulate();
@@ -223,10 +230,10 @@ TEST(Streams, Listing) {
        {" MAXIMUM OF      2 ACTIVE STREAM NODES AT ONE TIME\n NUMBER OF STREAM SEGMENTS IS      2\n"
         " NUMBER OF STREAM TRIBUTARIES IS      1\n DIVERSIONS FROM STREAMS HAVE BEEN SPECIFIED\n"
         " STREAM STAGES WILL BE CALCULATED USING A CONSTANT OF     1.0000\n",
-        "    LAYER   ROW    COL    SEGMENT   REACH   STREAMFLOW      STREAM    STREAMBED     STREAMBED BOT  STREAMBED TOP\n"
-        "                           NUMBER   NUMBER                   STAGE   CONDUCTANCE      ELEVATION      ELEVATION\n",
-        "       1      1      1        1        1         10.00       5.000      0.000            3.000        4.000\n",
-        "            LAYER      ROW     COLUMN     STREAM    REACH      FLOW INTO     FLOW INTO     FLOW OUT OF     HEAD IN\n",
-        "         1         1         1         1         1      10.00000       0.000000       10.00000           4.97\n"})
+        "       1      1      1        1        1         5.000       5.000      0.000            3.000        4.000\n",
+        "\n       1      1      1        1        1          10.00           0.1000E-02      0.3000E-01\n",
+        "\n                        2                        1\n",
+        "\n               1         1         1         1         1      5.000000       0.000000       5.000000"
+        "           4.64\n"})
     EXPECT_NE(listing.find(text), std::string::npos) << text << "\n---\n" << listing;
 }

@@ -1,0 +1,141 @@
+#include <gtest/gtest.h>
+
+#include "models/model.h"
+
+// Flows and heads specified in time, and streams, in whole models.
+
+namespace {
+
+// The two programs, and how closely each can solve a model.
+struct Program {
+  std::string name, closure;
+  double balance;
+};
+const Program programs[] = {{"simulator", "1e-10 1e-9 1 0 0 1 1\n", 1e-9}, {"simulator-r4", "1e-5 1e-4 1 0 0 1 1\n", 1e-4}};
+
+// A row of 5 columns with the periods given, each as "length steps multiplier kind".
+Model strip(const std::string& name, const Program& program, const std::vector<std::string>& periods,
+            bool compact = false) {
+  std::string dis = "1 1 5 " + std::to_string(periods.size()) +
+                    " 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -10\n";
+  for (const std::string& p : periods) dis += p + "\n";
+  Model m(name);
+  m.package("DIS", dis)
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 0 -1\n-999\nCONSTANT 17.3\n")
+      .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 1e-4\n")
+      .package("PCG", "200 50 1\n" + program.closure)
+      .saveAll(compact);
+  return m;
+}
+
+std::vector<Saved> flowsOf(const Model& m, const std::string& BUDNAM) {
+  std::vector<Saved> records;
+  for (const Saved& s : m.flowRecords())
+    if (s.text == BUDNAM) records.push_back(s);
+  return records;
+}
+
+}  // namespace
+
+// A flow that jumps between the periods is a well with two rates, to the last bit.
+TEST(SpecifiedInTime, FlowsAreWells) {
+  for (const Program& program : programs) {
+    const std::vector<std::string> periods = {"10. 3 1. TR", "10. 3 1.2 TR"};
+    Model well = strip("flow-as-well", program, periods), flow = strip("flow-in-time", program, periods);
+    well.package("WEL", "1 51\n1\n1 1 2 -50.7\n1\n1 1 2 30.1\n");
+    flow.package("FHB", "4 1 0 0 51 0 0\n16 1 0\n0 10 10 20\n16 1 0\n1 1 2 0 -50.7 -50.7 30.1 30.1\n");
+    ASSERT_EQ(well.run(program.name), 0) << well.screen << well.listing();
+    ASSERT_EQ(flow.run(program.name), 0) << flow.screen << flow.listing();
+    EXPECT_TRUE(flow.read("heads.bin") == well.read("heads.bin")) << program.name;
+    const std::vector<Saved> wells = flowsOf(well, "WELLS"), flows = flowsOf(flow, "SPECIFIED FLOWS");
+    ASSERT_EQ(flows.size(), 6u);
+    for (std::size_t n = 0; n < 6; ++n) EXPECT_EQ(flows[n].values, wells[n].values);
+  }
+}
+
+// A head that stands still can be given in three ways, one that moves in two.
+TEST(SpecifiedInTime, HeadsAreConstantHeadCells) {
+  for (const Program& program : programs) {
+    const auto run = [&](const std::string& type, const std::string& text) {
+      Model m = strip("head-as-" + type, program, {"100. 4 1. TR"});
+      if (type == "BAS6") m.file("bas6.txt", text);
+      else m.package(type, text);
+      EXPECT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+      return m;
+    };
+    const Model cell = run("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1 0 -1\n-999\nINTERNAL 1 (FREE) -1\n20.1 4*17.3\n");
+    const Model chd = run("CHD", "1\n1\n1 1 1 20.1 20.1\n"), fhb = run("FHB", "1 0 1 0 0 0 0\n16 1 0\n0\n16 1 0\n1 1 1 0 20.1\n");
+    for (const Model& m : {chd, fhb}) {
+      EXPECT_TRUE(m.read("heads.bin") == cell.read("heads.bin")) << program.name;
+      EXPECT_TRUE(m.read("flows.bin") == cell.read("flows.bin")) << program.name;
+    }
+    const Model chdMoves = run("CHD", "1\n1\n1 1 1 10 20\n");
+    const Model fhbMoves = run("FHB", "2 0 1 0 0 0 0\n16 1 0\n0 100\n16 1 0\n1 1 1 0 10 20\n");
+    EXPECT_TRUE(fhbMoves.read("heads.bin") == chdMoves.read("heads.bin")) << program.name;
+    EXPECT_EQ(fhbMoves.headRecords().at(2).values.at(0), 17.5);
+  }
+}
+
+// However time is divided, the same volume comes in: the area under a line through 0, 10, -5 and -5 at the times 0, 2, 5
+// and 6, which is 12.5.
+TEST(SpecifiedInTime, VolumeOfASeries) {
+  const std::vector<std::string> divisions[] = {
+      {"1. 1 1. TR", "3. 1 1. TR", "2. 1 1. TR"}, {"6. 1 1. TR"}, {"6. 6 1. TR"}, {"6. 7 1.3 TR"}, {"3. 1 1. TR", "3. 4 1. TR"}};
+  for (const auto& periods : divisions) {
+    Model m = strip("volume-of-a-series", programs[0], periods, true);
+    m.package("FHB", "4 1 0 0 51 0 0\n16 1 0\n0 2 5 6\n16 1 0\n1 1 2 0 0 10 -5 -5\n");
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    double volume = 0, before = 0;
+    for (const Saved& s : flowsOf(m, "SPECIFIED FLOWS")) {
+      volume += s.entries.at(0).value * (s.totalTime - before);
+      before = s.totalTime;
+    }
+    EXPECT_NEAR(volume, 12.5, 1e-12) << periods[0];
+    EXPECT_LT(m.worstBalance(), 1e-9) << periods[0];
+  }
+}
+
+// Cells that are listed more than once, and cells that have no variable head. Column 4 is a no-flow cell.
+TEST(SpecifiedInTime, CellsOfAllKinds) {
+  for (const bool compact : {false, true}) {
+    Model m = strip("cells-of-all-kinds", programs[0], {"1. 1 1. SS"}, compact);
+    m.package("FHB", "1 5 3 0 51 0 0\n16 1 0\n0\n16 1 0\n1 1 1 0 7\n1 1 2 0 3\n1 1 2 0 4\n1 1 4 0 7\n1 1 5 0 7\n"
+                     "16 1 0\n1 1 1 0 12\n1 1 4 0 13\n1 1 1 0 14\n");
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    EXPECT_TRUE(m.lists("\n SPECIFIED-HEAD VALUE IGNORED AT ROW    1, COLUMN    4, AND LAYER    1.\n")) << m.listing();
+    EXPECT_EQ(m.heads().at(0), 14);
+    EXPECT_NEAR(m.heads().at(2), 14.07, 1e-9);  // 7 flows from column 2 to column 1, where the conductance is 100
+    const Saved flows = flowsOf(m, "SPECIFIED FLOWS").at(0);
+    EXPECT_EQ(flows.values, (std::vector<double>{0, 7, 0, 0, 0}));
+    EXPECT_EQ(flows.entries.size(), compact ? 5u : 0u);
+    EXPECT_LT(m.worstBalance(), 1e-9);
+  }
+}
+
+// The flood of the guide. Water runs from the hills to the river through conductances of 200. River and inflow are given
+// at the days 0, 2, 4 and 8.
+TEST(SpecifiedInTime, FloodOfTheGuide) {
+  Model m = Model::example("flood");
+  ASSERT_EQ(m.command("flood.nam"), 0) << m.screen << m.read("flood.lst");
+  const struct { double inflow, river; } days[] = {{100, 13}, {200, 13}, {250, 11.5}, {150, 10}};
+  const std::vector<Saved> heads = m.headRecords("flood.hds");
+  ASSERT_EQ(heads.size(), 4u);
+  for (std::size_t step = 0; step < 4; ++step)
+    for (int n = 0; n < 11; ++n)
+      EXPECT_NEAR(heads[step].values.at(n), days[step].river + days[step].inflow / 200 * (10 - n), 1e-6) << step << n;
+  EXPECT_LT(m.worstBalance("flood.flows"), 1e-7);
+}
+
+// The brook of the guide runs high above the ground water: each reach loses its conductance times 1 m, and the ditch dries
+// up in its fourth.
+TEST(Streams, BrookOfTheGuide) {
+  Model m = Model::example("brook");
+  ASSERT_EQ(m.command("brook.nam"), 0) << m.screen << m.read("brook.lst");
+  const std::string listing = m.read("brook.lst");
+  for (const char* reach : {"         3         1         3      920.0000       40.00000       580.0000",
+                            "         7         3         4      60.00000       60.00000       0.000000",
+                            "         4         4         1      740.0000       40.00000       700.0000",
+                            "         8         4         5      580.0000       40.00000       540.0000",
+                            "STREAM LEAKAGE =         660.0000"})
+    EXPECT_NE(listing.find(reach), std::string::npos) << reach << listing;
+}
