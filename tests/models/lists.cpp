@@ -1,4 +1,5 @@
 #include "models/leaky.h"
+#include "streamrecords.h"
 
 // Wells, drains, rivers, general heads, specified heads and return-flow drains.
 
@@ -116,11 +117,7 @@ TEST(ListPackages, OneLeakyAquifer) {
   };
   const auto stream = [] {
     std::string text = columns({9, 1, 0, 0, 0, 0, 51, 0}) + columns({9, 0, 0});
-    for (int n = 2; n <= 10; ++n) {
-      char reach[100];
-      std::snprintf(reach, sizeof reach, "%5d%5d%5d%5d%5d%15d%10d%10d%10d%10d\n", 1, 1, n, 1, n - 1, 1000, 0, 1, -100, -50);
-      text += reach;
-    }
+    for (int n = 2; n <= 10; ++n) text += streamReach(1, n, 1, n - 1, "1000.", {"0.", "1.", "-100.", "-50."});
     return text;
   };
   const struct { std::string type, text, BUDNAM; } spellings[] = {

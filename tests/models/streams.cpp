@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "models/model.h"
+#include "streamrecords.h"
 
 // Flows and heads specified in time, and streams, in whole models.
 
@@ -124,6 +125,53 @@ TEST(SpecifiedInTime, FloodOfTheGuide) {
     for (int n = 0; n < 11; ++n)
       EXPECT_NEAR(heads[step].values.at(n), days[step].river + days[step].inflow / 200 * (10 - n), 1e-6) << step << n;
   EXPECT_LT(m.worstBalance("flood.flows"), 1e-7);
+}
+
+// A stream that is fed by the aquifer below the hills and loses water further down; half way some of it is diverted. Its
+// stages are calculated. In the second period less water enters it, in the third it stays as it is.
+//
+// What leaves a reach is what left the one before it, less its own leakage: the two saved arrays must agree on that.
+TEST(Streams, WaterBalance) {
+  const std::string channel = streamRecord({"4.", "0.002", "0.03"});
+  const auto period = [&](const std::string& inflow) {
+    std::string text = streamRecord({"11", "0", "0"});
+    const auto bed = [](int column) {  // the land falls by 1 m from column to column
+      const std::string top = std::to_string(30 - column);
+      return Bed{"0.", "60.", std::to_string(29 - column) + ".5", top};
+    };
+    for (int n = 1; n <= 4; ++n) text += streamReach(2, n, 1, n, inflow, bed(n));
+    for (int n = 5; n <= 7; ++n) text += streamReach(1, n, 2, n - 4, "200.", bed(n));
+    for (int n = 5; n <= 8; ++n) text += streamReach(2, n, 3, n - 4, "-1.", bed(n));
+    for (int n = 0; n < 11; ++n) text += channel;
+    return text + "    0\n    0\n    1\n" + streamRecord({"0"}) + streamRecord({"1"}) + streamRecord({"0"});
+  };
+  for (const Program& program : programs)
+    for (const bool compact : {false, true}) {
+      Model m("stream-balance");
+      m.package("DIS", "1 3 8 3 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nCONSTANT 0\n"
+                       "1 1 1 SS\n10 3 1.2 TR\n10 2 1 TR\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n7*1 -1\n8*1\n7*1 -1\n-999\nCONSTANT 15\n")
+          .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-4\n")
+          .package("PCG", "200 50 1\n" + program.closure)
+          .package("WEL", "3 51\n3\n1 1 1 150\n1 2 1 150\n1 3 1 150\n-1\n-1\n")
+          .package("STR", streamRecord({"11", "3", "1", "1", "1", "86400.", "51", "52"}) + period("1000.") +
+                              period("300.") + streamRecord({"-1"}))
+          .entry("DATA(BINARY) 52 streams.bin REPLACE")
+          .saveAll(compact);
+      ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+      EXPECT_LT(m.worstBalance(), program.balance);
+      const std::vector<Saved> leakage = flowsOf(m, "STREAM LEAKAGE"), out = m.flowRecords("streams.bin");
+      ASSERT_EQ(leakage.size(), 6u);
+      EXPECT_LT(leakage[0].values.at(8), 0);
+      EXPECT_GT(leakage[0].values.at(14), 0);
+      for (std::size_t step = 0; step < 6; ++step) {
+        double Q = step == 0 ? 1000 : 300;
+        for (int n = 8; n < 16; ++n) {
+          Q -= leakage[step].values.at(n) + (n == 11 ? 200 : 0);
+          EXPECT_NEAR(out[step].values.at(n), Q, 1000 * program.balance) << program.name << step << n;
+        }
+      }
+    }
 }
 
 // The brook of the guide runs high above the ground water: each reach loses its conductance times 1 m, and the ditch dries

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "files.h"
+#include "streamrecords.h"
 
 namespace {
 
@@ -46,22 +47,14 @@ struct Valley {
   }
 };
 
-std::string columns(std::size_t width, const std::vector<std::string>& fields) {
-  std::string line;
-  for (const std::string& field : fields) line += std::string(width - field.size(), ' ') + field;
-  return line;
+// A reach of row 1, by default with a conductance of 1, a stage of 5 and a bed from 3 to 4.
+std::string reach(int column, int segment, int number, const std::string& flow,
+                  const Bed& bed = {"5.", "1.", "3.", "4."}) {
+  return streamReach(1, column, segment, number, flow, bed);
 }
 
-// MXACTS NSTRSEG NSTRTRIB ISTRDIV ISTRSTAGE, then the constant and the units
-std::string first(const std::vector<std::string>& fields) { return columns(10, fields) + "\n"; }
-
-struct Bed {
-  std::string stage = "5.", conductance = "1.", bottom = "3.", top = "4.";
-};
-std::string reach(int column, int segment, int number, const std::string& flow, const Bed& bed = {}) {
-  return columns(5, {"1", "1", std::to_string(column), std::to_string(segment), std::to_string(number)}) +
-         columns(15, {flow}) + columns(10, {bed.stage, bed.conductance, bed.bottom, bed.top}) + "\n";
-}
+// The first record: MXACTS NSTRSEG NSTRTRIB ISTRDIV ISTRSTAGE, the constant, and the units.
+const auto first = streamRecord;
 
 // Without leakage, in a wide channel whose stage is calculated.
 const Bed tight{"5.", "0.", "3.", "4."};
@@ -122,7 +115,7 @@ TEST(Streams, DiversionsLoseNoWater) {
     std::string input = first({"9", std::to_string(N), "1", "1"}) + first({std::to_string(N + 1)}) +
                         reach(1, 1, 1, c.flows[0], tight) + reach(2, 1, 2, "99.", tight);
     for (int s = 2; s <= N; ++s) input += reach(s + 1, s, 1, c.flows[static_cast<std::size_t>(s) - 1], tight);
-    for (int s = 1; s <= N; ++s) input += columns(5, {s == N ? "1" : "0"}) + "\n";
+    for (int s = 1; s <= N; ++s) input += fixedColumns(5, {s == N ? "1" : "0"}) + "\n";
     for (int s = 1; s <= N; ++s) input += first({s == 1 || s == N ? "0" : "1"});
     Valley v(input);
     v.define();
