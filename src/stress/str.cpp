@@ -42,6 +42,7 @@ std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units) {
   units.read(IN, "(5I10,F10.0,2I10)"_f, str->MXACT, str->NSTRSEG, str->NSTRTRIB, ISTRDIV, ISTRSTAGE, str->STRMANNING,
              str->CBUNIT, str->OUTUNIT);
   for (int* count : {&str->MXACT, &str->NSTRSEG, &str->NSTRTRIB}) *count = std::max(*count, 0);
+  requireMaximum(*str, units);
   str->ISTRDIV = ISTRDIV > 0;
   str->ISTRSTAGE = ISTRSTAGE > 0;
 

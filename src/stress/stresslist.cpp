@@ -26,13 +26,16 @@ void defineList(ListPackage& list, int NFIXED, Space& space, Units& units) {
   countList(list, NFIXED + static_cast<int>(list.AUXNAMES.size()) + list.CBCALLOC, space, units);
 }
 
+void requireMaximum(const ListPackage& list, Units& units) {
+  if (list.MXACT >= 0 && list.MXACT <= std::numeric_limits<int>::max() - 1 - list.NPARENTRIES) return;
+  units.write(units.LIST, "(1X,'ERROR: ',A,' OF THE ',A,' PACKAGE CANNOT BE',I11)"_f, list.texts.MXACTNAME,
+              list.texts.package, list.MXACT);
+  USTOP();
+}
+
 void announceList(const ListPackage& list, Units& units) {
   const int IOUT = units.LIST;
-  if (list.MXACT < 0 || list.MXACT > std::numeric_limits<int>::max() - 1 - list.NPARENTRIES) {
-    units.write(IOUT, "(1X,'ERROR: ',A,' OF THE ',A,' PACKAGE CANNOT BE',I11)"_f, list.texts.MXACTNAME,
-                list.texts.package, list.MXACT);
-    USTOP();
-  }
+  requireMaximum(list, units);
   units.write(IOUT, "(1X,'MAXIMUM OF ',I6,A)"_f, list.MXACT, list.texts.maximum);
   if (list.CBUNIT < 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE PRINTED WHEN ICBCFL NOT 0')"_f);
   if (list.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT ',I4)"_f, list.CBUNIT);

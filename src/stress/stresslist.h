@@ -105,6 +105,7 @@ struct StressList : ListPackage {
 void defineList(ListPackage& list, int NFIXED, Space& space, Units& units);
 
 // The same in parts, for a package whose record has more to say.
+void requireMaximum(const ListPackage& list, Units& units);               // stops the run when MXACT can't be one
 void announceList(const ListPackage& list, Units& units);                 // MXACT and CBUNIT, once they are read
 std::string readOptions(Words& record, ListPackage& list, Units& units);  // returns the first word that is no option
 void countList(const ListPackage& list, int NVALUES, Space& space, Units& units);
