@@ -8,8 +8,8 @@
 
 namespace {
 
-// Streams of 10 segments with 10 reaches each, one behind the other down the columns of the grid. Each segment takes what
-// the one before it brings, but for one in ten that is diverted from it. Stages are calculated.
+// Streams of 10 segments with 10 reaches each, one behind the other down the columns of the grid. Each segment takes
+// what the one before it brings, but for one in ten that is diverted from it. Stages are calculated.
 std::unique_ptr<Str> streams(int segments, const Grid& grid, Units& units) {
   const int IN = units.openScratch(Form::Formatted), reaches = 10 * segments;
   Space space;

@@ -1,6 +1,7 @@
 #include "stress/fhb.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "stress/stresslist.h"
 #include "util/budgetrecords.h"
@@ -101,7 +102,7 @@ std::unique_ptr<Fhb> GWF1FHB1AL(int IN, const Time& time, Space& space, Units& u
   units.write(IOUT, "('0FHB1 -- SPECIFIED FLOW PACKAGE, VERSION 1,12/3/96 INPUT READ FROM',I3)"_f, IN);
   auto fhb = std::make_unique<Fhb>();
   fhb->IN = IN;
-  int NFHBAUXFLOW, NFHBAUXHEAD;
+  int NFHBAUXFLOW = 0, NFHBAUXHEAD = 0;
   units.readFree(IN, fhb->NFHBTIME, fhb->flows.count, fhb->heads.count, fhb->IFHBSTEADY, fhb->CBUNIT, NFHBAUXFLOW,
                  NFHBAUXHEAD);
   for (int* count : {&fhb->flows.count, &fhb->heads.count, &NFHBAUXFLOW, &NFHBAUXHEAD}) *count = std::max(*count, 0);
@@ -183,8 +184,8 @@ void readCells(const Fhb& fhb, Fhb::Kind& kind, const KindTexts& texts, const Gr
   if (block.print > 0) printSeriesHeading(texts.heading, fhb.NFHBTIME, units);
   std::vector<Real> values(fhb.FHBTIMES.size());
   for (int n = 0; n < kind.count; ++n) {
-    Place p;
-    int IAUX;
+    Place p{};
+    int IAUX = 0;
     units.readFree(block.unit, p.layer, p.row, p.column, IAUX, std::span<Real>(values));
     requireInGrid(p, grid, IOUT, units);
     for (Real& value : values) value *= block.factor;

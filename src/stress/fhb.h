@@ -11,8 +11,8 @@
 #include "state/time.h"
 
 // Flows into cells, and heads of cells, that follow series in time. All series have their values at the same times,
-// which hold for the whole run, and go straight from one to the next. A flow is the mean of its series over the time step. A
-// head is the value at the end of the step; its cell is a constant-head cell.
+// which hold for the whole run, and go straight from one to the next. A flow is the mean of its series over the time
+// step. A head is the value at the end of the step; its cell is a constant-head cell.
 struct Fhb {
   // What the cells have besides, such as the concentration of inflowing water. Other packages ask for it by name.
   struct Auxiliary {
@@ -33,9 +33,9 @@ struct Fhb {
     std::vector<Auxiliary> AUX;
   };
 
-  int IN;               // unit of the package's file
-  int CBUNIT = 0;       // cell-by-cell flows: above 0 the unit they are saved on, below 0 they are printed
-  int IFHBSTEADY = 0;   // when all stress periods are steady state: 0 the values at the first time hold throughout
+  int IN = 0;          // unit of the package's file
+  int CBUNIT = 0;      // cell-by-cell flows: above 0 the unit they are saved on, below 0 they are printed
+  int IFHBSTEADY = 0;  // when all stress periods are steady state: 0 the values at the first time hold throughout
   int NFHBTIME = 0;
   std::vector<Real> FHBTIMES;  // from 0 on
   Kind flows, heads;

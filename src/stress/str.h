@@ -5,9 +5,10 @@
 #include "stress/stresslist.h"
 
 // Streams carry water from cell to cell. A stream is made of segments, each a row of reaches, one reach to a cell.
-// Water enters a segment at its upper end: as a flow that is given, as all that its tributaries bring, or as a diversion
-// from another segment. On its way each reach exchanges water with its cell through the bed, at the rate C (stage − h), or
-// C (stage − bottom) once the head h is below the bottom of the bed. It can't lose more than it carries.
+// Water enters a segment at its upper end: as a flow that is given, as all that its tributaries bring, or as a
+// diversion from another segment. On its way each reach exchanges water with its cell through the bed, at the rate
+// C (stage − h), or C (stage − bottom) once the head h is below the bottom of the bed. It can't lose more than it
+// carries.
 struct StreamReach {
   int cell;
   int segment, number;  // its segment, and its number in it, from 1 at the upper end

@@ -12,7 +12,8 @@ struct Program {
   std::string name, closure;
   double balance;
 };
-const Program programs[] = {{"simulator", "1e-10 1e-9 1 0 0 1 1\n", 1e-9}, {"simulator-r4", "1e-5 1e-4 1 0 0 1 1\n", 1e-4}};
+const Program programs[] = {{"simulator", "1e-10 1e-9 1 0 0 1 1\n", 1e-9},
+                            {"simulator-r4", "1e-5 1e-4 1 0 0 1 1\n", 1e-4}};
 
 // A row of 5 columns with the periods given, each as "length steps multiplier kind".
 Model strip(const std::string& name, const Program& program, const std::vector<std::string>& periods,
@@ -64,8 +65,10 @@ TEST(SpecifiedInTime, HeadsAreConstantHeadCells) {
       EXPECT_EQ(m.run(program.name), 0) << m.screen << m.listing();
       return m;
     };
-    const Model cell = run("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1 0 -1\n-999\nINTERNAL 1 (FREE) -1\n20.1 4*17.3\n");
-    const Model chd = run("CHD", "1\n1\n1 1 1 20.1 20.1\n"), fhb = run("FHB", "1 0 1 0 0 0 0\n16 1 0\n0\n16 1 0\n1 1 1 0 20.1\n");
+    const Model cell = run("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1 0 -1\n-999\n"
+                                   "INTERNAL 1 (FREE) -1\n20.1 4*17.3\n");
+    const Model chd = run("CHD", "1\n1\n1 1 1 20.1 20.1\n");
+    const Model fhb = run("FHB", "1 0 1 0 0 0 0\n16 1 0\n0\n16 1 0\n1 1 1 0 20.1\n");
     for (const Model& m : {chd, fhb}) {
       EXPECT_TRUE(m.read("heads.bin") == cell.read("heads.bin")) << program.name;
       EXPECT_TRUE(m.read("flows.bin") == cell.read("flows.bin")) << program.name;
@@ -77,11 +80,16 @@ TEST(SpecifiedInTime, HeadsAreConstantHeadCells) {
   }
 }
 
-// However time is divided, the same volume comes in: the area under a line through 0, 10, -5 and -5 at the times 0, 2, 5
-// and 6, which is 12.5.
+// However time is divided, the same volume comes in: the area under a line through 0, 10, -5 and -5 at the times 0, 2,
+// 5 and 6, which is 12.5.
 TEST(SpecifiedInTime, VolumeOfASeries) {
   const std::vector<std::string> divisions[] = {
-      {"1. 1 1. TR", "3. 1 1. TR", "2. 1 1. TR"}, {"6. 1 1. TR"}, {"6. 6 1. TR"}, {"6. 7 1.3 TR"}, {"3. 1 1. TR", "3. 4 1. TR"}};
+      {"1. 1 1. TR", "3. 1 1. TR", "2. 1 1. TR"},
+      {"6. 1 1. TR"},
+      {"6. 6 1. TR"},
+      {"6. 7 1.3 TR"},
+      {"3. 1 1. TR", "3. 4 1. TR"},
+  };
   for (const auto& periods : divisions) {
     Model m = strip("volume-of-a-series", programs[0], periods, true);
     m.package("FHB", "4 1 0 0 51 0 0\n16 1 0\n0 2 5 6\n16 1 0\n1 1 2 0 0 10 -5 -5\n");
@@ -113,8 +121,8 @@ TEST(SpecifiedInTime, CellsOfAllKinds) {
   }
 }
 
-// The flood of the guide. Water runs from the hills to the river through conductances of 200. River and inflow are given
-// at the days 0, 2, 4 and 8.
+// The flood of the guide. Water runs from the hills to the river through conductances of 200. River and inflow are
+// given at the days 0, 2, 4 and 8.
 TEST(SpecifiedInTime, FloodOfTheGuide) {
   Model m = Model::example("flood");
   ASSERT_EQ(m.command("flood.nam"), 0) << m.screen << m.read("flood.lst");
@@ -127,8 +135,8 @@ TEST(SpecifiedInTime, FloodOfTheGuide) {
   EXPECT_LT(m.worstBalance("flood.flows"), 1e-7);
 }
 
-// A stream that is fed by the aquifer below the hills and loses water further down; half way some of it is diverted. Its
-// stages are calculated. In the second period less water enters it, in the third it stays as it is.
+// A stream that is fed by the aquifer below the hills and loses water further down; half way some of it is diverted.
+// Its stages are calculated. In the second period less water enters it, in the third it stays as it is.
 //
 // What leaves a reach is what left the one before it, less its own leakage: the two saved arrays must agree on that.
 TEST(Streams, WaterBalance) {
@@ -174,8 +182,8 @@ TEST(Streams, WaterBalance) {
     }
 }
 
-// The brook of the guide runs high above the ground water: each reach loses its conductance times 1 m, and the ditch dries
-// up in its fourth.
+// The brook of the guide runs high above the ground water: each reach loses its conductance times 1 m, and the ditch
+// dries up in its fourth.
 TEST(Streams, BrookOfTheGuide) {
   Model m = Model::example("brook");
   ASSERT_EQ(m.command("brook.nam"), 0) << m.screen << m.read("brook.lst");
