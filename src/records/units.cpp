@@ -151,7 +151,7 @@ class Units::File : public Source {
     if (error || std::fseek(stream, static_cast<long>(size), SEEK_SET)) throw BadRecord{"THE FILE CAN'T BE CUT"};
   }
   void cutScratch(std::size_t size) {  // it has no name to cut it by
-    std::vector<char> kept(size);
+    std::string kept(size, ' ');
     std::rewind(stream);
     std::FILE* fresh = std::tmpfile();
     if (!fresh || std::fread(kept.data(), 1, size, stream) != size || std::fwrite(kept.data(), 1, size, fresh) != size)
