@@ -122,3 +122,36 @@ TEST(ArealModels, WaterBalanceOfEveryCell) {
           EXPECT_NE(m.total(term), 0) << term;
       }
 }
+
+// Columns are joined by conductances of 200, and 20 a day rain on each: h[n] = n (10 − n) / 20. What plants take in the
+// middle flows there from both sides and lowers the head by 1/80 of it. With a head h there the grass takes
+// 40 (h − 0.5), so h = 1.25 − (h − 0.5)/2 = 1; the reeds take twice that, so h = 1.25 − (h − 0.5) = 0.875.
+TEST(ArealModels, DuneAndReedsOfTheGuide) {
+  const struct { std::string name; std::size_t step; double taken; } cases[] = {
+      {"dune", 0, 0}, {"dune", 1, 20}, {"reeds", 0, 30}};
+  for (const auto& c : cases) {
+    Model m = Model::example(c.name);
+    ASSERT_EQ(m.command(c.name + ".nam"), 0) << m.screen << m.read(c.name + ".lst");
+    const std::vector<double> h = m.headRecords(c.name + ".hds").at(c.step).values;
+    for (int n = 0; n <= 10; ++n)
+      EXPECT_NEAR(h.at(n), n * (10 - n) / 20. - c.taken * (5 - std::abs(n - 5)) / 400, 1e-7) << c.name << " " << n;
+    EXPECT_LT(m.worstBalance(c.name + ".flows"), 1e-7);
+  }
+}
+
+// The bed leaks 40 for each meter between reservoir and aquifer, and what has leaked flows through conductances of 200.
+// With one column under water the stage is x above the head there: 40 x = 20 (stage − x − 8). With two columns it is x
+// and 1.2 x, since 40 x = 200 (1.2 x − x), and 88 x = 200/9 (stage − 1.2 x − 8).
+TEST(ArealModels, ReservoirOfTheGuide) {
+  Model m = Model::example("reservoir");
+  ASSERT_EQ(m.command("reservoir.nam"), 0) << m.screen << m.read("reservoir.lst");
+  const std::vector<Saved> heads = m.headRecords("reservoir.hds");
+  const double stages[] = {12.5, 15, 17.5, 20};
+  for (std::size_t step = 0; step < 4; ++step) {
+    const double rise = stages[step] - 8, x = step < 2 ? rise / 3 : rise / (88 * 9 / 200. + 1.2);
+    EXPECT_NEAR(heads.at(step).values.at(0), stages[step] - x, 1e-6);
+    if (step < 2) continue;
+    EXPECT_NEAR(heads.at(step).values.at(1), stages[step] - 1.2 * x, 1e-6);
+  }
+  EXPECT_LT(m.worstBalance("reservoir.flows"), 1e-7);
+}
