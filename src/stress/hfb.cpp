@@ -124,6 +124,10 @@ void activateParameters(Hfb& hfb, const Grid& grid, Parameters& parameters, Unit
   if (hfb.NHFBPAR == 0) return;
   int count;
   units.readFree(hfb.IN, count);
+  if (count < 0) {
+    units.write(units.LIST, "(1X,'ERROR: THE NUMBER OF HFB PARAMETERS IN USE CANNOT BE',I11)"_f, count);
+    USTOP();
+  }
   for (int n = 0; n < count; ++n) activateParameter(hfb, grid, parameters, units);
 }
 

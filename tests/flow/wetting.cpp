@@ -54,3 +54,16 @@ TEST(Wetting, WhatIsNoNeighbour) {
     EXPECT_FALSE((Wetting{1, 1, 0}.newHead(a.cell(c.dryColumn, c.dryRow, 1), 2, a.grid, a.flow)));
   }
 }
+
+TEST(Wetting, ConversionsInALargeGridHaveWideColumns) {
+  Aquifer a(1, 1000, {20, 10});
+  a.flow.KOUTER = 3;
+  Conversions conversions("(' CONVERSIONS',4I2)"_f, 1, a.grid, a.time, a.flow, a.units);
+  for (int row = 995; row <= 1000; ++row) conversions.add(row == 996 ? "WET" : "DRY", a.cell(1, row, 1));
+  conversions.print();
+  EXPECT_EQ(a.files.listing(),
+            " CONVERSIONS 3 1 1 1\n"
+            "    DRY(  995,    1)   WET(  996,    1)   DRY(  997,    1)   DRY(  998,    1)\n"
+            "    DRY(  999,    1)\n"
+            "    DRY( 1000,    1)\n");
+}

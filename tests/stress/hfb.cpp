@@ -141,6 +141,7 @@ TEST(Barriers, MistakesStopTheRun) {
       {"1 1 0\nWALL HFB 1. 1\n1 1 1 1 4 1.\n", "Column number in list is outside of the grid"},
       {"1 1 0\nWALL WEL 1. 1\n", "Parameter type must be:HFB  in the HFB  Package"},
       {"1 2 0\nWALL HFB 1. 1 INSTANCES 2\n", "PARAMETER \"WALL      \" HAS INSTANCES"},
+      {"1 1 0\nWALL HFB 1. 1\n1 1 1 1 2 1.\n-1\n", "THE NUMBER OF HFB PARAMETERS IN USE CANNOT BE"},
       {"1 1 0\nWALL HFB 1. 1\n1 1 1 1 2 1.\n1\nFENCE\n", "The HFB  file specifies an undefined parameter:FENCE"},
   };
   for (const auto& c : cases) {
