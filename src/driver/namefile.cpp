@@ -154,24 +154,23 @@ void checkType(const std::string& type, Units& units) {
   }
 }
 
-// A model has a grid, one package that computes the flow between its cells, and a solver for the heads. Several solvers
-// take turns.
+// A model has a grid, one package that computes the flow between its cells, and a solver for the heads.
 void checkPackages(const NameFile& names, Units& units) {
-  if (names.unit("DIS") == 0) {
-    units.writeFree(units.GLOBAL, " DIS file must be specified for AQUILEX to run");
-    USTOP();
-  }
+  const int IOUT = units.GLOBAL;
   const auto listed = [&](std::initializer_list<FileType> types) {
     return std::ranges::count_if(types, [&](FileType type) { return names.unit(type) > 0; });
   };
-  const auto demandOne = [&](std::ptrdiff_t count, std::string_view what) {
-    if (count == 1) return;
-    units.write(units.GLOBAL, "(/,1X,'THE NAME FILE MUST LIST ONE ',A,'; IT LISTS',I2,"
-                              "' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f, what, count);
-    USTOP();
-  };
-  demandOne(listed({"BCF6", "LPF", "HUF2"}), "LAYER FLOW PACKAGE (BCF6, LPF OR HUF2)");
-  if (listed({"SIP", "DE4", "SOR", "PCG", "LMG"}) == 0) demandOne(0, "SOLVER (SIP, DE4, SOR OR PCG)");
+  const auto flowPackages = listed({"BCF6", "LPF", "HUF2"});
+  if (names.unit("DIS") == 0)
+    units.writeFree(IOUT, " DIS file must be specified for AQUILEX to run");
+  else if (flowPackages != 1)
+    units.write(IOUT, "(/,1X,'THE NAME FILE MUST LIST ONE LAYER FLOW PACKAGE (BCF6, LPF OR HUF2); IT LISTS',I2)"_f,
+                flowPackages);
+  else if (listed({"SIP", "DE4", "SOR", "PCG", "LMG"}) == 0)
+    units.write(IOUT, "(/,1X,'THE NAME FILE MUST LIST A SOLVER: SIP, DE4, SOR OR PCG')"_f);
+  else
+    return;
+  USTOP();
 }
 
 // Files that are read whole before the first pass.

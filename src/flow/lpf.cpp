@@ -249,10 +249,10 @@ struct VerticalConductivity {
 
 // Turns what conducts along rows into what conducts along columns.
 void multiplyByAnisotropy(std::vector<double>& x, const Lpf& lpf, int k) {
-  if (lpf.CHANI[k] > 0)
-    for (double& v : x) v *= lpf.CHANI[k];
-  else
+  if (lpf.CHANI[k] <= 0)
     for (std::size_t n = 0; n < x.size(); ++n) x[n] *= lpf.HANI[k][n];
+  else
+    for (double& v : x) v *= lpf.CHANI[k];
 }
 
 template <class Mean>

@@ -134,16 +134,17 @@ class SliceEquations {
     const int width = NLAY + 1;
     for (int e = 0; e < equations; ++e) {
       double* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
+      const int coupled = std::min(width, equations - e);  // no equation stands behind the last one
       if (CellEquations::vanished(a[0], sor.diagonals[static_cast<std::size_t>(e)]) &&
-          std::all_of(a + 1, a + width, [](double c) { return c == 0; }))
+          std::all_of(a + 1, a + coupled, [](double c) { return c == 0; }))
         a[0] = 0;
-      for (int d = 1; d < width; ++d) {
+      for (int d = 1; d < coupled; ++d) {
         if (a[d] == 0) continue;
         const double w = a[d] / a[0];
         double* b = a + static_cast<std::ptrdiff_t>(d) * width;
-        for (int t = d; t < width; ++t) b[t - d] -= w * a[t];
+        for (int t = d; t < coupled; ++t) b[t - d] -= w * a[t];
       }
-      for (int d = 1; d < width; ++d)
+      for (int d = 1; d < coupled; ++d)
         if (a[d] != 0) a[d] /= a[0];
     }
   }

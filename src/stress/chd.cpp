@@ -43,7 +43,7 @@ void GWF1CHD6RPSS(Chd& chd, const Grid& grid, Parameters& parameters, Cells<int>
                               "1X,'NO-FLOW CELLS CANNOT BE CONVERTED TO SPECIFIED HEAD')"_f, p.layer, p.row, p.column);
       USTOP();
     }
-    IBOUND[s.cell] = -std::abs(IBOUND[s.cell]);
+    if (IBOUND[s.cell] > 0) IBOUND[s.cell] = -IBOUND[s.cell];
   }
 }
 

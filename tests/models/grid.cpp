@@ -2,10 +2,10 @@
 
 #include "models/model.h"
 
-// Two sands with a clay bed between them, without any boundary. All columns of the grid do the same, whatever their widths:
-// the difference of the two heads shrinks by 1 + DELT / 2015 · (1/0.2 + 1/0.1) in every step. 2015 days is the resistance
-// between the two (5/1 in the upper sand, 2/0.001 in the clay, 10/1 in the lower sand), 0.2 and 0.1 are the storage
-// coefficients, and the water that one sand loses is the water that the other gains.
+// Two sands with a clay bed between them, without any boundary. All columns of the grid do the same, whatever their
+// widths: the difference of the two heads shrinks by 1 + DELT / 2015 · (1/0.2 + 1/0.1) in every step. 2015 days is the
+// resistance between the two (5/1 in the upper sand, 2/0.001 in the clay, 10/1 in the lower sand), 0.2 and 0.1 are the
+// storage coefficients, and the water that one sand loses is the water that the other gains.
 TEST(Grid, ClayOfTheGuide) {
   Model m = Model::example("clay");
   ASSERT_EQ(m.command("clay"), 0) << m.screen << m.read("clay.lst");

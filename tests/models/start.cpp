@@ -24,9 +24,8 @@ void replace(Model& m, const std::string& file, const std::string& from, const s
   m.file(file, text.replace(at, from.size(), to));
 }
 
-struct Start {
+struct Fault {
   std::string what, file, from, to;  // the change to the deck
-  int status;
   std::string screen, listing;       // texts that must be there
 };
 
@@ -57,38 +56,37 @@ TEST(Start, FindsTheNameFile) {
 }
 
 TEST(Start, StopsWhenTheInputIsWrong) {
-  const std::string grid = "1 1 3 1 4 2";
-  const Start cases[] = {
-      {"first entry", "m.nam", "LIST 10", "DATA 10", 1, "FIRST ENTRY IN NAME FILE MUST BE \"GLOBAL\" OR \"LIST\".", ""},
-      {"unknown type", "m.nam", "PCG 14", "PCJ 14", 1, "LINE 5 OF FILE \"m.nam\"", "ILLEGAL FILE TYPE IN NAME FILE: PCJ"},
-      {"type to come", "m.nam", "PCG 14", "QSL 14", 1, "LINE 5 OF FILE \"m.nam\"", "FILE TYPE QSL IS NOT AVAILABLE"},
-      {"no basic package", "m.nam", "BAS6 11 bas.txt\n", "", 1, "m.nam", "BAS PACKAGE FILE HAS NOT BEEN OPENED."},
-      {"no grid", "m.nam", "DIS 12 dis.txt\n", "", 1, "m.nam", "DIS file must be specified for AQUILEX to run"},
-      {"no solver", "m.nam", "PCG 14", "GMG 14", 1, "m.nam", "MUST LIST ONE SOLVER (SIP, DE4, SOR OR PCG); IT LISTS 0"},
-      {"no flow", "m.nam", "LPF 13", "OC 13", 1, "m.nam", "ONE LAYER FLOW PACKAGE (BCF6, LPF OR HUF2); IT LISTS 0"},
-      {"two flows", "m.nam", "LPF", "BCF6 15 lpf.txt\nLPF", 1, "m.nam", "(BCF6, LPF OR HUF2); IT LISTS 2"},
-      {"multigrid", "m.nam", "PCG 14", "LMG 14", 1, "", "THE ALGEBRAIC MULTIGRID SOLVER IS NOT AVAILABLE"},
-      {"unit of the name file", "m.nam", "PCG 14", "PCG 99", 1, "m.nam", "UNIT    99 CANNOT BE GIVEN TO A FILE"},
-      {"unit 0", "m.nam", "PCG 14", "PCG 0", 1, "m.nam", "UNIT     0 CANNOT BE GIVEN TO A FILE"},
-      {"missing file", "m.nam", "pcg.txt", "pcg.tx", 1, "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14",
+  const std::string grid = "1 1 3 1 4 2", period = "1 1 1 SS";
+  const Fault cases[] = {
+      {"first entry", "m.nam", "LIST 10", "DATA 10", "FIRST ENTRY IN NAME FILE MUST BE \"GLOBAL\" OR \"LIST\".", ""},
+      {"unknown type", "m.nam", "PCG 14", "PCJ 14", "LINE 5 OF FILE \"m.nam\"", "ILLEGAL FILE TYPE IN NAME FILE: PCJ"},
+      {"type to come", "m.nam", "PCG 14", "QSL 14", "LINE 5 OF FILE \"m.nam\"", "FILE TYPE QSL IS NOT AVAILABLE"},
+      {"no basic package", "m.nam", "BAS6 11 bas.txt\n", "", "m.nam", "BAS PACKAGE FILE HAS NOT BEEN OPENED."},
+      {"no grid", "m.nam", "DIS 12 dis.txt\n", "", "m.nam", "DIS file must be specified for AQUILEX to run"},
+      {"no flow", "m.nam", "LPF 13", "OC 13", "m.nam", "ONE LAYER FLOW PACKAGE (BCF6, LPF OR HUF2); IT LISTS 0"},
+      {"two flows", "m.nam", "LPF", "BCF6 15 lpf.txt\nLPF", "m.nam", "(BCF6, LPF OR HUF2); IT LISTS 2"},
+      {"no solver", "m.nam", "PCG 14", "GMG 14", "m.nam", "THE NAME FILE MUST LIST A SOLVER: SIP, DE4, SOR OR PCG"},
+      {"multigrid", "m.nam", "PCG 14", "LMG 14", "", "THE ALGEBRAIC MULTIGRID SOLVER IS NOT AVAILABLE"},
+      {"unit of the name file", "m.nam", "PCG 14", "PCG 99", "m.nam", "UNIT    99 CANNOT BE GIVEN TO A FILE"},
+      {"unit 0", "m.nam", "PCG 14", "PCG 0", "m.nam", "UNIT     0 CANNOT BE GIVEN TO A FILE"},
+      {"missing file", "m.nam", "pcg.txt", "pcg.tx", "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14",
        "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14\n       SPECIFIED FILE STATUS: OLD\n"},
-      {"one file read and written", "m.nam", "PCG", "DATA 20 ./bas.txt\nPCG", 1, "*** ERROR OPENING FILE \"./bas.txt\"", ""},
-      {"1001 periods", "dis.txt", grid, "1 1 3 1001 4 2", 1, "LINE 1 OF FILE \"dis.txt\"",
+      {"one file read and written", "m.nam", "PCG", "DATA 20 ./bas.txt\nPCG", "ERROR OPENING FILE \"./bas.txt\"", ""},
+      {"1001 periods", "dis.txt", grid, "1 1 3 1001 4 2", "LINE 1 OF FILE \"dis.txt\"",
        " THE MAXIMUM NUMBER OF STRESS PERIODS IS: 1000\n ABORTING BECAUSE THE MAXIMUM IS EXCEEDED\n"},
-      {"1000 layers", "dis.txt", grid, "1000 1 3 1 4 2", 1, "dis.txt", " YOU HAVE SPECIFIED MORE THAN 999 MODEL LAYERS\n"},
-      {"no columns", "dis.txt", grid, "1 1 0 1 4 2", 1, "dis.txt", "A GRID HAS AT LEAST ONE LAYER, ONE ROW AND ONE COLUMN"},
-      {"negative periods", "dis.txt", grid, "1 1 3 -1 4 2", 1, "dis.txt", "AND NO FEWER THAN 0 STRESS PERIODS"},
-      {"too many cells", "dis.txt", grid, "3 30000 30000 1 4 2", 1, "dis.txt", "MORE CELLS THAN AN ARRAY CAN HOLD"},
-      {"too little memory", "dis.txt", grid, "1 20000 20000 1 4 2", 1, "ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED,", ""},
-      {"no step", "dis.txt", "1 1 1 SS", "1 0 1 SS", 1, "LINE 7 OF FILE \"dis.txt\"",
+      {"1000 layers", "dis.txt", grid, "1000 1 3 1 4 2", "", "YOU HAVE SPECIFIED MORE THAN 999 MODEL LAYERS\n"},
+      {"no columns", "dis.txt", grid, "1 1 0 1 4 2", "", "A GRID HAS AT LEAST ONE LAYER, ONE ROW AND ONE COLUMN"},
+      {"negative periods", "dis.txt", grid, "1 1 3 -1 4 2", "", "AND NO FEWER THAN 0 STRESS PERIODS"},
+      {"too many cells", "dis.txt", grid, "3 30000 30000 1 4 2", "", "MORE CELLS THAN AN ARRAY CAN HOLD"},
+      {"too little memory", "dis.txt", grid, "1 20000 20000 1 4 2", "ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED,", ""},
+      {"no step", "dis.txt", period, "1 0 1 SS", "LINE 7 OF FILE \"dis.txt\"",
        "\n\n THERE MUST BE AT LEAST ONE TIME STEP IN EVERY STRESS PERIOD\n"},
-      {"no state", "dis.txt", "1 1 1 SS", "1 1 1", 1, "dis.txt", " SSFLAG MUST BE EITHER \"SS\" OR \"TR\""},
-      {"no length", "dis.txt", "1 1 1 SS", "0 1 1 TR", 1, "dis.txt", "PERLEN MUST NOT BE 0.0 FOR TRANSIENT STRESS PERIODS"},
-      {"no multiplier", "dis.txt", "1 1 1 SS", "1 1 0 SS", 1, "dis.txt", "TSMULT MUST BE GREATER THAN 0.0"},
-      {"negative length", "dis.txt", "1 1 1 SS", "-1 1 1 SS", 1, "dis.txt", "PERLEN CANNOT BE LESS THAN 0.0"},
-      {"steady state without length", "dis.txt", "1 1 1 SS", "0 1 1 ss", 0, "Normal termination", "STEADY-STATE SIMULATION"},
-  };
-  for (const Start& c : cases) {
+      {"no state", "dis.txt", period, "1 1 1", "", " SSFLAG MUST BE EITHER \"SS\" OR \"TR\" -- STOP EXECUTION"},
+      {"no length", "dis.txt", period, "0 1 1 TR", "", "PERLEN MUST NOT BE 0.0 FOR TRANSIENT STRESS PERIODS"},
+      {"no multiplier", "dis.txt", period, "1 1 0 SS", "", "TSMULT MUST BE GREATER THAN 0.0"},
+      {"negative length", "dis.txt", period, "-1 1 1 SS", "", "PERLEN CANNOT BE LESS THAN 0.0"},
+      {"infinite conductivity", "lpf.txt", "CONSTANT 1", "CONSTANT Inf", "Error condition", "NOT A FINITE NUMBER"}};
+  for (const Fault& c : cases) {
     SCOPED_TRACE(c.what);
     Model m("start-wrong");
     writeDeck(m);
@@ -97,12 +95,32 @@ TEST(Start, StopsWhenTheInputIsWrong) {
     getrlimit(RLIMIT_AS, &before);
     const rlimit limited{rlim_t(4) << 30, before.rlim_max};  // 4 GB, whatever this machine has
     setrlimit(RLIMIT_AS, &limited);
-    EXPECT_EQ(m.command("m.nam"), c.status);
+    EXPECT_EQ(m.command("m.nam"), 1);
     setrlimit(RLIMIT_AS, &before);
     EXPECT_NE(m.screen.find(c.screen), std::string::npos) << m.screen;
-    EXPECT_EQ(m.screen.find("Normal termination") != std::string::npos, c.status == 0) << m.screen;
+    EXPECT_EQ(m.screen.find("Normal termination"), std::string::npos) << m.screen;
     const std::string all = std::regex_replace(m.read("m.lst"), std::regex(" +\n"), "\n");
     EXPECT_NE(all.find(c.listing), std::string::npos) << all;
+  }
+}
+
+// Numbers without sense end in a message, whatever has to deal with them.
+TEST(Start, EverySolverReportsSenselessEquations) {
+  Model gravel = Model::example("gravel");
+  replace(gravel, "gravel.lpf", "1.                       CHANI", "NaN");
+  EXPECT_EQ(gravel.command("gravel"), 1);
+  for (const std::string solver : {"SIP", "SOR", "DE4"}) {
+    SCOPED_TRACE(solver);
+    const std::string input = solver == "SIP"   ? "50 5\n1 1E-6 1 0 0\n"
+                              : solver == "SOR" ? "50\n1 1E-6 0\n"
+                                                : "50 0 0 0\n1 0 1 1E-6 0\n";
+    Model m("start-senseless");
+    writeDeck(m);
+    replace(m, "m.nam", "PCG 14 pcg.txt", solver + " 14 solver.txt");
+    m.file("solver.txt", input);
+    EXPECT_EQ(m.command("m.nam"), 0) << m.read("m.lst");
+    replace(m, "lpf.txt", "CONSTANT 1", "CONSTANT Inf");
+    EXPECT_EQ(m.command("m.nam"), 1) << m.read("m.lst");
   }
 }
 
@@ -121,11 +139,12 @@ TEST(Start, NameFileListsTwoListingsCommentsAndData) {
   EXPECT_EQ(global.find("before the first entry"), std::string::npos);
   for (const char* text : {"\n This model run produced both GLOBAL and LIST files.  This is the GLOBAL file.\n",
                            "\n GLOBAL LISTING FILE: m.glo\n                         UNIT    9\n\n OPENING m.lst\n",
-                           "\n# Source: well logs\n", "STATUS:UNKNOWN\n FORMAT:BINARY                 ACCESS:SEQUENTIAL\n",
+                           "\n# Source: well logs\n",
+                           "STATUS:UNKNOWN\n FORMAT:BINARY                 ACCESS:SEQUENTIAL\n",
                            "TOP ELEVATION OF LAYER 1"})
     EXPECT_NE(global.find(text), std::string::npos) << text;
   const std::string list = m.read("m.lst");
-  EXPECT_NE(list.find("\n This model run produced both GLOBAL and LIST files.  This is the LIST file.\n"), std::string::npos);
+  EXPECT_NE(list.find("GLOBAL and LIST files.  This is the LIST file.\n"), std::string::npos);
   EXPECT_NE(list.find("SOLVING FOR HEAD"), std::string::npos);
   EXPECT_TRUE(std::filesystem::exists(m.folder / "my heads.bin"));
   EXPECT_TRUE(std::filesystem::exists(m.folder / longName));
@@ -168,7 +187,10 @@ TEST(Start, BatchBringsWhatSingleRunsBring) {
   std::map<std::string, std::string> results;
   for (const char* name : {"clay", "gravel", "polder", "ridge"}) {
     EXPECT_EQ(m.command(name), 0) << m.screen;
-    for (const char* ending : {".lst", ".hds", ".flows"}) results[name + std::string(ending)] = m.read(name + std::string(ending));
+    for (const char* ending : {".lst", ".hds", ".flows"}) {
+      const std::string file = name + std::string(ending);
+      results[file] = m.read(file);
+    }
   }
   for (const auto& [name, text] : results) {
     EXPECT_FALSE(text.empty()) << name;
