@@ -1,3 +1,4 @@
+#include <csignal>
 #include <cstdio>
 #include <exception>
 
@@ -25,6 +26,7 @@ int stopped(const std::string& message, Units& units) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  std::signal(SIGPIPE, SIG_IGN);  // whoever reads the screen may stop reading; the run goes on
   Units units;
   try {
     return runNameFiles(argc > 1 ? argv[1] : "", units);

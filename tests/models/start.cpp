@@ -124,6 +124,17 @@ TEST(Start, EverySolverReportsSenselessEquations) {
   }
 }
 
+// A full disk is a failure, at whatever moment it shows; a screen that nobody reads is none.
+TEST(Start, ResultsThatCannotBeWritten) {
+  Model m("start-full");
+  writeDeck(m);
+  const std::string deck = m.read("m.nam");
+  m.command("m.nam | true");
+  EXPECT_NE(m.read("m.lst").find("TIME SUMMARY"), std::string::npos);
+  m.file("m.nam", std::regex_replace(deck, std::regex("m.lst"), "/dev/full"));
+  EXPECT_EQ(m.command("m.nam"), 1) << m.screen;
+}
+
 TEST(Start, NameFileListsTwoListingsCommentsAndData) {
   Model m("start-entries");
   writeDeck(m);
