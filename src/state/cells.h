@@ -16,6 +16,7 @@ class Numbered {
   T& operator[](int n) { return values[static_cast<std::size_t>(n) - 1]; }
   const T& operator[](int n) const { return values[static_cast<std::size_t>(n) - 1]; }
   int size() const { return static_cast<int>(values.size()); }
+  void resize(int size) { values.resize(static_cast<std::size_t>(size)); }
   T* data() { return values.data(); }  // entry 1 first
   const T* data() const { return values.data(); }
   std::span<T> all() { return values; }

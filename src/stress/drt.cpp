@@ -110,7 +110,10 @@ void SGWF1DRT1READLIST(const Drt& drt, Entries<ReturnDrain>& list, int count, in
 
 void SGWF1DRT1LS(Drt& drt, const Grid& grid, Parameters& parameters, Units& units) {
   const int before = drt.active.size();
-  activateParameter(drt, grid, parameters, units, "SGWF1DRT1LS");
+  const ActiveEntries named = UPARLSTSUB(texts.PARTYP, texts.package, before, drt.MXACT, drt.IN, units.LIST, parameters,
+                                         units, "SGWF1DRT1LS");
+  if (!drt.NOPRINT) units.write(units.LIST, "(1X)"_f);
+  putToUse(drt, named, grid, units);
   if (!drt.RETURNFLOW || drt.NOPRINT) return;
   printReturnHeading(units.LIST, units);
   for (int n = before; n < drt.active.size(); ++n) {

@@ -152,14 +152,11 @@ void printEntry(const Entries<Entry>& entries, int n, const Grid& grid, Units& u
   printEntry(n + 1, grid.place(entries[n].cell), values, units.LIST, units);
 }
 
-// Puts the entries of the parameter that the next record names behind those in force.
+// Puts the entries of a parameter behind those in force.
 template <class Entry>
-void activateParameter(StressList<Entry>& list, const Grid& grid, Parameters& parameters, Units& units,
-                       std::string_view routine = "UPARLSTSUB") {
+void putToUse(StressList<Entry>& list, const ActiveEntries& named, const Grid& grid, Units& units) {
   const ListTexts& texts = list.texts;
-  const ActiveEntries named = UPARLSTSUB(texts.PARTYP, texts.package, list.active.size(), list.MXACT, list.IN,
-                                         units.LIST, parameters, units, routine);
-  if (!list.NOPRINT) printHeading(listHeading(texts.activeLABEL, list.AUXNAMES), units.LIST, units);
+  if (!list.NOPRINT) printUnderlined(listHeading(texts.activeLABEL, list.AUXNAMES), units.LIST, units);
   for (int n = named.first - list.PARBEG(); n <= named.last - list.PARBEG(); ++n) {
     Entry entry = list.defined[n];
     for (int field = texts.ISCALE1; field <= texts.ISCALE2; ++field) entry.*Entry::VALUES[field - 4] *= named.B;
@@ -176,7 +173,11 @@ void readPeriod(StressList<Entry>& list, const Grid& grid, Parameters& parameter
   if (record.ITMP > 0)
     readEntries(list, list.active, record.ITMP, list.texts.activeLABEL, units.LIST, !list.NOPRINT, grid, units);
   parameters.deactivate(list.texts.PARTYP);
-  for (int n = 0; n < record.NPACT; ++n) activateParameter(list, grid, parameters, units);
+  for (int n = 0; n < record.NPACT; ++n) {
+    const ActiveEntries named = UPARLSTSUB(list.texts.PARTYP, list.texts.package, list.active.size(), list.MXACT, list.IN,
+                                           units.LIST, parameters, units);
+    putToUse(list, named, grid, units);
+  }
 }
 
 // ---- Budget ----

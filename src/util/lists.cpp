@@ -57,8 +57,13 @@ std::string listHeading(std::string_view LABEL, std::span<const std::string> AUX
 }
 
 void printHeading(std::string_view heading, int IOUT, Units& units) {
+  units.write(IOUT, "(1X)"_f);
+  printUnderlined(heading, IOUT, units);
+}
+
+void printUnderlined(std::string_view heading, int IOUT, Units& units) {
   heading = heading.substr(0, 160);
-  units.write(IOUT, "(1X,/,1X,A,/,1X,A)"_f, heading, std::string(heading.size(), '-'));
+  units.write(IOUT, "(1X,A,/,1X,A)"_f, heading, std::string(heading.size(), '-'));
 }
 
 void printEntry(int number, const Place& place, std::span<const Real> values, int IOUT, Units& units) {

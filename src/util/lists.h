@@ -49,7 +49,8 @@ class ListLines {
 
 void printScaling(Real SFAC, int field, int IOUT, Units& units);  // field as in ListForm
 std::string listHeading(std::string_view LABEL, std::span<const std::string> AUXNAMES);  // nine blanks between the two
-void printHeading(std::string_view heading, int IOUT, Units& units);  // underlined; both end at 160 characters
+void printHeading(std::string_view heading, int IOUT, Units& units);     // behind a blank line
+void printUnderlined(std::string_view heading, int IOUT, Units& units);  // at most 160 characters of it
 void printEntry(int number, const Place& place, std::span<const Real> values, int IOUT, Units& units);
 void requireInGrid(const Place& place, const Grid& grid, int IOUT, Units& units);
 

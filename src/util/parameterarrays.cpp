@@ -33,7 +33,7 @@ long UPARARRADD(std::span<Real> A, const Parameter& parameter, int layer, const 
   }
   long additions = 0;
   for (int n = first; n <= last; ++n) {
-    const Cluster& c = parameters.PARCLUSTER[static_cast<std::size_t>(n)];
+    const Cluster& c = parameters.PARCLUSTER[n];
     if (c.layer != layer) continue;
     const Real* M = c.multiplier ? parameters.MULTARRAY[c.multiplier].values.data() : nullptr;
     const int* Z = c.zone ? parameters.ZONEARRAY[c.zone].values.data() : nullptr;
@@ -79,7 +79,7 @@ void UPARARRSUB2(std::span<Real> A, int layer, int NUMPAR, int IN, int IOUT, std
     UPARARRADD(A, *p, layer, parameters);
     CODE = record.integerIfAny().value_or(CODE);
   }
-  if (uniform(A)) printConstant(A[0], LABEL, std::max(layer, 0), IOUT, units);
+  if (uniform(A)) units.write(IOUT, "(1X,A,' =',1P,G14.6,A)"_f, LABEL, A[0], forLayer(std::max(layer, 0)));
   else printVaried(A, layer, LABEL, CODE, grid, IOUT, units);
 }
 
@@ -93,7 +93,7 @@ void UPARARRCK(const Cells<int>& IBOUND, int IOUT, int layer, const Grid& grid, 
   for (const Parameter& p : parameters.table) {
     if (!sameName(p.PARTYP, type, 4)) continue;
     for (int n = p.first; n <= p.last; ++n) {
-      const Cluster& c = parameters.PARCLUSTER[static_cast<std::size_t>(n)];
+      const Cluster& c = parameters.PARCLUSTER[n];
       if (c.layer != layer) continue;
       for (std::size_t i = 0; i < covered.size(); ++i)
         if (!c.zone || timesListed(c, parameters.ZONEARRAY[c.zone].values[i]) > 0) covered[i] = 1;

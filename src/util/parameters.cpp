@@ -1,6 +1,7 @@
 #include "util/parameters.h"
 
 #include <algorithm>
+#include <limits>
 
 using Parameter = Parameters::Parameter;
 using Cluster = Parameters::Cluster;
@@ -113,28 +114,29 @@ constexpr std::string_view tooManyParameters = " The number of parameters has ex
 
 // Gives the parameter the next `count` cluster records.
 void takeClusters(Parameter& p, long count, const Definition& d, int IOUT, Parameters& parameters, Units& units) {
-  const long end = static_cast<long>(parameters.PARCLUSTER.size()) + count;
+  const long last = parameters.PARCLUSTER.size() + count;
   if (d.count < 0) {
     units.write(IOUT, "(1X,'The number of clusters of parameter \"',A,'\" is below 0:',I6)"_f, d.name, d.count);
     USTOP();
   }
-  if (end > Parameters::MXCLUSTER) {
-    long number = 1;
+  p.first = parameters.PARCLUSTER.size() + 1;
+  p.last = static_cast<int>(std::min<long>(last, std::numeric_limits<int>::max()));
+  p.NUMINST = d.NUMINST;
+  if (last > Parameters::MXCLUSTER) {
+    int number = 1;
     while (&parameters.table[static_cast<std::size_t>(number) - 1] != &p) ++number;
-    units.write(IOUT, "(1X,I5,' CLUSTERS WERE SPECIFIED, BUT THERE IS SPACE FOR ONLY',I5)"_f, end,
+    units.write(IOUT, "(1X,I5,' CLUSTERS WERE SPECIFIED, BUT THERE IS SPACE FOR ONLY',I5)"_f, last,
                 Parameters::MXCLUSTER);
     units.writeFree(IOUT, number, d.count);
     units.write(IOUT, "(A)"_f, p.PARNAM);
     int slot = 1;
     for (const Parameter& q : parameters.table) {
-      units.write(IOUT, "(4I10)"_f, q.first + 1, q.last + 1, q.NUMINST, slot);
+      units.write(IOUT, "(4I10)"_f, q.first, q.last, q.NUMINST, slot);
       slot += q.NUMINST;
     }
     USTOP();
   }
-  p.first = static_cast<int>(parameters.PARCLUSTER.size());
-  p.last = static_cast<int>(end) - 1;
-  parameters.PARCLUSTER.resize(static_cast<std::size_t>(end));
+  parameters.PARCLUSTER.resize(p.last);
 }
 
 // At most 10 values; a 0 or anything that is no integer ends them.
@@ -239,7 +241,7 @@ Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, bool insta
     if (p.NUMINST > 0) UINSRP(p, instance, ITERP, IN, IOUT, units);
     for (int n = 0; n < p.perInstance(); ++n) {
       if (ITERP == 1)
-        parameters.PARCLUSTER[static_cast<std::size_t>(p.firstOf(instance) + n)] =
+        parameters.PARCLUSTER[p.firstOf(instance) + n] =
             readCluster(layers, p.PARTYP, IN, IOUT, grid, parameters, units);
       else
         units.readLine(IN);
@@ -274,7 +276,7 @@ Parameter& UPARHUFRP(int IN, int IOUT, std::span<const std::string> HGUNAM, int 
     units.write(IOUT, "(1X,'               UNIT:',I3,'   MULTIPLIER:',A,'   ZONE ARRAY:',A)"_f, c.layer,
                 nameColumns(multiplier), nameColumns(zone));
     findArrays(c, multiplier, zone, IOUT, parameters, units);
-    parameters.PARCLUSTER[static_cast<std::size_t>(n)] = c;
+    parameters.PARCLUSTER[n] = c;
   }
   return p;
 }

@@ -47,7 +47,7 @@ struct Parameters {
   };
 
   std::deque<Parameter> table;              // in order of definition; a reference to one stays good as it grows
-  std::vector<Cluster> PARCLUSTER;
+  Numbered<Cluster> PARCLUSTER;
   Numbered<NamedArray<Real>> MULTARRAY;     // multiplier arrays
   Numbered<NamedArray<int>> ZONEARRAY;      // zone arrays
   int instanceNames = 0;                    // instance names in use, of all parameters together

@@ -159,3 +159,23 @@ TEST(ListPackages, FlowsInTheListing) {
                       " DRAIN      3   LAYER   1   ROW     1   COL     3   RATE     0.00000\n"))
       << m.files.listing();
 }
+
+// The entries of a parameter follow those of the period, with their numbers and the parameter's value in them.
+TEST(ListPackages, ActivatedParametersInTheListing) {
+  const std::string input = "P DRN 3 1\n1 1 2 5 2\n1 1\n1 1 1 4 1\nP\n";
+  Model drains("PARAMETER 1 1\n2 0\n" + input);
+  const auto drn = GWF1DRN6AL(11, true, drains.space, drains.units);
+  GWF1DRN6RPPA(*drn, drains.grid, 1, drains.parameters, drains.units);
+  GWF1DRN6RPSS(*drn, drains.grid, drains.parameters, drains.units);
+  EXPECT_TRUE(drains.lists("\n Parameter:  P\n DRAIN NO.  LAYER   ROW   COL     DRAIN EL.  CONDUCTANCE\n " +
+                           std::string(64, '-') + "\n      2      1      1      2       5.000           6.000\n"))
+      << drains.files.listing();
+
+  Model returns("2 0 1 1\n" + std::string(input).replace(2, 3, "DRT"));
+  const auto drt = GWF1DRT1AL(11, true, returns.space, returns.units);
+  GWF1DRT1RPPA(*drt, returns.grid, 1, returns.parameters, returns.units);
+  GWF1DRT1RPSS(*drt, returns.grid, returns.parameters, returns.units);
+  EXPECT_TRUE(returns.lists("\n Parameter:  P\n\n DRAIN NO.  LAYER   ROW   COL     DRAIN EL.  CONDUCTANCE\n " +
+                            std::string(66, '-') + "\n      2      1      1      2       5.000           6.000\n"))
+      << returns.files.listing();
+}

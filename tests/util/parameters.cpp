@@ -53,6 +53,16 @@ TEST(ParameterArrays, ZonesMultipliersAndInstances) {
   EXPECT_EQ(CODE, 3);  // from the record of the second period
 }
 
+TEST(ParameterArrays, OneValueTakesOneLine) {
+  Plane p("R RCH 0.5 1\nNONE ALL\nr\n");
+  p.define(false, true);
+  const std::size_t before = p.files.listing().size();
+  std::vector<Real> RECH(12);
+  int CODE = 0;
+  UPARARRSUB2(RECH, 0, 1, 11, 10, "RCH", "                RECHARGE", "RCH", CODE, p.grid, p.parameters, p.files.units);
+  EXPECT_EQ(p.files.listing().substr(before), " Parameter:  r\n                 RECHARGE =  0.500000\n");
+}
+
 // Two parameters of a type add up; a third one belongs to another type.
 TEST(ParameterArrays, OfALayer) {
   Plane p("H1 HK 2 2\n1 TWO Z 1 2\n1 NONE ALL\nH2 HK 10 1\n1 NONE Z 3\nS SS 1 0\n");
@@ -92,8 +102,8 @@ TEST(Parameters, OfHydrogeologicUnits) {
   const std::vector<std::string> units{"CLAY", "SAND"};
   for (int n = 0; n < 3; ++n) UPARHUFRP(11, 10, units, 1, p.parameters, p.files.units);
   const int numbers[] = {2, 0, 7, 1};
-  for (std::size_t n = 0; n < 4; ++n) EXPECT_EQ(p.parameters.PARCLUSTER[n].layer, numbers[n]) << n;
-  EXPECT_EQ(p.parameters.PARCLUSTER[1].multiplier, 1);
+  for (int n = 1; n <= 4; ++n) EXPECT_EQ(p.parameters.PARCLUSTER[n].layer, numbers[n - 1]) << n;
+  EXPECT_EQ(p.parameters.PARCLUSTER[2].multiplier, 1);
   EXPECT_EQ(p.parameters.table[0].PARNAM, "A");
 }
 
@@ -127,7 +137,9 @@ TEST(Parameters, MistakesStopTheRun) {
       {"A HK 1 1\n1 NONE ZX 1\n", "Zone array has not been defined"},
       {"A HK 1 1\n1 NONE Z\n", "There were no zone values specified in the cluster"},
       {"A HK 1 -1\n", "is below 0"},
-      {"A HK 1 5001\n", " 5001 CLUSTERS WERE SPECIFIED, BUT THERE IS SPACE FOR ONLY 5000"},
+      {"A HK 1 1\n1 NONE ALL\nB HK 1 2500 INSTANCES 2\n",  // with the records of each parameter
+       " 5001 CLUSTERS WERE SPECIFIED, BUT THERE IS SPACE FOR ONLY 5000\n           2        2500\nB\n"
+       "         1         1         0         1\n         2      5001         2         1\n"},
       {"A HK 1 0 INSTANCES 0\n", "*** ERROR: NUMINST SPECIFIED LESS THAN 1 FOR PARAMETER \"A         \""},
       {"A HK 1 0 INSTANCES 1001\n", "1001 instances have been specified"},
       {"A HK 1 0 INSTANCES 2\none\nONE\n", "*** ERROR: \"ONE       \" IS A DUPLICATE INSTANCE NAME"},
