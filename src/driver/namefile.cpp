@@ -79,11 +79,17 @@ struct Opening {
   std::string formName() const { return form == Form::Binary ? "BINARY" : "FORMATTED"; }
 };
 
-void checkUnit(int unit, Units& units) {
-  if (unit >= 1 && (unit < 96 || unit > 99)) return;
-  units.write(units.GLOBAL, "(1X,'UNIT',I6,' CANNOT BE GIVEN TO A FILE: UNITS BEGIN AT 1, AND 96 TO 99 ARE TAKEN')"_f,
-              unit);
-  USTOP();
+void checkUnit(const NameFile::Entry& entry, Units& units) {
+  if (entry.unit < 1 || (entry.unit >= 96 && entry.unit <= 99)) {
+    units.write(units.GLOBAL, "(1X,'UNIT',I6,' CANNOT BE GIVEN TO A FILE: UNITS BEGIN AT 1, AND 96 TO 99 ARE TAKEN')"_f,
+                entry.unit);
+    USTOP();
+  }
+  if (entry.type != "LIST" && (entry.unit == units.GLOBAL || entry.unit == units.LIST)) {
+    units.write(units.GLOBAL, "(/,1X,'UNIT',I6,' IS THE LISTING: THE FILE \"',A,'\" NEEDS ANOTHER ONE')"_f, entry.unit,
+                entry.path);
+    USTOP();
+  }
 }
 
 void openFailed(const NameFile::Entry& entry, const Opening& how, int IOUT, Units& units) {
@@ -224,7 +230,7 @@ void SGLO1BAS6OPEN(NameFile& names, Units& units) {
     entry.type = words->keyword();
     entry.unit = words->integer();
     entry.path = words->word();
-    checkUnit(entry.unit, units);
+    checkUnit(entry, units);
     if (names.entries.empty()) {
       openGlobal(entry, separateList, units);
     } else {

@@ -69,6 +69,7 @@ TEST(Start, StopsWhenTheInputIsWrong) {
       {"multigrid", "m.nam", "PCG 14", "LMG 14", "", "THE ALGEBRAIC MULTIGRID SOLVER IS NOT AVAILABLE"},
       {"unit of the name file", "m.nam", "PCG 14", "PCG 99", "m.nam", "UNIT    99 CANNOT BE GIVEN TO A FILE"},
       {"unit 0", "m.nam", "PCG 14", "PCG 0", "m.nam", "UNIT     0 CANNOT BE GIVEN TO A FILE"},
+      {"unit of the listing", "m.nam", "PCG 14", "PCG 10", "m.nam", "UNIT    10 IS THE LISTING"},
       {"missing file", "m.nam", "pcg.txt", "pcg.tx", "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14",
        "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14\n       SPECIFIED FILE STATUS: OLD\n"},
       {"one file read and written", "m.nam", "PCG", "DATA 20 ./bas.txt\nPCG", "ERROR OPENING FILE \"./bas.txt\"", ""},
