@@ -109,8 +109,8 @@ void activateParameter(Hfb& hfb, const Grid& grid, Parameters& parameters, Units
   const ActiveEntries named = UPARLSTSUB(PARTYP, PARTYP, static_cast<int>(hfb.active.size()), hfb.MXHFBACT(), hfb.IN,
                                          units.LIST, parameters, units);
   if (!hfb.NOPRINT)
-    printHeading(listHeading("BARRIER  LAYER  IROW1  ICOL1      IROW2           ICOL2         HYDR. CHAR.", {}),
-                 units.LIST, units);
+    printUnderlined(listHeading("BARRIER  LAYER  IROW1  ICOL1      IROW2           ICOL2         HYDR. CHAR.", {}),
+                    units.LIST, units);
   for (int n = named.first; n <= named.last; ++n) {
     Hfb::Barrier b = hfb.defined[static_cast<std::size_t>(n - hfb.IHFBPARBEG())];
     b.HYDCHR *= named.B;
