@@ -1,6 +1,7 @@
 #include <csignal>
 #include <cstdio>
 #include <exception>
+#include <set>
 
 #include "driver/start.h"
 
@@ -11,10 +12,14 @@ int stopped(const std::string& message, Units& units) {
   try {
     if (!message.empty()) units.write(0, "(1X,A)"_f, message);
     const std::string where = units.lastRead();
+    const int listing = units.LIST > 0 ? units.LIST : units.GLOBAL;
+    units.flush(0);
     if (!where.empty()) {
-      if (units.LIST > 0) units.write(units.LIST, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);
-      units.flush(0);
+      for (int unit : std::set{listing, units.GLOBAL})
+        if (unit > 0) units.write(unit, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);
       std::fprintf(stderr, "Stopped while reading %s\n", where.c_str());
+    } else if (listing > 0) {
+      std::fprintf(stderr, "The run has stopped. Its listing is %s\n", units.path(listing).c_str());
     }
     units.closeAll();
   } catch (const std::exception& fault) {  // a full disk, for one

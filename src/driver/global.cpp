@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <climits>
 #include <new>
+#include <set>
 
 #include "util/arrays.h"
 #include "util/words.h"
@@ -269,18 +270,20 @@ void USPACERX(const Space& space, Units& units) {
 
 void allocationFailed(const Space& space, Units& units) {
   const int code = ENOMEM;
-  units.forgetLastRead();
-  switch (space.stage) {
-    case Space::Stage::Grid:
-      units.write(0, "(1X,'ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED, RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
-      break;
-    case Space::Stage::Packages:
-      units.write(0, "(1X,'ALLOCATION OF ARRAYS X, Z, IX, AND XHS FAILED,',/,"
-                     "1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
-      break;
-    case Space::Stage::Pass:
-      units.write(0, "(1X,'ALLOCATION OF ARRAYS RX, IR, RZ FAILED,',/,"
-                     "1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
+  for (int unit : std::set{0, units.GLOBAL}) {
+    switch (space.stage) {
+      case Space::Stage::Grid:
+        units.write(unit, "(1X,'ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED, RETURNED ERROR MESSAGE NUMBER: ',I6)"_f,
+                    code);
+        break;
+      case Space::Stage::Packages:
+        units.write(unit, "(1X,'ALLOCATION OF ARRAYS X, Z, IX, AND XHS FAILED,',/,"
+                          "1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
+        break;
+      case Space::Stage::Pass:
+        units.write(unit, "(1X,'ALLOCATION OF ARRAYS RX, IR, RZ FAILED,',/,"
+                          "1X,' RETURNED ERROR MESSAGE NUMBER: ',I6)"_f, code);
+    }
   }
   USTOP();
 }

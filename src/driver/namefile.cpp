@@ -1,8 +1,10 @@
 #include "driver/namefile.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <initializer_list>
 #include <optional>
+#include <set>
 
 #include "driver/runstamps.h"
 #include "util/words.h"
@@ -41,8 +43,14 @@ std::optional<Words> nextEntry(Units& units, bool echo) {
   USTOP();
 }
 
-// The first two entries tell whether LIST is a file of its own beside GLOBAL.
-bool hasSeparateList(Units& units) {
+// What a first look at the name file tells, before any file is opened.
+struct Outline {
+  bool separateList = false;  // LIST is a file of its own beside GLOBAL
+  std::vector<NameFile::Entry> entries;
+};
+
+Outline look(Units& units) {
+  Outline outline;
   std::optional<Words> first = nextEntry(units, false);
   if (!first) {
     units.writeFree(0, " NAME FILE IS EMPTY.");
@@ -52,9 +60,12 @@ bool hasSeparateList(Units& units) {
   if (type != "GLOBAL" && type != "LIST") notABeginning(units);
   std::optional<Words> second = nextEntry(units, false);
   if (!second) noBasicPackage(units);
-  const bool separate = second->keyword() == "LIST";
+  outline.separateList = second->keyword() == "LIST";
   units.rewind(NAMEUNIT);
-  return separate;
+  while (std::optional<Words> words = nextEntry(units, false))
+    outline.entries.push_back({words->keyword(), words->integerIfAny().value_or(0), words->word()});
+  units.rewind(NAMEUNIT);
+  return outline;
 }
 
 void banner(int IOUT, Units& units) {
@@ -88,6 +99,29 @@ void checkUnit(const NameFile::Entry& entry, Units& units) {
   if (entry.type != "LIST" && (entry.unit == units.GLOBAL || entry.unit == units.LIST)) {
     units.write(units.GLOBAL, "(/,1X,'UNIT',I6,' IS THE LISTING: THE FILE \"',A,'\" NEEDS ANOTHER ONE')"_f, entry.unit,
                 entry.path);
+    USTOP();
+  }
+}
+
+// A DATA file can take the unit of another. The files of packages are needed to the end.
+void checkUnitFree(const NameFile::Entry& entry, const NameFile& names, Units& units) {
+  for (const NameFile::Entry& other : names.entries) {
+    if (other.unit != entry.unit || other.path == entry.path || other.type.starts_with("DATA")) continue;
+    units.write(units.GLOBAL, "(1X,'UNIT',I6,' IS GIVEN TO TWO FILES: ',A,' AND ',A)"_f, entry.unit, other.path,
+                entry.path);
+    USTOP();
+  }
+}
+
+// A file is emptied when it is opened to be replaced: too late to find that another entry reads it.
+void checkReplaced(const NameFile::Entry& entry, const Outline& outline, Units& units) {
+  std::error_code none;
+  if (!std::filesystem::is_regular_file(entry.path, none)) return;
+  for (const NameFile::Entry& other : outline.entries) {
+    if (other.unit == entry.unit && other.type == entry.type) continue;
+    if (!std::filesystem::equivalent(other.path, entry.path, none)) continue;
+    for (int unit : std::set{0, units.GLOBAL})
+      units.write(unit, "(1X,'FILE \"',A,'\" IS LISTED TWICE, AND ONE ENTRY WOULD REPLACE IT')"_f, entry.path);
     USTOP();
   }
 }
@@ -224,19 +258,22 @@ void listHeader(const PassHeading& heading, const Parameters& parameters, Units&
 
 void SGLO1BAS6OPEN(NameFile& names, Units& units) {
   units.GLOBAL = units.LIST = 0;
-  const bool separateList = hasSeparateList(units);
+  const Outline outline = look(units);
   while (std::optional<Words> words = nextEntry(units, !names.entries.empty())) {
     NameFile::Entry entry;
     entry.type = words->keyword();
     entry.unit = words->integer();
     entry.path = words->word();
     checkUnit(entry, units);
+    checkUnitFree(entry, names, units);
+    if (names.entries.empty() || entry.type == "LIST" || Words(*words).keyword() == "REPLACE")
+      checkReplaced(entry, outline, units);
     if (names.entries.empty()) {
-      openGlobal(entry, separateList, units);
+      openGlobal(entry, outline.separateList, units);
     } else {
       checkType(entry.type, units);
       open(entry, *words, names, units);
-      if (names.entries.size() == 1 && separateList) ownListing(units);
+      if (names.entries.size() == 1 && outline.separateList) ownListing(units);
     }
     names.entries.push_back(entry);
   }

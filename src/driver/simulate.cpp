@@ -91,6 +91,7 @@ void preparePass(Run& r, int ITERP) {
 
   GWF1BAS6RP(r.basic, r.names, r.grid, r.time, r.flow, r.budget, r.output, units);
   if (r.bcf) GWF1BCF6RP(*r.bcf, r.grid, r.time, r.flow, units);
+  units.forgetLastRead();
   if (r.lpf) GWF1LPF1RPPA(*r.lpf, r.grid, r.time, r.parameters, ITERP, r.flow, units);
   if (r.wel) GWF1WEL6RPPA(*r.wel, r.grid, ITERP, r.parameters, units);
   if (r.drn) GWF1DRN6RPPA(*r.drn, r.grid, ITERP, r.parameters, units);
@@ -104,6 +105,7 @@ void preparePass(Run& r, int ITERP) {
   if (r.hfb) GWF1HFB6RPPA(*r.hfb, r.grid, ITERP, r.parameters, r.flow, units);
   if (r.ets) GWF1ETS1RPPA(*r.ets, r.grid, ITERP, r.parameters, units);
   if (r.drt) GWF1DRT1RPPA(*r.drt, r.grid, ITERP, r.parameters, units);
+  units.forgetLastRead();
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
 }
 

@@ -1,11 +1,13 @@
 #include "records/units.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <functional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "records/records.h"
@@ -254,7 +256,7 @@ bool Units::tryOpen(int unit, const std::string& path, Form form, Status status,
 
 void Units::open(int unit, const std::string& path, Form form, Status status, Action action) {
   if (const char* why = connect(unit, path, form, status, action))
-    fail("OPENING FILE \"" + path + "\" ON UNIT " + std::to_string(unit), why);
+    refuse("OPENING FILE \"" + path + "\" ON UNIT " + std::to_string(unit), why);
 }
 
 bool Units::tryOpenScratch(int unit, Form form) {
@@ -267,7 +269,7 @@ bool Units::tryOpenScratch(int unit, Form form) {
 
 int Units::openScratch(Form form) {
   const int unit = firstFree();
-  if (!tryOpenScratch(unit, form)) fail("OPENING A SCRATCH FILE", "THE SYSTEM DOES NOT OPEN IT");
+  if (!tryOpenScratch(unit, form)) refuse("OPENING A SCRATCH FILE", "THE SYSTEM DOES NOT OPEN IT");
   return unit;
 }
 
@@ -284,14 +286,14 @@ void Units::close(int unit) {
   if (unit == 0 || found == files.end()) return;
   const std::unique_ptr<File> file = std::move(found->second);
   files.erase(found);
-  if (latest == file.get()) latest = nullptr;
+  noteClosed(*file);
   if (!file->finish()) fail("WRITING " + file->name(), fullDisk);
 }
 
 void Units::closeAndDelete(int unit) {
   const auto found = files.find(unit);
   if (unit == 0 || found == files.end()) return;
-  if (latest == found->second.get()) latest = nullptr;
+  noteClosed(*found->second);
   const std::string name = found->second->path;
   files.erase(found);
   std::error_code error;
@@ -309,7 +311,7 @@ void Units::closeRun() {
 
 bool Units::closeAll() {
   bool good = true;
-  latest = nullptr;
+  forgetLastRead();
   for (auto& [unit, file] : files) {
     if (unit == 0 || file->finish()) continue;
     std::printf(" ERROR WRITING %s:\n %s\n", file->name().c_str(), fullDisk);
@@ -344,17 +346,26 @@ int Units::line(int unit) const {
 }
 
 std::string Units::lastRead() const { return latest ? latest->place() : ""; }
+void Units::noteRead(const File& f) {
+  if (f.path.empty() || latest == &f) return;
+  before = latest;
+  latest = &f;
+}
+void Units::noteClosed(const File& f) {
+  if (latest == &f) latest = std::exchange(before, nullptr);
+  if (before == &f) before = nullptr;
+}
 
 Units::File& Units::find(int unit) {
   const auto found = files.find(unit);
-  if (found == files.end()) fail("USING UNIT " + std::to_string(unit), "NO FILE IS OPEN ON THIS UNIT");
+  if (found == files.end()) refuse("USING UNIT " + std::to_string(unit), "NO FILE IS OPEN ON THIS UNIT");
   return *found->second;
 }
 
 Units::File& Units::find(int unit, Form form) {
   File& f = find(unit);
   if (f.form == form) return f;
-  fail("USING " + f.name(), form == Form::Formatted ? "THE FILE IS BINARY, BUT TEXT IS READ OR WRITTEN"
+  refuse("USING " + f.name(), form == Form::Formatted ? "THE FILE IS BINARY, BUT TEXT IS READ OR WRITTEN"
                                                     : "THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN");
 }
 
@@ -370,7 +381,7 @@ void Units::writing(File& f, Work work) {
 
 template <class Work>
 void Units::reading(File& f, Work work) {
-  if (!f.path.empty()) latest = &f;
+  noteRead(f);
   try {
     work(f);
   } catch (const EndOfRecords& end) {
@@ -383,7 +394,7 @@ void Units::reading(File& f, Work work) {
 
 template <class Work>
 Outcome Units::tryReading(File& f, Work work) {
-  if (!f.path.empty()) latest = &f;
+  noteRead(f);
   try {
     work(f);
     return Outcome::Read;
@@ -394,12 +405,11 @@ Outcome Units::tryReading(File& f, Work work) {
   }
 }
 
-void Units::fail(const std::string& doing, const std::string& what, const std::string& line) {
+void Units::report(const std::string& doing, const std::string& what, const std::string& line) {
   std::string report = "\n ERROR " + doing + ":\n " + what + '\n' + line;
   for (char& c : report)  // a binary file can hold anything; a tab would move the mark below the line
     if (c == '\t') c = ' ';
     else if ((c >= 0 && c < ' ' && c != '\n') || c == 127) c = '?';
-  latest = nullptr;
   for (int unit : std::set{0, LIST != 0 ? LIST : GLOBAL}) {
     const auto found = files.find(unit);
     if (found == files.end()) continue;
@@ -411,6 +421,14 @@ void Units::fail(const std::string& doing, const std::string& what, const std::s
     }
   }
   std::fflush(stdout);
+}
+void Units::fail(const std::string& doing, const std::string& what, const std::string& line) {
+  report(doing, what, line);
+  forgetLastRead();
+  USTOP();
+}
+void Units::refuse(const std::string& doing, const std::string& what) {
+  report(doing, what, "");
   USTOP();
 }
 
@@ -423,6 +441,28 @@ void bytesOf(Pen& pen, std::span<const OutItem> items) {
   }
 }
 
+// What isn't a finite number is no input: 0 conductances times NaN would spread it over the whole model.
+template <class T>
+void requireFinite(const T* v, std::size_t count) {
+  if (!std::all_of(v, v + count, [](T x) { return std::isfinite(x); })) throw BadRecord{"A FINITE NUMBER IS WANTED"};
+}
+void requireFinite(std::span<const InItem> items) {
+  for (const InItem& item : items) {
+    if (item.kind == InItem::Float) requireFinite(static_cast<const float*>(item.data), item.count);
+    if (item.kind == InItem::Double) requireFinite(static_cast<const double*>(item.data), item.count);
+  }
+}
+
+void takeRecords(Source& source, const Format& f, std::span<const InItem> items) {
+  readRecords(source, f, items);
+  requireFinite(items);
+}
+
+void takeFreeRecords(Source& source, std::span<const InItem> items) {
+  readFreeRecords(source, items);
+  requireFinite(items);
+}
+
 void takeBytes(auto& file, std::span<const InItem> items) {
   for (const InItem& item : items) {
     if (item.kind == InItem::Text) {
@@ -432,6 +472,7 @@ void takeBytes(auto& file, std::span<const InItem> items) {
       file.bytes(item.data, item.count * (item.kind == InItem::Double ? 8 : 4));
     }
   }
+  requireFinite(items);
 }
 
 void takeLine(Source& source, std::string& line, std::size_t width) {
@@ -460,10 +501,10 @@ void Units::putBinary(int unit, std::span<const OutItem> items) {
 }
 
 void Units::get(int unit, const Format& f, std::span<const InItem> items) {
-  reading(find(unit, Form::Formatted), [&](File& file) { readRecords(file, f, items); });
+  reading(find(unit, Form::Formatted), [&](File& file) { takeRecords(file, f, items); });
 }
 void Units::getFree(int unit, std::span<const InItem> items) {
-  reading(find(unit, Form::Formatted), [&](File& file) { readFreeRecords(file, items); });
+  reading(find(unit, Form::Formatted), [&](File& file) { takeFreeRecords(file, items); });
 }
 void Units::getBinary(int unit, std::span<const InItem> items) {
   reading(find(unit, Form::Binary), [&](File& file) { takeBytes(file, items); });
@@ -475,10 +516,10 @@ std::string Units::readLine(int unit, std::size_t width) {
 }
 
 Outcome Units::tryGet(int unit, const Format& f, std::span<const InItem> items) {
-  return tryReading(find(unit, Form::Formatted), [&](File& file) { readRecords(file, f, items); });
+  return tryReading(find(unit, Form::Formatted), [&](File& file) { takeRecords(file, f, items); });
 }
 Outcome Units::tryGetFree(int unit, std::span<const InItem> items) {
-  return tryReading(find(unit, Form::Formatted), [&](File& file) { readFreeRecords(file, items); });
+  return tryReading(find(unit, Form::Formatted), [&](File& file) { takeFreeRecords(file, items); });
 }
 Outcome Units::tryGetBinary(int unit, std::span<const InItem> items) {
   return tryReading(find(unit, Form::Binary), [&](File& file) { takeBytes(file, items); });

@@ -84,7 +84,7 @@ class Units {
   // The file and the line that were read last: where the input is at fault when a check fails while reading.
   // Empty once `forgetLastRead` has said that the reading is over.
   std::string lastRead() const;
-  void forgetLastRead() { latest = nullptr; }
+  void forgetLastRead() { latest = before = nullptr; }
 
  private:
   template <class... T>
@@ -111,8 +111,13 @@ class Units {
   void reading(File& f, Work work);
   template <class Work>
   Outcome tryReading(File& f, Work work);
+  void report(const std::string& doing, const std::string& what, const std::string& line);
   [[noreturn]] void fail(const std::string& doing, const std::string& what, const std::string& line = "");
+  [[noreturn]] void refuse(const std::string& doing, const std::string& what);  // what the line read last may ask for
 
   std::unordered_map<int, std::unique_ptr<File>> files;
+  void noteRead(const File& f);
+  void noteClosed(const File& f);
   const File* latest = nullptr;  // the file that was read last
+  const File* before = nullptr;  // the one before it: when a file is closed after reading, that one had named it
 };

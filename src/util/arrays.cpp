@@ -1,6 +1,7 @@
 #include "util/arrays.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <string>
 #include <type_traits>
@@ -66,7 +67,7 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
     c.CODE = record.integer();
   } else {
     const Format& fixed = std::is_same_v<T, int> ? "(I10,I10,A20,I10)"_f : "(I10,F10.0,A20,I10)"_f;
-    if (!scanText(record.text(), fixed, c.unit, c.multiplier, c.format, c.CODE))
+    if (!scanText(record.text(), fixed, c.unit, c.multiplier, c.format, c.CODE) || !std::isfinite(c.multiplier))
       refuse(record.text(), LABEL, LAYERCODE, IOUT, units);
   }
   if (c.unit > 0 && !c.format.starts_with("(FREE) ")) {
@@ -83,10 +84,18 @@ void readValues(std::span<T> values, const Control<T>& c, Units& units) {
   else units.readFree(c.unit, values);
 }
 
+// False when the product is more than the type holds.
+bool multiply(int& a, int factor) { return !__builtin_mul_overflow(a, factor, &a); }
+bool multiply(Real& a, Real factor) { return std::isfinite(a *= factor); }
+
 template <class T>
-void multiply(std::span<T> A, T factor) {
-  if (factor != 0 && factor != 1)
-    for (T& a : A) a *= factor;
+void multiply(std::span<T> A, T factor, std::string_view LABEL, int IOUT, Units& units) {
+  if (factor == 0 || factor == 1) return;
+  for (T& a : A) {
+    if (multiply(a, factor)) continue;
+    units.write(IOUT, "(1X,/,1X,'A VALUE TIMES THE MULTIPLIER OF ITS ARRAY IS TOO LARGE:',A)"_f, LABEL);
+    USTOP();
+  }
 }
 
 void readBinary(std::span<int> IA, int unit, Units& units) { units.readBinary(unit, IA); }
@@ -124,7 +133,7 @@ void readPlane(std::span<T> A, std::string_view LABEL, int NROWS, int NCOLS, int
     readBinary(A, -c.unit, units);
   }
   if (c.opened) units.close(ownUnit);
-  multiply(A, c.multiplier);
+  multiply(A, c.multiplier, LABEL, IOUT, units);
   if (c.CODE < 0) return;
   if constexpr (integer) UPRINT2DINT(A, NCOLS, NROWS, c.CODE, IOUT, units);
   else UPRINT2DREAL(A, LABEL, 0, 0, NCOLS, NROWS, 0, c.CODE, IOUT, units);
@@ -152,7 +161,7 @@ void UREAD1DREAL(std::span<Real> A, std::string_view LABEL, int IN, int IOUT, Un
   units.write(IOUT, "(1X,/,/,/,11X,A,/,1X,'READING ON UNIT ',I4,' WITH FORMAT: ',A20)"_f, LABEL, c.unit, c.format);
   readValues(A, c, units);
   if (c.opened) units.close(ownUnit);
-  multiply(A, c.multiplier);
+  multiply(A, c.multiplier, LABEL, IOUT, units);
   if (c.CODE == 0) units.write(IOUT, "(1(1X,1P,G12.5,9(1X,G12.5)))"_f, A);
   if (c.CODE > 0) units.write(IOUT, "(1(1X,1P,G12.5,4(1X,G12.5)))"_f, A);
 }

@@ -1,6 +1,7 @@
 #include "util/words.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "records/numbers.h"
 
@@ -40,7 +41,8 @@ void UPARSEWORD(std::string& LINE, int& ICOL, int& ISTART, int& ISTOP, int NCODE
 
   const std::string_view word(first, last);
   const bool converted =  // as the descriptors I30 and F30.0 do
-      word.size() <= 30 && (NCODE == 2 ? getInteger(word, false, N) : getReal(word, 0, 0, false, R));
+      word.size() <= 30 &&
+      (NCODE == 2 ? getInteger(word, false, N) : getReal(word, 0, 0, false, R) && std::isfinite(R));
   if (converted) return;
   if (IOUT < 0) {
     N = 0;

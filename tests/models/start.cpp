@@ -70,6 +70,7 @@ TEST(Start, StopsWhenTheInputIsWrong) {
       {"unit of the name file", "m.nam", "PCG 14", "PCG 99", "m.nam", "UNIT    99 CANNOT BE GIVEN TO A FILE"},
       {"unit 0", "m.nam", "PCG 14", "PCG 0", "m.nam", "UNIT     0 CANNOT BE GIVEN TO A FILE"},
       {"unit of the listing", "m.nam", "PCG 14", "PCG 10", "m.nam", "UNIT    10 IS THE LISTING"},
+      {"unit of a package", "m.nam", "PCG 14", "PCG 13", "m.nam", "UNIT    13 IS GIVEN TO TWO FILES: lpf.txt AND pcg.txt"},
       {"missing file", "m.nam", "pcg.txt", "pcg.tx", "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14",
        "*** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14\n       SPECIFIED FILE STATUS: OLD\n"},
       {"one file read and written", "m.nam", "PCG", "DATA 20 ./bas.txt\nPCG", "ERROR OPENING FILE \"./bas.txt\"", ""},
@@ -86,7 +87,9 @@ TEST(Start, StopsWhenTheInputIsWrong) {
       {"no length", "dis.txt", period, "0 1 1 TR", "", "PERLEN MUST NOT BE 0.0 FOR TRANSIENT STRESS PERIODS"},
       {"no multiplier", "dis.txt", period, "1 1 0 SS", "", "TSMULT MUST BE GREATER THAN 0.0"},
       {"negative length", "dis.txt", period, "-1 1 1 SS", "", "PERLEN CANNOT BE LESS THAN 0.0"},
-      {"infinite conductivity", "lpf.txt", "CONSTANT 1", "CONSTANT Inf", "Error condition", "NOT A FINITE NUMBER"}};
+      {"infinite conductivity", "lpf.txt", "CONSTANT 1", "CONSTANT Inf", "LINE 7 OF FILE \"lpf.txt\"",
+       "ERROR CONVERTING \"Inf\" TO A REAL NUMBER"},
+      {"infinite transmissivity", "lpf.txt", "CONSTANT 1", "CONSTANT 1E308", "Error condition", "NOT A FINITE NUMBER"}};
   for (const Fault& c : cases) {
     SCOPED_TRACE(c.what);
     Model m("start-wrong");
@@ -105,10 +108,23 @@ TEST(Start, StopsWhenTheInputIsWrong) {
   }
 }
 
+// A name file that gives one file to read and to replace is refused before the file is empty.
+TEST(Start, InputIsNotReplaced) {
+  for (const std::string first : {"LIST 10 dis.txt\n", "LIST 10 m.lst\nDATA 30 ./dis.txt REPLACE\n"}) {
+    Model m("start-replaced");
+    writeDeck(m);
+    const std::string grid = m.read("dis.txt");
+    replace(m, "m.nam", "LIST 10 m.lst\n", first);
+    EXPECT_EQ(m.command("m.nam"), 1);
+    EXPECT_NE(m.screen.find("IS LISTED TWICE, AND ONE ENTRY WOULD REPLACE IT"), std::string::npos) << m.screen;
+    EXPECT_EQ(m.read("dis.txt"), grid);
+  }
+}
+
 // Numbers without sense end in a message, whatever has to deal with them.
 TEST(Start, EverySolverReportsSenselessEquations) {
   Model gravel = Model::example("gravel");
-  replace(gravel, "gravel.lpf", "1.                       CHANI", "NaN");
+  replace(gravel, "gravel.lpf", "1.                       CHANI", "1E308");
   EXPECT_EQ(gravel.command("gravel"), 1);
   for (const std::string solver : {"SIP", "SOR", "DE4"}) {
     SCOPED_TRACE(solver);
@@ -120,7 +136,7 @@ TEST(Start, EverySolverReportsSenselessEquations) {
     replace(m, "m.nam", "PCG 14 pcg.txt", solver + " 14 solver.txt");
     m.file("solver.txt", input);
     EXPECT_EQ(m.command("m.nam"), 0) << m.read("m.lst");
-    replace(m, "lpf.txt", "CONSTANT 1", "CONSTANT Inf");
+    replace(m, "lpf.txt", "CONSTANT 1", "CONSTANT 1E308");
     EXPECT_EQ(m.command("m.nam"), 1) << m.read("m.lst");
   }
 }
