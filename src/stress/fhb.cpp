@@ -1,7 +1,9 @@
 #include "stress/fhb.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
+#include <limits>
 
 #include "stress/stresslist.h"
 #include "util/budgetrecords.h"
@@ -240,24 +242,35 @@ namespace {
 struct Spans {
   const std::vector<Real>& times;
 
-  int at(double T) const {
-    int i = 1;
-    while (i + 1 < static_cast<int>(times.size()) && times[i] < T) ++i;
-    return i;
+  // The time that the sum of all time steps up to T stands for: the given one, when it misses that by rounding only.
+  double given(double T, double DELT) const {
+    double nearest = T, distance = std::sqrt(std::numeric_limits<Real>::epsilon()) * DELT;
+    const auto after = std::lower_bound(times.begin(), times.end(), T);
+    for (auto t = after == times.begin() ? after : after - 1; t != times.end() && t <= after; ++t)
+      if (std::abs(*t - T) <= distance) nearest = *t, distance = std::abs(*t - T);
+    return nearest;
   }
+  int endingAt(double T) const { return inside(std::lower_bound(times.begin(), times.end(), T)); }
+  int beginningAt(double T) const { return inside(std::upper_bound(times.begin(), times.end(), T)); }
   double value(const Real* q, int i, double T) const {
     const double start = times[i - 1], length = times[i] - start;
     return length > 0 ? q[i - 1] + (T - start) * (double{q[i]} - q[i - 1]) / length : double{q[i]};
   }
   // From T1 in the span `first` to T2 in the span `last`.
   double mean(const Real* q, int first, double T1, int last, double T2) const {
-    if (first == last) return (value(q, first, T1) + value(q, first, T2)) / 2;
+    if (first >= last) return (value(q, last, T1) + value(q, last, T2)) / 2;
     double area = 0;
     for (int i = first; i <= last; ++i) {
       const double start = i == first ? T1 : times[i - 1], end = i == last ? T2 : times[i];
       area += (end - start) * (value(q, i, start) + value(q, i, end)) / 2;
     }
     return area / (T2 - T1);
+  }
+
+ private:
+  int inside(std::vector<Real>::const_iterator end) const {
+    const int last = static_cast<int>(times.size()) - 1;
+    return std::max(1, std::min(static_cast<int>(end - times.begin()), last));
   }
 };
 
@@ -272,10 +285,9 @@ void holdHead(Fhb::Cell& c, double head, Flow& flow) {
 void GWF1FHB1AD(Fhb& fhb, const Time& time, Flow& flow) {
   const std::size_t n = fhb.FHBTIMES.size();
   const bool constant = n == 1 || (!time.anyTransient() && fhb.IFHBSTEADY == 0);
-  const double DELT = time.DELT, T2 = time.TOTIM, T1 = T2 - DELT;
-  const double rounding = 1e-5 * DELT;  // a step that begins or ends at a given time can miss it by so much
   const Spans spans{fhb.FHBTIMES};
-  const int first = spans.at(T1 + rounding), last = spans.at(T2 - rounding);
+  const double DELT = time.DELT, T2 = spans.given(time.TOTIM, DELT), T1 = spans.given(time.TOTIM - DELT, DELT);
+  const int first = spans.beginningAt(T1), last = spans.endingAt(T2);
   const auto valueAt = [&](const Real* q, int i, double T) { return constant ? double{*q} : spans.value(q, i, T); };
 
   for (std::size_t c = 0; c < fhb.flows.cells.size(); ++c) {
@@ -286,8 +298,8 @@ void GWF1FHB1AD(Fhb& fhb, const Time& time, Flow& flow) {
     holdHead(fhb.heads.cells[c], valueAt(&fhb.heads.series[c * n], last, T2), flow);
   for (Fhb::Kind* kind : {&fhb.flows, &fhb.heads})
     for (Fhb::Auxiliary& a : kind->AUX) {
-      const double T = T2 - (1 - a.weight) * DELT;
-      const int i = spans.at(T - rounding);
+      const double T = std::lerp(T1, T2, double{a.weight});
+      const int i = spans.endingAt(T);
       for (std::size_t c = 0; c < a.now.size(); ++c) a.now[c] = valueAt(&a.series[c * n], i, T);
     }
 }

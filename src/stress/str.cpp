@@ -166,12 +166,14 @@ void readDiversions(Str& str, bool print, Units& units) {
   const int IOUT = units.LIST;
   if (print) units.write(IOUT, "(/,10X,'DIVERSION SEGMENT NUMBER',10X,'UPSTREAM SEGMENT NUMBER')"_f);
   for (int s = 1; s <= str.NSTRSEG; ++s) {
-    int& source = str.segments[s].source;
+    int source;
     units.read(str.IN, "(I10)"_f, source);
     if (print) units.write(IOUT, "(19X,I6,27X,I6)"_f, s, source);
     if (source == 0) continue;
     requireSegment(source, "UPSTREAM", str, IOUT, units);
-    if (str.segments[s].first >= 0) str.segments[source].diversions.push_back(s);
+    if (str.segments[s].first < 0 || str.segments[source].first < 0) continue;
+    str.segments[s].source = source;
+    str.segments[source].diversions.push_back(s);
   }
 }
 
@@ -183,7 +185,6 @@ void readDiversions(Str& str, bool print, Units& units) {
 // Where in the list each segment has its reaches.
 void findSegments(Str& str, Units& units) {
   str.segments = Numbered<Str::Segment>(str.NSTRSEG);
-  str.order.clear();
   for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
     const StreamReach& r = str.active[n];
     Str::Segment& s = str.segments[r.segment];
@@ -194,24 +195,42 @@ void findSegments(Str& str, Units& units) {
     if (r.number != 1) refuseSegment(r.segment, " DOES NOT BEGIN WITH REACH 1", units);
     if (s.first >= 0) refuseSegment(r.segment, " IS LISTED TWICE", units);
     s.first = s.last = n;
-    str.order.push_back(r.segment);
   }
 }
 
-// Water runs down the list, and all of it to one place.
-void checkNetwork(const Str& str, Units& units) {
+// Puts the segments that have reaches in the order in which water runs: each behind those that feed it.
+void orderSegments(Str& str, Units& units) {
+  Numbered<std::vector<int>> feeds(str.NSTRSEG);
+  Numbered<int> feeders(str.NSTRSEG);  // how many of them have no place in the order yet
+  for (int n = 1; n <= str.NSTRSEG; ++n) {
+    const Str::Segment& s = str.segments[n];
+    if (s.first < 0) continue;
+    const auto feed = [&](int from) {
+      if (str.segments[from].first < 0) return;
+      feeds[from].push_back(n);
+      ++feeders[n];
+    };
+    if (str.active[s.first].flow < 0) std::for_each(s.tributaries.begin(), s.tributaries.end(), feed);
+    else if (s.source > 0) feed(s.source);
+    if (feeders[n] == 0) str.order.push_back(n);
+  }
+  for (std::size_t k = 0; k < str.order.size(); ++k)
+    for (int n : feeds[str.order[k]])
+      if (--feeders[n] == 0) str.order.push_back(n);
+  for (int n = 1; n <= str.NSTRSEG; ++n)
+    if (feeders[n] > 0) refuseSegment(n, " GETS WATER THAT RUNS IN A CIRCLE", units);
+}
+
+// Nobody divides the water of a tributary between those that name it.
+void warnOfSharedTributaries(const Str& str, Units& units) {
   Numbered<int> receivers(str.NSTRSEG);
   for (int n : str.order) {
     const Str::Segment& s = str.segments[n];
-    const auto requireAbove = [&](int from) {
-      if (str.segments[from].first >= s.first) refuseSegment(from, " MUST BE LISTED BEFORE THOSE THAT IT FEEDS", units);
-    };
-    if (s.source > 0) requireAbove(s.source);
     if (str.active[s.first].flow >= 0) continue;
-    for (int t : s.tributaries) {
-      requireAbove(t);
-      if (++receivers[t] > 1) refuseSegment(t, " IS THE TRIBUTARY OF TWO SEGMENTS", units);
-    }
+    for (int t : s.tributaries)
+      if (++receivers[t] == 2)
+        units.write(units.LIST, "(1X,/,' ***WARNING***  STREAM SEGMENT',I6,' IS A TRIBUTARY MORE THAN ONCE:',/,"
+                                "' EACH TIME ALL OF ITS WATER COUNTS')"_f, t);
   }
 }
 
@@ -229,6 +248,7 @@ void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& uni
   }
 
   str.active.clear();
+  str.order.clear();
   if (named) {
     parameters.deactivate(texts.PARTYP);
     for (int n = 0; n < ITMP; ++n) activateReaches(str, print, grid, parameters, units);
@@ -237,12 +257,13 @@ void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& uni
     SGWF1STR6READLIST(str, str.active, ITMP, units.LIST, print, grid, units);
   }
   units.write(units.LIST, "(1X,/,1X,I6,' STREAM REACHES')"_f, str.active.size());
-  findSegments(str, units);
   if (str.active.empty()) return;
+  findSegments(str, units);
   if (str.ISTRSTAGE) readChannels(str, print, grid, units);
   if (str.NSTRTRIB > 0) readTributaries(str, print, units);
   if (str.ISTRDIV) readDiversions(str, print, units);
-  checkNetwork(str, units);
+  orderSegments(str, units);
+  warnOfSharedTributaries(str, units);
 }
 
 // ---- Routing ----
@@ -283,8 +304,8 @@ struct Leakage {
 Leakage leakage(const StreamReach& r, double Q, double h) {
   const double C = r.conductance, stage = Q > 0 ? r.stage : r.top;
   const double rate = C * (stage - std::max<double>(h, r.bottom));
-  if (rate >= Q) return {Q, Q, 0};  // all that there is
-  if (h > r.bottom) return {rate, C * stage, C};
+  if (rate > Q) return {Q, Q, 0};  // all that there is
+  if (h > r.bottom && (Q > 0 || rate < 0)) return {rate, C * stage, C};
   return {rate, rate, 0};
 }
 

@@ -36,13 +36,14 @@ struct Str : ListPackage {
   Real STRMANNING = 0;       // constant of Manning's equation: 1 for meters and seconds
   bool ISTRNOTABLE = false;  // the budget doesn't print the table of reaches in this stress period
 
-  std::vector<StreamReach> active;   // in this stress period, in the order in which water runs
+  std::vector<StreamReach> active;   // in this stress period, as listed: the reaches of a segment in the order in which
+                                     // water runs
   std::vector<StreamReach> defined;  // those of parameters; the first has number PARBEG
 
   struct Segment {
     int first = -1, last = -1;     // its reaches in `active`; -1 when it has none in this stress period
     std::vector<int> tributaries;  // numbers of segments
-    int source = 0;                // the segment from which this one is diverted, 0 for none
+    int source = 0;                // the segment from which this one is diverted; 0 for none, or for one without reaches
     std::vector<int> diversions;   // the segments that are diverted from this one
     double diverted = 0;           // what it got from its source
     double outflow = 0;            // what leaves it at its lower end, without what is diverted there

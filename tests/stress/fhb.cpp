@@ -50,6 +50,8 @@ TEST(SpecifiedInTime, Series) {
       {"0 2 2 5", "0 0 10 10", 1, 2.0000000000000004, 0, 0},
       {"0 2 2 5", "0 0 10 10", 2, 5, 10, 10},
       {"0 2 2 5", "0 0 10 10", 0, 5, 6, 10},
+      // A short surge, over at once in a long step, comes in whole: 2^20 · 2^-10 in 2^10.
+      {"0 1 1.0009765625 1.001953125 2000", "0 0 1048576 0 0", 1, 1025, 1, 0},
       // At the start or the end of the series there is no line before or after the jump.
       {"0 0 5", "7 3 3", 0, 5, 3, 3},
       {"0 0 5", "7 3 3", 0, 0, 3, 3},

@@ -99,6 +99,16 @@ TEST(Streams, LoseWhatTheyCarryAtMost) {
   }
 }
 
+// A reach that loses just what it carries would lose less to a higher head.
+TEST(Streams, LoseAllOfIt) {
+  Valley v(first({"1", "1"}) + first({"1"}) + reach(1, 1, 1, "1."), 4);
+  v.define();
+  v.readPeriod();
+  v.formulate();
+  EXPECT_EQ(v.flow.HCOEF[0], -1);
+  EXPECT_EQ(v.flow.RIGHTSIDE[0], -5);
+}
+
 // Segments without leakage, one reach each but the first, which has two. The last one takes what segment 1 brings to
 // its end, the others are diverted there.
 TEST(Streams, DiversionsLoseNoWater) {
@@ -125,6 +135,29 @@ TEST(Streams, DiversionsLoseNoWater) {
     v.account();
     EXPECT_EQ(v.of(&StreamReach::inflow), c.inflow) << input;
     EXPECT_EQ(v.str->active[1].outflow, c.left) << input;
+  }
+}
+
+// Segments can stand in any order, share a tributary, or be diverted from one that isn't there in this period.
+TEST(Streams, Networks) {
+  const struct { std::vector<std::string> flows; std::string tributaries; std::vector<std::string> sources;
+                 Values inflow; bool shared; } cases[] = {
+      {{"-1.", "10.", "4."}, "    2    3\n    0    0\n    0    0\n", {"0", "0", "2"}, {10, 10, 4}, false},
+      {{"4.", "-1.", "10."}, "    0    0\n    3    0\n    0    0\n", {"3", "0", "0"}, {4, 6, 10}, false},
+      {{"10.", "-1.", "-1."}, "    0    0\n    1    0\n    1    0\n", {"0", "0", "0"}, {10, 10, 10}, true},
+      {{"10.", "-1.", "4."}, "    0    0\n    4    1\n    0    0\n", {"0", "0", "4"}, {10, 10, 4}, false},
+  };
+  for (const auto& c : cases) {
+    std::string input = first({"3", "4", "2", "1"}) + first({"3"});
+    for (int s = 1; s <= 3; ++s) input += reach(s, s, 1, c.flows[static_cast<std::size_t>(s) - 1], tight);
+    input += c.tributaries + "    0    0\n";
+    for (const std::string& source : c.sources) input += first({source});
+    Valley v(input + first({"0"}));
+    v.define();
+    v.readPeriod();
+    v.formulate();
+    EXPECT_EQ(v.of(&StreamReach::inflow), c.inflow) << input;
+    EXPECT_EQ(v.lists("STREAM SEGMENT     1 IS A TRIBUTARY MORE THAN ONCE"), c.shared) << input;
   }
 }
 
@@ -194,9 +227,8 @@ TEST(Streams, MistakesStopTheRun) {
       {two + first({"1"}) + reach(1, 1, 1, "1.") + "    3    0\n", "TRIBUTARY SEGMENT     3 IS NOT AMONG THE"},
       {two + first({"1"}) + reach(1, 1, 1, "1.") + none + none + zero + first({"-1"}),
        "UPSTREAM SEGMENT    -1 IS NOT AMONG THE"},
-      {pair("-1.", "1.") + "    2    0\n" + none + zero + zero, "SEGMENT     2 MUST BE LISTED BEFORE THOSE"},
-      {pair("1.", "1.") + none + none + first({"2"}) + zero, "SEGMENT     2 MUST BE LISTED BEFORE THOSE THAT IT FEEDS"},
-      {pair("1.", "-1.") + none + "    1    1\n" + zero + zero, "SEGMENT     1 IS THE TRIBUTARY OF TWO SEGMENTS"},
+      {pair("-1.", "1.") + "    2    0\n" + none + zero + first({"1"}),
+       "SEGMENT     1 GETS WATER THAT RUNS IN A CIRCLE"},
       {calculated + first({"1"}) + reach(1, 1, 1, "1.") + first({"0.", "0.1", "0.1"}),
        "WIDTH AND SLOPE OF A STREAM MUST BE ABOVE 0"},
       {calculated + first({"1"}) + reach(1, 1, 1, "1.") + first({"1.", "0.", "0.1"}),
