@@ -13,9 +13,8 @@ namespace {
 
 // Types that later versions will read. Whoever builds a package takes its type out.
 constexpr std::string_view notBuilt[] = {
-    "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",
-    "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB", "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1",
-    "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
+    "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",  "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB",
+    "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1", "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
 
 std::string padded(std::string text, std::size_t width) {
   text.resize(std::max(width, text.size()), ' ');

@@ -31,10 +31,11 @@ template <class Values>
 bool print(const char* TEXT, bool Layer::* wanted, int code, const std::vector<Sheet>& sheets, const Values& values,
            const Time& time, Units& units) {
   bool printed = false;
+  const auto printer = code < 0 ? UPRINT2DSTRIP : UPRINT2DREAL;
+  const int layout = code < 0 ? -std::max(code, -99) : code;  // beyond the last one they are all the same
   for (const Sheet& s : sheets) {
     if (!(s.wanted.*wanted)) continue;
-    const auto printer = code < 0 ? UPRINT2DSTRIP : UPRINT2DREAL;
-    printer(values(s), TEXT, time.KSTP, time.KPER, s.columns, s.rows, s.number, std::abs(code), units.LIST, units);
+    printer(values(s), TEXT, time.KSTP, time.KPER, s.columns, s.rows, s.number, layout, units.LIST, units);
     printed = true;
   }
   return printed;
