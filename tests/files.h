@@ -8,6 +8,7 @@
 #include <string>
 
 #include "records/units.h"
+#include "state/real.h"
 
 // The files of a test of single routines: a listing, and input as the test writes it. They lie in a folder of their own.
 //
@@ -23,6 +24,7 @@ class Files {
     const testing::TestInfo* test = testing::UnitTest::GetInstance()->current_test_info();
     std::string name = std::string(test->test_suite_name()) + "." + test->name();
     std::replace(name.begin(), name.end(), '/', '-');
+    if (sizeof(Real) == 4) name += "-r4";
     folder = std::filesystem::path(BUILD_DIR) / "test-files" / name;
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);

@@ -16,7 +16,7 @@ struct CellEquations {
   const int row = grid.NCOL, layer = grid.plane();  // from a cell to the next row and layer
 
   double diagonal(int n) const {
-    return flow.HCOEF[n] - flow.CONDROW[n - 1] - flow.CONDROW[n] - flow.CONDCOL[n - row] - flow.CONDCOL[n] -
+    return double{flow.HCOEF[n]} - flow.CONDROW[n - 1] - flow.CONDROW[n] - flow.CONDCOL[n - row] - flow.CONDCOL[n] -
            flow.CONDVERT[n - layer] - flow.CONDVERT[n];
   }
   double residual(int n) const {

@@ -22,7 +22,7 @@ struct De4 : Solver {
   int ITERMAX = 1;    // iterations at the most; 1 for a linear problem
   int ITERINT = 1;    // those made in one call, with the same equations; the others are outer iterations
   int IFREQ = 1;      // 3 when conductances follow the heads: iterations are outer ones then
-  Real ACCEL = 1;     // every change is multiplied by it
+  double ACCEL = 1;   // every change is multiplied by it
   int IPRTINT = 999;  // time steps between two tables of changes
   long MXUP = 0, MXLOW = 0, MXBW = 0;  // equations of both parts and width of the band that the user allows
 

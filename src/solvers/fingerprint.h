@@ -16,6 +16,10 @@ class Fingerprint {
   bool operator==(const Fingerprint&) const = default;
 
  private:
-  static std::uint64_t bits(double x) { return std::bit_cast<std::uint64_t>(x); }
+  // Numbers such as 2 or 30 have all their ones in front, where a multiplication can't spread them.
+  static std::uint64_t bits(double x) {
+    const auto all = std::bit_cast<std::uint64_t>(x);
+    return all ^ all >> 32;
+  }
   std::uint64_t state = 1;
 };

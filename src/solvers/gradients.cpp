@@ -65,8 +65,7 @@ void solveRow(double* x, const double* known, const double* factor, int count) {
 }  // namespace
 
 Gradients::Gradients(const Grid& grid)
-    : NCOL(grid.NCOL), plane(grid.plane()), nodes(grid.nodes()), toColumn(grid.cells<Real>()),
-      toRow(grid.cells<Real>()), toLayer(grid.cells<Real>()), r(grid.cells<double>()), p(grid.cells<double>()),
+    : NCOL(grid.NCOL), plane(grid.plane()), nodes(grid.nodes()), r(grid.cells<double>()), p(grid.cells<double>()),
       w(grid.cells<double>()) {}
 
 // Leaves nothing in the matrix that belongs to no-flow cells, and makes a no-flow cell of each variable-head cell
@@ -102,7 +101,8 @@ void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flo
 // ---- incomplete Cholesky factor
 
 CholeskyGradients::CholeskyGradients(const Grid& grid, double RELAXFAC)
-    : Gradients(grid), RELAXFAC(RELAXFAC), outside(grid.cells<double>()), PIVOT(grid.cells<Real>()) {
+    : Gradients(grid), RELAXFAC(RELAXFAC), toColumn(grid.cells<Real>()), toRow(grid.cells<Real>()),
+      toLayer(grid.cells<Real>()), outside(grid.cells<double>()), PIVOT(grid.cells<double>()) {
   for (std::vector<double>* x : {&Dx, &known, &factors}) x->resize(static_cast<std::size_t>(NCOL));
 }
 
@@ -134,7 +134,7 @@ bool CholeskyGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Fl
 // head the last one isn't, unless the diagonal is raised.
 bool CholeskyGradients::factor(double raise, const Flow& flow) {
   const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
-  constexpr double rounding = 100 * std::numeric_limits<Real>::epsilon();
+  constexpr double rounding = 100 * std::numeric_limits<double>::epsilon();
   double sign = 0;
   for (int n = 0; n < nodes; ++n) {
     if (flow.IBOUND[n] <= 0) continue;
@@ -148,7 +148,7 @@ bool CholeskyGradients::factor(double raise, const Flow& flow) {
     const double pivot = (1 + raise) * diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * PIVOT[a];
     if (sign == 0) sign = std::copysign(1, pivot);
     if (!(pivot * sign > rounding * std::abs(diagonal))) return false;
-    PIVOT[n] = static_cast<Real>(1 / pivot);
+    PIVOT[n] = 1 / pivot;
   }
   return true;
 }
@@ -176,7 +176,7 @@ double CholeskyGradients::substituteForward(int n) {
   double *x = &w[n], *rest = Dx.data(), *k = known.data(), *f = factors.data();
   const double *rn = &r[n], *xRow = &w[n - NCOL], *xLayer = &w[n - plane];
   const Real *fromColumn = &toColumn[n - 1], *fromRow = &toRow[n - NCOL], *fromLayer = &toLayer[n - plane];
-  const Real* d = &PIVOT[n];
+  const double* d = &PIVOT[n];
 #pragma GCC ivdep
   for (int j = 0; j < NCOL; ++j) {
     const double pivot = d[j];
@@ -194,7 +194,8 @@ double CholeskyGradients::substituteForward(int n) {
 void CholeskyGradients::substituteBackward(int n) {
   double *z = &w[n], *k = known.data(), *f = factors.data();
   const double *zRow = &w[n + NCOL], *zLayer = &w[n + plane];
-  const Real *column = &toColumn[n], *toNextRow = &toRow[n], *toNextLayer = &toLayer[n], *d = &PIVOT[n];
+  const Real *column = &toColumn[n], *toNextRow = &toRow[n], *toNextLayer = &toLayer[n];
+  const double* d = &PIVOT[n];
 #pragma GCC ivdep
   for (int j = NCOL - 1; j >= 0; --j) {
     const double pivot = d[j];
@@ -241,7 +242,8 @@ double CholeskyGradients::multiply(int layer) {
 // ---- polynomial of the scaled matrix
 
 PolynomialGradients::PolynomialGradients(const Grid& grid, int POLYOPT)
-    : Gradients(grid), POLYOPT(POLYOPT), scale(grid.cells<double>()), z(grid.cells<double>()) {}
+    : Gradients(grid), POLYOPT(POLYOPT), scale(grid.cells<double>()), toColumn(grid.cells<double>()),
+      toRow(grid.cells<double>()), toLayer(grid.cells<double>()), z(grid.cells<double>()) {}
 
 bool PolynomialGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
   findResidual(h, rightSide, flow);
@@ -266,9 +268,9 @@ bool PolynomialGradients::start(const Cells<double>& h, Cells<Real>& rightSide, 
     const double layer = coupling(CONDVERT[n], n + plane);
     largest = std::max(largest, 1 + column + row + layer + coupling(CONDROW[n - 1], n - 1) +
                                     coupling(CONDCOL[n - NCOL], n - NCOL) + coupling(CONDVERT[n - plane], n - plane));
-    if (IBOUND[n + 1] > 0) toColumn[n] = static_cast<Real>(column);
-    if (IBOUND[n + NCOL] > 0) toRow[n] = static_cast<Real>(row);
-    if (IBOUND[n + plane] > 0) toLayer[n] = static_cast<Real>(layer);
+    if (IBOUND[n + 1] > 0) toColumn[n] = column;
+    if (IBOUND[n + NCOL] > 0) toRow[n] = row;
+    if (IBOUND[n + plane] > 0) toLayer[n] = layer;
   }
   BPOLY = POLYOPT == 2 ? 2 : largest;
   return sound;
@@ -279,8 +281,8 @@ void PolynomialGradients::multiply(int layer, double c, const Cells<double>& fro
   if (layer < 0 || layer >= nodes) return;
   double* y = &to[layer];
   const double *x = &from[layer], *rn = &r[layer];
-  const Real *column = &toColumn[layer], *nextRow = &toRow[layer], *nextLayer = &toLayer[layer];
-  const Real *lastRow = nextRow - NCOL, *lastLayer = nextLayer - plane;
+  const double *column = &toColumn[layer], *nextRow = &toRow[layer], *nextLayer = &toLayer[layer];
+  const double *lastRow = nextRow - NCOL, *lastLayer = nextLayer - plane;
 #pragma GCC ivdep
   for (int j = 0; j < plane; ++j)
     y[j] = c * rn[j] - x[j] + column[j] * x[j + 1] + column[j - 1] * x[j - 1] + nextRow[j] * x[j + NCOL] +

@@ -46,7 +46,6 @@ class Gradients {
   void findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow);
 
   const int NCOL, plane, nodes;
-  Cells<Real> toColumn, toRow, toLayer;  // couplings of the matrix to the next column, row and layer
   Cells<double> r, p, w;
 };
 
@@ -67,8 +66,9 @@ class CholeskyGradients : public Gradients {
   double multiply(int layer);
 
   const double RELAXFAC;
+  Cells<Real> toColumn, toRow, toLayer;    // couplings of the matrix to the next column, row and layer
   Cells<double> outside;                   // what couples a cell to heads that are given: part of the diagonal of A
-  Cells<Real> PIVOT;                       // 1/D
+  Cells<double> PIVOT;                     // 1/D; 4 bytes would not tell a weak connection from a rounding error
   std::vector<double> Dx, known, factors;  // of the row that is being substituted
 };
 
@@ -88,5 +88,8 @@ class PolynomialGradients : public Gradients {
   const int POLYOPT;
   double BPOLY = 2;     // bound of the largest eigenvalue of −A
   Cells<double> scale;  // 1/√(−diagonal)
+  // Scaled couplings to the next column, row and layer. They are no round numbers: with 4 bytes a cell whose neighbour
+  // is a strong one would lose water.
+  Cells<double> toColumn, toRow, toLayer;
   Cells<double> z;
 };

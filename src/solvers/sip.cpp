@@ -38,8 +38,7 @@ std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
 }
 
 void Sip::prepare(const Grid& grid) {
-  UCOL = UROW = ULAY = grid.cells<Real>();
-  VRES = grid.cells<double>();
+  UCOL = UROW = ULAY = VRES = grid.cells<double>();
 }
 
 namespace {
@@ -48,7 +47,7 @@ namespace {
 void spreadParameters(Sip& sip, double WSEED) {
   for (int i = 1; i < sip.NITERPARM; ++i)
     sip.ITPARM[static_cast<std::size_t>(i)] =
-        static_cast<Real>(1 - std::pow(WSEED, static_cast<double>(i) / (sip.NITERPARM - 1)));
+        1 - std::pow(WSEED, static_cast<double>(i) / (sip.NITERPARM - 1));
 }
 
 // The smallest eigenvalue that the errors of a cell can have, in each direction: π²/(2·cells²) where all conductances
@@ -88,7 +87,7 @@ void SSIP5SEED(Sip& sip, const Flow& flow, const Grid& grid, Units& units) {
   sip.ISEEDCALC = 0;
   units.write(units.LIST, "(/,1X,'AVERAGE SEED =',F11.8,/,1X,'MINIMUM SEED =',F11.8)"_f, WSEED, minimum);
   units.write(units.LIST, "(/,1X,I5,' ITERATION PARAMETERS CALCULATED FROM',' AVERAGE SEED:',/)"_f, sip.NITERPARM);
-  units.write(units.LIST, "(1X,5E13.6)"_f, std::span<const Real>(sip.ITPARM));
+  units.write(units.LIST, "(1X,5E13.6)"_f, std::span<const double>(sip.ITPARM));
 }
 
 // One iteration. Columns are taken from first to last; rows and layers, too, in odd iterations, but from last to first
@@ -155,8 +154,7 @@ class Sweep {
   const Real *const HCOEF, *const RIGHTSIDE;
   const Real *const toColumn, *const toRow, *const toLayer;  // conductances to the next neighbours
   double* const HNEW;
-  Real *const UCOL, *const UROW, *const ULAY;
-  double* const VRES;
+  double *const UCOL, *const UROW, *const ULAY, *const VRES;
   int zeroPivot = -1;
 
   // First cell of the r-th row of all layers, from 0.
@@ -198,7 +196,7 @@ class Sweep {
 
 void SIP5RP(Sip& sip, bool FREEFLAG, Units& units) {
   const int IN = sip.IN, IOUT = units.GLOBAL;
-  Real WSEED = 0;
+  double WSEED = 0;
   if (FREEFLAG)
     units.readFree(IN, sip.ACCEL, sip.HCLOSE, sip.ISEEDCALC, WSEED, sip.IPRTINT);
   else
@@ -215,7 +213,7 @@ void SIP5RP(Sip& sip, bool FREEFLAG, Units& units) {
   spreadParameters(sip, WSEED);
   units.write(IOUT, "(/,1X,I5,' ITERATION PARAMETERS CALCULATED FROM',' SPECIFIED WSEED =',F11.8,' :',/)"_f,
               sip.NITERPARM, WSEED);
-  units.write(IOUT, "(1X,5E13.6)"_f, std::span<const Real>(sip.ITPARM));
+  units.write(IOUT, "(1X,5E13.6)"_f, std::span<const double>(sip.ITPARM));
 }
 
 static Solved SIP5AP(Sip& sip, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow,

@@ -32,11 +32,11 @@ std::unique_ptr<Sor> SOR5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
   return sor;
 }
 
-void Sor::prepare(const Grid& grid) {
-  const std::size_t S = static_cast<std::size_t>(grid.NCOL) * static_cast<std::size_t>(grid.NLAY);
-  slices.resize(static_cast<std::size_t>(grid.NROW));
+void Sor::prepare(const Grid& grid, std::size_t kept) {
+  const auto NLAY = static_cast<std::size_t>(grid.NLAY), S = static_cast<std::size_t>(grid.NCOL) * NLAY;
+  slices.resize(std::clamp<std::size_t>(kept / (S * (NLAY + 1)), 1, static_cast<std::size_t>(grid.NROW)));
   EQNUM.resize(S), diagonals.resize(S);
-  SLICERES.resize(S + static_cast<std::size_t>(grid.NLAY));
+  SLICERES.resize(S + NLAY);
 }
 
 void SOR5RP(Sor& sor, bool FREEFLAG, Units& units) {
@@ -65,7 +65,7 @@ class SliceEquations {
     first = (i - 1) * NCOL;
     number();
     if (equations == 0) return -1;
-    Sor::Slice& slice = sor.slices[static_cast<std::size_t>(i) - 1];
+    Sor::Slice& slice = sor.slices[std::min(static_cast<std::size_t>(i), sor.slices.size()) - 1];
     const Fingerprint matrix = residuals();
     if (slice.matrix != matrix) {
       slice.SLICEMAT.assign(static_cast<std::size_t>(equations) * static_cast<std::size_t>(NLAY + 1), 0);
@@ -108,10 +108,10 @@ class SliceEquations {
     Fingerprint matrix;
     for (int k = 0; k < NLAY; ++k)
       for (int j = 0; j < NCOL; ++j) {
-        const int q = EQNUM[j * NLAY + k], n = cell(j, k);
+        const int s = j * NLAY + k, q = EQNUM[s], n = cell(j, k);
         if (q == 0) continue;
         SLICERES[q - 1] = cells.residual(n);
-        matrix.add(cells.diagonal(n), flow.CONDROW[n], flow.CONDVERT[n], q);
+        matrix.add(cells.diagonal(n), flow.CONDROW[n], flow.CONDVERT[n], s);
       }
     return matrix;
   }

@@ -16,10 +16,11 @@
 // away.
 struct Sor : Solver {
   int IN = 0;         // unit of the input file
-  Real ACCEL = 1;     // above 1 for overrelaxation
+  double ACCEL = 1;   // above 1 for overrelaxation
   int IPRTINT = 999;  // time steps between two tables of changes
 
-  // A slice's matrix is eliminated only when it has changed since the last time.
+  // A slice's matrix is eliminated only when it has changed since the last time. The factors take NLAY + 1 numbers for
+  // each cell: they are kept for as many slices as there is room for, and the last one's place serves all others, too.
   struct Slice {
     std::vector<double> SLICEMAT;       // by equation: its pivot, then the factors of the next NLAY equations
     std::optional<Fingerprint> matrix;  // of the matrix that they were made from
@@ -30,7 +31,8 @@ struct Sor : Solver {
   std::vector<int> EQNUM;         // equations of its cells, layer after layer in each column; 0 for other cells
   std::vector<Largest> changes;   // by outer iteration of this time step
 
-  void prepare(const Grid& grid);  // makes room
+  // Makes room; `kept` is the most numbers that kept factors may take, half a gigabyte.
+  void prepare(const Grid& grid, std::size_t kept = std::size_t{1} << 26);
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
 };
 

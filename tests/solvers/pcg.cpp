@@ -93,6 +93,25 @@ TEST(Pcg, RegionWithoutAnyGivenHead) {
   for (int n = 0; n < 24; ++n) EXPECT_NEAR(e.flow.HNEW[n] - e.flow.HNEW[0], heads[static_cast<std::size_t>(n)], 1e-3);
 }
 
+// Thin layers below wide cells: next to the conductances between layers those within them are nearly nothing, yet all
+// water leaves through them. From each of the 39 columns comes 1 in all four layers together, so that the flow between
+// two columns is the number of those beyond, and a quarter of it in a layer.
+TEST(Pcg, ThinLayers) {
+  for (const int type : {1, 2}) {
+    SolverFiles files;
+    Equations e(40, 40, 4);
+    for (int n = 0; n < e.grid.nodes(); ++n) {
+      e.flow.CONDVERT[n] *= 1e6;
+      e.flow.RIGHTSIDE[n] = Real(-0.25);
+      if (e.grid.place(n).column == 1) e.flow.IBOUND[n] = -1;
+    }
+    Pcg pcg = solver({1, 400, type}, e.grid);
+    EXPECT_EQ(e.solve(pcg, files.units), Solved::Closed);
+    EXPECT_NEAR(e.flow.HNEW[e.grid.cell(40, 20, 3)], 0.25 * 39 * 40 / 2, 1e-2) << type;
+    EXPECT_LE(pcg.history.size(), type == 1 ? 50u : 300u);
+  }
+}
+
 TEST(Pcg, EquationsThatCannotBeSolved) {
   const struct {
     const char* name;

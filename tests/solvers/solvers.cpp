@@ -3,6 +3,7 @@
 
 #include "solvers/de4.h"
 #include "solvers/equations.h"
+#include "solvers/pcg.h"
 #include "solvers/sip.h"
 #include "solvers/sor.h"
 
@@ -22,6 +23,10 @@ std::unique_ptr<Solver> make(const std::string& type, const std::string& input, 
     auto sor = SOR5AL(IN, grid, true, space, units);
     SOR5RP(*sor, true, units);
     solver = std::move(sor);
+  } else if (type == "PCG") {
+    auto pcg = PCG2AL(IN, grid, true, space, units);
+    PCG2RP(*pcg, grid, true, units);
+    solver = std::move(pcg);
   } else {
     auto de4 = DE45AL(IN, grid, space, units);
     DE45RP(*de4, units);
@@ -176,11 +181,13 @@ TEST(Solvers, QuadraticHeads) {
 TEST(Solvers, Reports) {
   const struct {
     const char *type, *input, *count;
+    std::size_t blankLines = 1;
   } solvers[] = {
       {"SIP", "2 3\n1 %s 0 0.1 3\n", "    2 ITERATIONS FOR TIME STEP"},
       {"SOR", "2\n1 %s 3\n", "    2 ITERATIONS FOR TIME STEP"},
       {"DE4", "2 0 0 0\n1 0 1 %s 3\n", "    2 INTERNAL ITERATIONS FOR TIME STEP"},
       {"DE4", "2 0 0 0\n3 0 1 %s 3\n", "    2 EXTERNAL ITERATIONS FOR TIME STEP"},
+      {"PCG", "2 1 1\n%s 9 1 0 3 0 1\n", "     2 CALLS TO PCG ROUTINE FOR TIME STEP", 2},
   };
   const char *closes = "1e-9", *fails = "-1";
   const struct {
@@ -212,8 +219,8 @@ TEST(Solvers, Reports) {
       if (const auto band = report.find("UPPER PART"); band != std::string::npos)
         report.erase(0, report.find('\n', band) + 1);
       const std::string count = s.count + std::string("   ") + std::to_string(c.KSTP) + " IN STRESS PERIOD    1\n";
-      EXPECT_EQ(report.find(count), c.count ? std::size_t(c.blank) : std::string::npos) << report;
-      EXPECT_EQ(report.find("MAXIMUM HEAD CHANGE FOR EACH ITERATION:") != std::string::npos, c.table) << report;
+      EXPECT_EQ(report.find(count), c.count ? c.blank * s.blankLines : std::string::npos) << report;
+      EXPECT_EQ(report.find("MAXIMUM HEAD CHANGE FOR EACH ITERATION") != std::string::npos, c.table) << report;
       EXPECT_EQ(report.empty(), !c.count && !c.table) << report;
     }
 }
@@ -296,6 +303,19 @@ TEST(Sip, SeedOfZero) {
   EXPECT_NEAR(e.flow.HNEW[5], 8, 1e-9);
 }
 
+// Conductances between layers that are a million times those within them, and a given head at one side.
+TEST(Sip, ThinLayers) {
+  SolverFiles files;
+  Equations e(20, 9, 3);
+  for (int n = 0; n < e.grid.nodes(); ++n) {
+    e.flow.CONDVERT[n] *= 1e6;
+    if (e.grid.place(n).column == 1) e.flow.IBOUND[n] = -1, e.flow.HNEW[n] = 10;
+  }
+  EXPECT_EQ(e.solve(*make("SIP", "500 5\n1 1e-9 1 0 0\n", e.grid, files), files.units), Solved::Closed)
+      << files.errors();
+  EXPECT_NEAR(e.flow.HNEW[e.grid.nodes() - 1], 10, 1e-6);
+}
+
 TEST(Sip, IterationParameters) {
   const auto parameters = [](const std::string& input) {
     SolverFiles files;
@@ -304,8 +324,8 @@ TEST(Sip, IterationParameters) {
     e.solve(*solver, files.units);
     return dynamic_cast<Sip&>(*solver).ITPARM;
   };
-  EXPECT_EQ(parameters("1 1\n1 1 0 0.5 0\n"), std::vector<Real>({0}));
-  EXPECT_EQ(parameters("1 3\n1 1 0 0.0625 0\n"), std::vector<Real>({0, 0.75, 0.9375}));
+  EXPECT_EQ(parameters("1 1\n1 1 0 0.5 0\n"), std::vector<double>({0}));
+  EXPECT_EQ(parameters("1 3\n1 1 0 0.0625 0\n"), std::vector<double>({0, 0.75, 0.9375}));
   // All conductances 1 and none between layers: the smallest seed is that of the four columns, π²/(2·4²) / (1 + 1/1).
   EXPECT_NEAR(parameters("1 2\n1 1 1 0 0\n")[1], 1 - 9.869604 / 32 / 2, 1e-7);
 
@@ -348,6 +368,51 @@ TEST(Solvers, KeptFactorsFollowTheMatrix) {
       EXPECT_LT(e.largestError(heads), 1e-8) << type << " " << &step - steps;
     }
   }
+}
+
+// Two variable heads stand in different layers at first, then beside each other in the lower one. Their equations have
+// the same numbers, but only now are they coupled. One iteration solves them, another one confirms it.
+TEST(Sor, KeptFactorsKnowTheirCells) {
+  SolverFiles files;
+  Equations e(2, 1, 2);
+  e.flow.CONDVERT.fill(0), e.flow.HCOEF.fill(-1);
+  const auto solver = make("SOR", "2\n1 1e-12 0\n", e.grid, files);
+  for (const int variable : {0, 2}) {
+    e.flow.IBOUND.fill(-1), e.flow.HNEW.fill(8);
+    e.flow.IBOUND[variable] = e.flow.IBOUND[3] = 1;
+    EXPECT_EQ(e.solve(*solver, files.units), Solved::Closed);
+    EXPECT_NEAR(e.flow.HNEW[3], variable == 0 ? 4 : 0, 1e-12);  // with and without a given head beside it
+  }
+}
+
+TEST(Sor, HeadsDoNotDependOnWhatIsKept) {
+  SolverFiles files;
+  const Equations random = Equations::random(6, 9, 4, 5);
+  std::vector<double> heads;
+  for (const std::size_t kept : {std::size_t(0), std::size_t(5 * 6 * 4 * 3), std::size_t(1) << 26}) {
+    Equations e = random;
+    const auto solver = make("SOR", "30\n1.4 0 0\n", e.grid, files);
+    dynamic_cast<Sor&>(*solver).prepare(e.grid, kept);
+    e.solve(*solver, files.units);
+    const std::vector<double> found(e.flow.HNEW.data(), e.flow.HNEW.data() + e.grid.nodes());
+    if (heads.empty()) heads = found;
+    EXPECT_EQ(found, heads) << kept;
+  }
+}
+
+// Matrices of numbers such as people type them must not be taken for one another.
+TEST(Solvers, FingerprintsOfRoundNumbers) {
+  const double numbers[] = {0, 1, 2, 5, 10, 30, 50, 55, 100, 512, 1000};
+  std::vector<Fingerprint> all;
+  for (double a : numbers)
+    for (double b : numbers)
+      for (double c : numbers) {
+        Fingerprint matrix, next;
+        matrix.add(a, b, c, -1), all.push_back(matrix);
+        next.add(1, 1, a, b), next.add(c, 1, 1, -1), all.push_back(next);
+      }
+  for (std::size_t i = 0; i < all.size(); ++i)
+    for (std::size_t j = 0; j < i; ++j) ASSERT_FALSE(all[i] == all[j]) << i << " and " << j;
 }
 
 // A limit that was given is kept; what is needed without one always suffices, however the no-flow cells lie.
