@@ -17,7 +17,7 @@ std::unique_ptr<Gmg> solver(const Grid& grid, MgSmoothing smoothing = MgSmoothin
 }
 
 // One number for each cell, 1 and more, without any order.
-void scramble(MgVector& x) { MGVECFILL(x, 1, 2, 7); }
+void scramble(MGVECTOR& x) { MGVECFILL(x, 1, 2, 7); }
 
 TEST(Multigrid, WorkDoesNotGrowWithTheGrid) {
   const struct { int columns, rows, layers; } sizes[] = {{64, 64, 1}, {128, 128, 1}, {256, 256, 1}, {100, 100, 10}};
@@ -130,13 +130,13 @@ TEST(Multigrid, IterationsAndTheirLines) {
 
 TEST(Multigrid, Levels) {
   const auto sizes = [](int columns, int rows, int layers, MgCoarsening coarsening) {
-    MgHierarchy h;
+    MGHIERARCHY h;
     MGHIERCREATE(h, {columns, rows, layers}, MgSmoothing::GaussSeidel, coarsening);
-    std::vector<MgDims> all;
+    std::vector<MGDIMS> all;
     for (const MgLevel& level : h.levels) all.push_back(level.A.dims);
     return all;
   };
-  using All = std::vector<MgDims>;
+  using All = std::vector<MGDIMS>;
   EXPECT_EQ(sizes(10, 6, 3, MgCoarsening::All), (All{{2, 1, 1}, {3, 2, 1}, {5, 3, 2}, {10, 6, 3}}));
   EXPECT_EQ(sizes(10, 6, 3, MgCoarsening::ColumnsAndRows),
             (All{{1, 1, 3}, {2, 1, 3}, {3, 2, 3}, {5, 3, 3}, {10, 6, 3}}));
@@ -147,7 +147,7 @@ TEST(Multigrid, Levels) {
 }
 
 TEST(Multigrid, BetweenLevels) {
-  MgVector fine({5, 5, 1}), coarse({3, 3, 1});
+  MGVECTOR fine({5, 5, 1}), coarse({3, 3, 1});
   MGVECFILL(fine, 0, 1, 0);
   MGRESTRICT(coarse, fine);
   const double covered[] = {4, 4, 2, 4, 4, 2, 2, 2, 1};
@@ -155,7 +155,7 @@ TEST(Multigrid, BetweenLevels) {
 
   // The coarse value goes to each cell covered, and their sum comes back.
   scramble(coarse);
-  MgVector back({3, 3, 1});
+  MGVECTOR back({3, 3, 1});
   MGPROLONG(fine, coarse);
   MGRESTRICT(back, fine);
   for (int m = 0; m < 9; ++m) EXPECT_NEAR(back[m], covered[m] * coarse[m], 1e-14);
@@ -163,19 +163,70 @@ TEST(Multigrid, BetweenLevels) {
   // With whole pairs in all directions a coarse matrix is half of R·A·P, the fine one seen through coarse vectors.
   Equations e(8, 6, 4);
   for (int n = 0; n < e.grid.nodes(); ++n)
-    e.flow.CONDROW[n] *= 1 + n % 7, e.flow.CONDCOL[n] *= 1 + n % 5, e.flow.HCOEF[n] = -n % 3;
+    e.flow.CONDROW[n] *= Real(1 + n % 7), e.flow.CONDCOL[n] *= Real(1 + n % 5), e.flow.HCOEF[n] = Real(-n % 3);
   const auto gmg = solver(e.grid);
   double norm;
   ASSERT_TRUE(GMGASSEMBLE(*gmg, e.flow, 0, norm));
   const std::vector<MgLevel>& levels = gmg->hierarchy.levels;
-  const MgMatrix &A = levels.back().A, &K = levels[levels.size() - 2].A;
-  MgVector x(K.dims), Kx(K.dims), RAPx(K.dims), Px(A.dims), APx(A.dims);
+  const MGMATRIX &A = levels.back().A, &K = levels[levels.size() - 2].A;
+  MGVECTOR x(K.dims), Kx(K.dims), RAPx(K.dims), Px(A.dims), APx(A.dims);
   scramble(x);
   MGMATAPPLY(Kx, x, K);
   MGPROLONG(Px, x);
   MGMATAPPLY(APx, Px, A);
   MGRESTRICT(RAPx, APx);
   for (int m = 0; m < K.dims.cells(); ++m) EXPECT_NEAR(Kx[m], 0.5 * RAPx[m], 1e-9);
+}
+
+// Columns and layers are halved here, rows are not. Where a row of the coarser grid covers more than one cell, its sums
+// are halved, too:
+//
+//   A A F A     F has a given head, all conductances are 1
+//   A A A A
+TEST(Multigrid, CoarserGridBesideAGivenHead) {
+  Equations e(4, 2, 1);
+  e.flow.IBOUND[2] = -1;
+  const auto gmg = solver(e.grid, MgSmoothing::IncompleteCholesky, MgCoarsening::ColumnsAndLayers);
+  double norm;
+  ASSERT_TRUE(GMGASSEMBLE(*gmg, e.flow, 0, norm));
+  const std::vector<MgLevel>& levels = gmg->hierarchy.levels;
+  const MGMATRIX& A = levels[levels.size() - 2].A;
+  const struct {
+    double storage, toColumn, toRow;
+  } cells[] = {{1, 1, 2},  // one face to F: it ties the cell to the given head, and to the column that F is in
+               {1, 0, 0},  // beside F the last cell doesn't count for the next row
+               {0, 1, 0},
+               {1, 0, 0}};
+  for (int m = 0; m < 4; ++m) {
+    EXPECT_EQ(A.storage[m], 0.5 * cells[m].storage) << m;
+    EXPECT_EQ(A.toColumn[m], 0.5 * cells[m].toColumn) << m;
+    EXPECT_EQ(A.toRow[m], 0.5 * cells[m].toRow) << m;
+  }
+}
+
+// From any guess to the same solution, without a change of the right side.
+TEST(Multigrid, ConjugateGradientsFromAGuess) {
+  SolverFiles files;
+  Equations e(6, 5, 1);
+  e.flow.HCOEF.fill(-1);
+  const auto gmg = solver(e.grid);
+  double norm;
+  ASSERT_TRUE(GMGASSEMBLE(*gmg, e.flow, 0, norm));
+  const MGMATRIX& A = gmg->hierarchy.finest().A;
+  MGVECTOR expected(A.dims), b(A.dims), x(A.dims);
+  scramble(expected);
+  MGMATAPPLY(b, expected, A);
+  const MGVECTOR rightSide = b;
+  MGVECFILL(x, -9, 9, 3);
+  MGPCG cg(A.dims, false);
+  cg.IOUT = 10;
+  const int iterations = MGPCGSOLVE(
+      x, b, cg, [&](MGVECTOR& y, const MGVECTOR& v) { MGMATAPPLY(y, v, A); },
+      [&](MGVECTOR& z, const MGVECTOR& r) { MGSGSSOLVE(z, r, A); }, files.units);
+  EXPECT_LT(MGVECMAXDIFF(x, expected), 1e-9);
+  EXPECT_EQ(MGVECMAXDIFF(b, rightSide), 0);
+  const std::string lines = files.listing();
+  EXPECT_EQ(std::count(lines.begin(), lines.end(), '\n'), iterations + 1);
 }
 
 // A chain of n cells with conductance 1 and a fixed head at either end has the pivots 2, 3/2, 4/3, 5/4 ..., and its
@@ -188,42 +239,42 @@ TEST(Multigrid, FactorOfAChain) {
   ASSERT_TRUE(GMGASSEMBLE(*gmg, e.flow, 0, norm));
   const MgLevel& chain = gmg->hierarchy.finest();
   for (int k = 1; k <= 6; ++k) EXPECT_NEAR(1 / chain.smoother.inverse[k], (k + 1.0) / k, 1e-14);
-  MgVector s({8, 1, 1}), c = s, Ac = s;
+  MGVECTOR s({8, 1, 1}), c = s, Ac = s;
   scramble(s);
   MGMICSOLVE(c, s, chain.smoother, chain.A);
   MGMATAPPLY(Ac, c, chain.A);
   EXPECT_LT(MGVECMAXDIFF(Ac, s), 1e-14);
 }
 
-MgVector vector(std::initializer_list<double> values) {
-  MgVector x({static_cast<int>(values.size()), 1, 1});
+MGVECTOR vector(std::initializer_list<double> values) {
+  MGVECTOR x({static_cast<int>(values.size()), 1, 1});
   std::copy(values.begin(), values.end(), x.values.data());
   return x;
 }
-std::string list(const MgVector& x) {
+std::string list(const MGVECTOR& x) {
   std::string text;
   for (double value : x.values.all()) text += std::to_string(static_cast<int>(std::lround(value))) + " ";
   return text;
 }
 
 TEST(Multigrid, Vectors) {
-  const MgVector x = vector({10, 20, 30}), w = vector({1, 2, 3});
+  const MGVECTOR x = vector({10, 20, 30}), w = vector({1, 2, 3});
   const auto after = [&](auto act) {
-    MgVector y = vector({4, 5, 6});
+    MGVECTOR y = vector({4, 5, 6});
     act(y);
     return list(y);
   };
-  EXPECT_EQ(after([&](MgVector& y) { MGVECADD(y, x); }), "14 25 36 ");
-  EXPECT_EQ(after([&](MgVector& y) { MGVECSUB(y, x); }), "-6 -15 -24 ");
-  EXPECT_EQ(after([&](MgVector& y) { MGVECRSUB(y, x); }), "6 15 24 ");
-  EXPECT_EQ(after([&](MgVector& y) { MGVECAXPY(y, 2, x); }), "24 45 66 ");
-  EXPECT_EQ(after([&](MgVector& y) { MGVECXPAY(y, 2, x); }), "18 30 42 ");
-  EXPECT_EQ(after([&](MgVector& y) { MGVECSCALE(y, 3); }), "12 15 18 ");
-  EXPECT_EQ(after([&](MgVector& y) { MGVECMULT(y, x, w); }), "10 40 90 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECADD(y, x); }), "14 25 36 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECSUB(y, x); }), "-6 -15 -24 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECRSUB(y, x); }), "6 15 24 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECAXPY(y, 2, x); }), "24 45 66 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECXPAY(y, 2, x); }), "18 30 42 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECSCALE(y, 3); }), "12 15 18 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECMULT(y, x, w); }), "10 40 90 ");
   const int index[] = {3, 1, 2};
-  EXPECT_EQ(after([&](MgVector& y) { MGVECGATHER(y, x, index); }), "30 10 20 ");
-  EXPECT_EQ(after([&](MgVector& y) { MGVECFILL(y, 2, 5, 0); }), "3 3 3 ");
-  EXPECT_EQ(after([&](MgVector& y) { EXPECT_FALSE(MGVECADD(y, vector({1, 2}))); }), "4 5 6 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECGATHER(y, x, index); }), "30 10 20 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { MGVECFILL(y, 2, 5, 0); }), "3 3 3 ");
+  EXPECT_EQ(after([&](MGVECTOR& y) { EXPECT_FALSE(MGVECADD(y, vector({1, 2}))); }), "4 5 6 ");
   EXPECT_EQ(MGVECDOT(x, w), 140);
   EXPECT_EQ(MGVECDOT(x, vector({1, 2})), 0);
   EXPECT_EQ(MGVECMAXABS(vector({-4, 4, 1})), -4);
@@ -231,11 +282,11 @@ TEST(Multigrid, Vectors) {
 
 TEST(Multigrid, Dumps) {
   // Two cells with conductance 1 between them and 2 to somewhere else: diagonals of 3.
-  MgMatrix A({2, 1, 1});
+  MGMATRIX A({2, 1, 1});
   A.toColumn[0] = 1, A.storage[0] = A.storage[1] = 2, A.active[0] = A.active[1] = 1;
   std::ostringstream dense, printed, grid, cells, binary;
   MGMATWRITEDENSE(
-      dense, [&](MgVector& y, const MgVector& x) { MGMATAPPLY(y, x, A); }, A.dims, A.dims);
+      dense, [&](MGVECTOR& y, const MGVECTOR& x) { MGMATAPPLY(y, x, A); }, A.dims, A.dims);
   const std::string bytes = dense.str();
   std::int32_t sizes[2];
   double columns[4];
@@ -249,7 +300,7 @@ TEST(Multigrid, Dumps) {
   EXPECT_EQ(printed.str(),
             "       0        0  3.000000e+00\n       0        1 -1.000000e+00\n"
             "       1        0 -1.000000e+00\n       1        1  3.000000e+00\n");
-  const MgVector x = vector({1.5, -2});
+  const MGVECTOR x = vector({1.5, -2});
   MGVECPRINTLIST(cells, x);
   EXPECT_EQ(cells.str(), "    0     1.50000e+00\n    1    -2.00000e+00\n");
   MGVECPRINTGRID(grid, x);

@@ -12,13 +12,15 @@ std::unique_ptr<Gmg> GMGALLOC(const Grid& grid, MgSmoothing smoothing, MgCoarsen
     auto gmg = std::make_unique<Gmg>();
     gmg->grid.NCOL = grid.NCOL, gmg->grid.NROW = grid.NROW, gmg->grid.NLAY = grid.NLAY;
     gmg->relaxation = relaxation;
-    const MgDims dims{grid.NCOL, grid.NROW, grid.NLAY};
+    const MGDIMS dims{grid.NCOL, grid.NROW, grid.NLAY};
     MGHIERCREATE(gmg->hierarchy, dims, smoothing, coarsening);
-    gmg->correction = gmg->direction = MgVector(dims);
+    gmg->gradients = MGPCG(dims);
+    gmg->residual = gmg->correction = MGVECTOR(dims);
 
-    constexpr double levelCell = 3 * sizeof(Real) + 5 * sizeof(double) + sizeof(char), ownCell = 2 * sizeof(double);
-    double bytes = ownCell * dims.cells();
-    for (const MgLevel& level : gmg->hierarchy.levels) bytes += levelCell * level.A.dims.cells();
+    constexpr double levelCell = 3 * sizeof(Real) + 3 * sizeof(double) + sizeof(char);  // matrix, smoother and work
+    double bytes = 4 * sizeof(double) * dims.cells();
+    for (const MgLevel& level : gmg->hierarchy.levels)
+      bytes += levelCell * level.A.dims.cells() + sizeof(double) * (level.x.size() + level.b.size());
     megabytes = static_cast<int>(1e-6 * bytes);
     return gmg;
   } catch (const std::bad_alloc&) {
@@ -26,65 +28,55 @@ std::unique_ptr<Gmg> GMGALLOC(const Grid& grid, MgSmoothing smoothing, MgCoarsen
   }
 }
 
-bool GMGASSEMBLE(Gmg& gmg, Flow& flow, Real isolated, double& norm) {
-  MgMatrix& A = gmg.hierarchy.finest().A;
-  const int row = gmg.grid.NCOL, layer = gmg.grid.plane();
-  const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
+// Makes the finest matrix and the residuals; returns the sum of their squares.
+static double MGFINEASSEMBLE(Gmg& gmg, Flow& flow, Real isolated) {
+  MGMATRIX& A = gmg.hierarchy.finest().A;
   const Cells<int>& IBOUND = flow.IBOUND;
   const CellEquations cells{{flow.HNEW, flow.RIGHTSIDE, 0, 0, 0}, flow, gmg.grid};
   double squares = 0;
   for (int n = 0; n < gmg.grid.nodes(); ++n) {
-    const double conductances =
-        CONDROW[n - 1] + CONDROW[n] + CONDCOL[n - row] + CONDCOL[n] + CONDVERT[n - layer] + CONDVERT[n];
-    if (IBOUND[n] > 0 && std::abs(conductances) <= std::numeric_limits<double>::min())
+    struct {
+      int cell;
+      double conductance;
+    } const neighbours[] = {{n - 1, flow.CONDROW[n - 1]},
+                            {n + 1, flow.CONDROW[n]},
+                            {n - cells.row, flow.CONDCOL[n - cells.row]},
+                            {n + cells.row, flow.CONDCOL[n]},
+                            {n - cells.layer, flow.CONDVERT[n - cells.layer]},
+                            {n + cells.layer, flow.CONDVERT[n]}};
+    double all = 0, toFixedHeads = 0;
+    for (const auto& m : neighbours) {
+      all += m.conductance;
+      if (IBOUND[m.cell] <= 0) toFixedHeads += m.conductance;
+    }
+    if (IBOUND[n] > 0 && std::abs(all) <= std::numeric_limits<double>::min())
       flow.IBOUND[n] = 0, flow.HNEW[n] = isolated;
     const bool active = IBOUND[n] > 0;
     A.active[n] = active;
-    A.toColumn[n] = active && IBOUND[n + 1] > 0 ? CONDROW[n] : 0;
-    A.toRow[n] = active && IBOUND[n + row] > 0 ? CONDCOL[n] : 0;
-    A.toLayer[n] = active && IBOUND[n + layer] > 0 ? CONDVERT[n] : 0;
-    const auto fixed = [&](int m, Real conductance) { return IBOUND[m] > 0 ? 0 : conductance; };
-    A.storage[n] = !active ? 1
-                           : fixed(n - 1, CONDROW[n - 1]) + fixed(n + 1, CONDROW[n]) +
-                                 fixed(n - row, CONDCOL[n - row]) + fixed(n + row, CONDCOL[n]) +
-                                 fixed(n - layer, CONDVERT[n - layer]) + fixed(n + layer, CONDVERT[n]) - flow.HCOEF[n];
-    gmg.residual()[n] = active ? -cells.residual(n) : 0;
-    squares += gmg.residual()[n] * gmg.residual()[n];
+    A.toColumn[n] = active ? flow.CONDROW[n] : 0;
+    A.toRow[n] = active ? flow.CONDCOL[n] : 0;
+    A.toLayer[n] = active ? flow.CONDVERT[n] : 0;
+    A.storage[n] = active ? toFixedHeads - flow.HCOEF[n] : 1;
+    gmg.residual[n] = active ? -cells.residual(n) : 0;
+    squares += gmg.residual[n] * gmg.residual[n];
   }
-  norm = std::sqrt(squares);
+  return squares;
+}
+
+bool GMGASSEMBLE(Gmg& gmg, Flow& flow, Real isolated, double& norm) {
+  norm = std::sqrt(MGFINEASSEMBLE(gmg, flow, isolated));
   return MGHIERBUILD(gmg.hierarchy, gmg.relaxation);
 }
 
-// Conjugate gradients for A·x = b, x beginning with 0. The residual r takes the place of b.
-static GmgResult MGPCGSOLVE(Gmg& gmg, double tolerance, int limit, bool print, int IOUT, Units& units) {
-  MgLevel& finest = gmg.hierarchy.finest();
-  MgVector &x = gmg.correction, &r = gmg.residual(), &p = gmg.direction, &z = finest.x, &Ap = finest.work;
-  MGVECZERO(x);
-  double rr = MGVECDOT(r, r), rz = 0;
-  if (print) GMGITERPRINT(IOUT, 0, std::sqrt(rr), 1, units);
-  int k = 0;
-  while (rr > 0 && (k == 0 || (rr > tolerance * tolerance && k < limit))) {
-    MGCYCLEAPPLY(gmg.hierarchy);  // z from r
-    const double before = rz;
-    rz = MGVECDOT(r, z);
-    if (k == 0)
-      MGVECCOPY(p, z);
-    else
-      MGVECXPAY(p, rz / before, z);
-    MGMATAPPLY(Ap, p, finest.A);
-    const double alpha = rz / MGVECDOT(p, Ap);
-    MGVECAXPY(x, alpha, p);
-    MGVECAXPY(r, -alpha, Ap);
-    const double previous = rr;
-    rr = MGVECDOT(r, r);
-    ++k;
-    if (print) GMGITERPRINT(IOUT, k, std::sqrt(rr), std::sqrt(rr / previous), units);
-  }
-  return {k, std::sqrt(rr), std::isfinite(rr)};
-}
-
 GmgResult GMGSOLVE(Gmg& gmg, double tolerance, int limit, int IPRINT, int IOUT, Units& units) {
-  return MGPCGSOLVE(gmg, tolerance, limit, IPRINT == 2 || IPRINT == 4, IOUT, units);
+  MGPCG& cg = gmg.gradients;
+  cg.tolerance = tolerance, cg.limit = limit;
+  cg.print = IPRINT == 2 || IPRINT == 4, cg.IOUT = IOUT;
+  const int iterations = MGPCGSOLVE(
+      gmg.correction, gmg.residual, cg,
+      [&](MGVECTOR& y, const MGVECTOR& x) { MGMATAPPLY(y, x, gmg.hierarchy.finest().A); },
+      [&](MGVECTOR& z, const MGVECTOR& r) { MGCYCLEAPPLY(z, r, gmg.hierarchy); }, units);
+  return {iterations, cg.norm, std::isfinite(cg.norm)};
 }
 
 void GMGITERPRINT(int IOUT, int iteration, double norm, double factor, Units& units) {
@@ -104,7 +96,7 @@ void GMGUPDATE(const Gmg& gmg, Cells<double>& HNEW, double damping) {
 }
 
 Largest GMGRESIDUAL(const Gmg& gmg) {
-  const MgVector& r = gmg.residual();
+  const MGVECTOR& r = gmg.residual;
   double largest = 0;
   int at = 0;
   for (int n = 0; n < r.size(); ++n)

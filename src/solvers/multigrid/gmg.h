@@ -1,7 +1,7 @@
 #pragma once
 #include <memory>
 
-#include "records/units.h"
+#include "solvers/multigrid/conjugategradients.h"
 #include "solvers/multigrid/hierarchy.h"
 #include "solvers/report.h"
 #include "state/flow.h"
@@ -21,13 +21,10 @@
 struct Gmg {
   Grid grid;              // its size alone counts
   double relaxation = 0;  // weight of what the factor of the coarsest grid leaves out
-  MgHierarchy hierarchy;
-  MgVector correction;  // the change of every head that GMGSOLVE has found
-  MgVector direction;   // of the present conjugate-gradient step
-
-  // What is still missing in each cell's equation is the right side of the finest level.
-  MgVector& residual() { return hierarchy.finest().b; }
-  const MgVector& residual() const { return hierarchy.finest().b; }
+  MGHIERARCHY hierarchy;
+  MGPCG gradients;
+  MGVECTOR residual;    // what is still missing in each cell's equation
+  MGVECTOR correction;  // the change of every head that GMGSOLVE has found
 };
 
 // Makes room for a grid and tells how many megabytes that takes; nothing when the memory can't be had.
@@ -47,7 +44,6 @@ struct GmgResult {
 // Finds the correction, until the norm of the residual is at most `tolerance` or `limit` iterations are made. Each of
 // them gets a line on unit IOUT when IPRINT is 2 or 4.
 GmgResult GMGSOLVE(Gmg& gmg, double tolerance, int limit, int IPRINT, int IOUT, Units& units);
-void GMGITERPRINT(int IOUT, int iteration, double norm, double factor, Units& units);
 
 Largest GMGMAXCHANGE(const Gmg& gmg);  // the largest correction; 0 in the first cell when there is none
 void GMGUPDATE(const Gmg& gmg, Cells<double>& HNEW, double damping);

@@ -2,23 +2,23 @@
 
 #include <cstdio>
 
-void MGMATZERO(MgMatrix& A) {
+void MGMATZERO(MGMATRIX& A) {
   A.toColumn.fill(0), A.toRow.fill(0), A.toLayer.fill(0);
   A.storage.fill(0);
   A.active.fill(0);
 }
 
-void MGMATAPPLY(MgVector& y, const MgVector& x, const MgMatrix& A) {
+void MGMATAPPLY(MGVECTOR& y, const MGVECTOR& x, const MGMATRIX& A) {
   const MgRows rows(A);
   for (int n = 0; n < y.size(); ++n) y[n] = rows.product(x.values.data(), n);
 }
 
-void MGRESIDUAL(MgVector& r, const MgVector& b, const MgVector& x, const MgMatrix& A) {
+void MGRESIDUAL(MGVECTOR& r, const MGVECTOR& b, const MGVECTOR& x, const MGMATRIX& A) {
   const MgRows rows(A);
   for (int n = 0; n < r.size(); ++n) r[n] = b[n] - rows.product(x.values.data(), n);
 }
 
-void MGMATPRINT(std::ostream& out, const MgMatrix& A) {
+void MGMATPRINT(std::ostream& out, const MGMATRIX& A) {
   const auto [columns, rows, layers] = A.dims;
   const auto print = [&](int n, int m, double value) {
     char text[48];

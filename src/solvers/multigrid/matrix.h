@@ -13,14 +13,14 @@
 // the like, and conductances to cells whose head is fixed. As everywhere, a conductance is kept at the first cell of a
 // pair. Cells without an equation of their own have conductances of 0 and a storage of 1, so their x is their right
 // side.
-struct MgMatrix {
-  MgDims dims;
+struct MGMATRIX {
+  MGDIMS dims;
   Cells<Real> toColumn, toRow, toLayer;  // conductance to the next column, row and layer
   Cells<double> storage;
   Cells<char> active;  // 1 where there is an equation, else 0
 
-  MgMatrix() = default;
-  explicit MgMatrix(const MgDims& dims)
+  MGMATRIX() = default;
+  explicit MGMATRIX(const MGDIMS& dims)
       : dims(dims), toColumn(dims.plane(), dims.layers), toRow(dims.plane(), dims.layers),
         toLayer(dims.plane(), dims.layers), storage(dims.plane(), dims.layers), active(dims.plane(), dims.layers) {}
 
@@ -33,7 +33,7 @@ struct MgMatrix {
 // The same for loops over all cells.
 class MgRows {
  public:
-  explicit MgRows(const MgMatrix& A)
+  explicit MgRows(const MGMATRIX& A)
       : row(A.dims.columns), layer(A.dims.plane()), C(A.toColumn.data()), R(A.toRow.data()), L(A.toLayer.data()),
         S(A.storage.data()) {}
 
@@ -48,18 +48,18 @@ class MgRows {
   }
 };
 
-void MGMATZERO(MgMatrix& A);
-void MGMATAPPLY(MgVector& y, const MgVector& x, const MgMatrix& A);                     // y = A·x
-void MGRESIDUAL(MgVector& r, const MgVector& b, const MgVector& x, const MgMatrix& A);  // r = b − A·x
+void MGMATZERO(MGMATRIX& A);
+void MGMATAPPLY(MGVECTOR& y, const MGVECTOR& x, const MGMATRIX& A);                     // y = A·x
+void MGRESIDUAL(MGVECTOR& r, const MGVECTOR& b, const MGVECTOR& x, const MGMATRIX& A);  // r = b − A·x
 
 // Every coefficient on a line of its own: row, column, value, both counted from 0.
-void MGMATPRINT(std::ostream& out, const MgMatrix& A);
+void MGMATPRINT(std::ostream& out, const MGMATRIX& A);
 
 // The full matrix of any linear operation apply(y, x), column after column, binary: the sizes of y and x, then for each
 // entry of x what the operation makes of a 1 there.
 template <class Apply>
-void MGMATWRITEDENSE(std::ostream& out, Apply apply, const MgDims& outDims, const MgDims& inDims) {
-  MgVector y(outDims), x(inDims);
+void MGMATWRITEDENSE(std::ostream& out, Apply apply, const MGDIMS& outDims, const MGDIMS& inDims) {
+  MGVECTOR y(outDims), x(inDims);
   for (const std::int32_t size : {y.size(), x.size()}) out.write(reinterpret_cast<const char*>(&size), sizeof size);
   for (int n = 0; n < x.size(); ++n) {
     x[n] = 1;

@@ -4,7 +4,7 @@
 
 #include "solvers/cellequations.h"
 
-bool MGMICFACTOR(MgSmoother& smoother, const MgMatrix& A, double relaxation) {
+bool MGMICFACTOR(MGICFACTOR& smoother, const MGMATRIX& A, double relaxation) {
   const double weight = std::max(relaxation, 0.0);
   const int row = A.dims.columns, layer = A.dims.plane();
   const Cells<Real>&C = A.toColumn, &R = A.toRow, &L = A.toLayer;
@@ -21,7 +21,7 @@ bool MGMICFACTOR(MgSmoother& smoother, const MgMatrix& A, double relaxation) {
   return true;
 }
 
-void MGSGSINIT(MgSmoother& smoother, const MgMatrix& A) {
+void MGSGSINIT(MGICFACTOR& smoother, const MGMATRIX& A) {
   for (int n = 0; n < A.dims.cells(); ++n) smoother.inverse[n] = 1 / A.diagonal(n);
 }
 
@@ -42,14 +42,20 @@ void substitute(double* c, const double* inverse, const MgRows& A, int size, Rig
 
 }  // namespace
 
-void MGMICSOLVE(MgVector& c, const MgVector& s, const MgSmoother& smoother, const MgMatrix& A) {
+void MGMICSOLVE(MGVECTOR& c, const MGVECTOR& s, const MGICFACTOR& smoother, const MGMATRIX& A) {
   const double* const from = s.values.data();
   substitute(
       c.values.data(), smoother.inverse.data(), MgRows(A), c.size(), [=](int n) { return from[n]; },
       [](int, double) {});
 }
 
-void MGSWEEP(MgVector& vector, const MgVector& rightSide, MgVector& c, const MgSmoother& smoother, const MgMatrix& A) {
+void MGSGSSOLVE(MGVECTOR& c, const MGVECTOR& s, const MGMATRIX& A) {
+  MGICFACTOR diagonal(A.dims);
+  MGSGSINIT(diagonal, A);
+  MGMICSOLVE(c, s, diagonal, A);
+}
+
+void MGSWEEP(MGVECTOR& vector, const MGVECTOR& rightSide, MGVECTOR& c, const MGICFACTOR& smoother, const MGMATRIX& A) {
   const MgRows rows(A);
   double* const x = vector.values.data();
   const double* const b = rightSide.values.data();

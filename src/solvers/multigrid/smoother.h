@@ -9,19 +9,20 @@
 // Cholesky factor, or the diagonal of A for symmetric Gauss-Seidel iterations.
 enum class MgSmoothing { IncompleteCholesky, GaussSeidel };
 
-struct MgSmoother {
+struct MGICFACTOR {
   Cells<double> inverse;  // 1/Δ
 
-  MgSmoother() = default;
-  explicit MgSmoother(const MgDims& dims) : inverse(dims.plane(), dims.layers) {}
+  MGICFACTOR() = default;
+  explicit MGICFACTOR(const MGDIMS& dims) : inverse(dims.plane(), dims.layers) {}
 };
 
 // The pivots. What the factor leaves out is moved to the diagonal with the weight `relaxation`, 0 for none. False when
 // a pivot isn't above 0.
-bool MGMICFACTOR(MgSmoother& smoother, const MgMatrix& A, double relaxation);
-void MGSGSINIT(MgSmoother& smoother, const MgMatrix& A);
+bool MGMICFACTOR(MGICFACTOR& smoother, const MGMATRIX& A, double relaxation);
+void MGSGSINIT(MGICFACTOR& smoother, const MGMATRIX& A);  // the diagonal
 
-void MGMICSOLVE(MgVector& c, const MgVector& s, const MgSmoother& smoother, const MgMatrix& A);
+void MGMICSOLVE(MGVECTOR& c, const MGVECTOR& s, const MGICFACTOR& smoother, const MGMATRIX& A);
+void MGSGSSOLVE(MGVECTOR& c, const MGVECTOR& s, const MGMATRIX& A);  // one Gauss-Seidel iteration, there and back
 
 // x = x + c, c being the approximate solution for the residual b − A·x. `c` is room to work in.
-void MGSWEEP(MgVector& x, const MgVector& b, MgVector& c, const MgSmoother& smoother, const MgMatrix& A);
+void MGSWEEP(MGVECTOR& x, const MGVECTOR& b, MGVECTOR& c, const MGICFACTOR& smoother, const MGMATRIX& A);
