@@ -288,6 +288,7 @@ void SGWF1LPF1WET(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Conversio
   const Place at = grid.place(n);
   units.write(units.LIST, "(1X,/1X,A,I4,',',I5,',',I5,/1X,'Top elevation, bottom elevation:',1P,2G13.5)"_f, what,
               at.layer, at.row, at.column, above, below);
+  units.forgetLastRead();  // the elevations were read long before
   USTOP();
 }
 

@@ -1,0 +1,171 @@
+#include <gtest/gtest.h>
+
+#include <numbers>
+#include <regex>
+
+#include "models/model.h"
+
+// The complete models of the guide, against closed forms and against sums made by hand.
+
+namespace {
+
+const double pi = std::numbers::pi;
+
+Model solved(const std::string& name) {
+  Model m = Model::example(name);
+  EXPECT_EQ(m.command(name), 0) << m.screen;
+  EXPECT_LT(m.worstBalance(name + ".flows"), 1e-4) << name;
+  return m;
+}
+
+// What came in and went out under a name of the budget table since the start, at the end of each stress period.
+struct Volume {
+  double in, out;
+};
+std::vector<Volume> volumes(const Model& m, const std::string& name, const std::string& BUDNAM) {
+  const std::string listing = m.read(name + ".lst");
+  const std::regex line("\\n *" + BUDNAM + " = +(\\S+) ");
+  std::vector<Volume> all;
+  for (std::sregex_iterator in(listing.begin(), listing.end(), line), end; in != end; ++in) {
+    const double entered = std::stod((*in)[1]);
+    all.push_back({entered, std::stod((*++in)[1])});
+  }
+  return all;
+}
+
+// Around a well the heads of a grid are those of the theory, and the head in its own cell is the one at 0.1985 =
+// exp(−γ)/√8 widths from it.
+const double ownRadius = 0.1985;
+
+// The integral of exp(−x)/x from u to infinity, as a series.
+double W(double u) {
+  double sum = -0.5772156649 - std::log(u), term = 1;
+  for (int n = 1; n < 100; ++n) term *= -u / n, sum -= term / n;
+  return sum;
+}
+
+// Drawdown is Q/(4πT)·W(r²S/(4Tt)); after the pump stops, a well that gives the water back is added. A step knows the
+// time since the pump was turned on or off no better than to half its own length, and drawdown changes by at most
+// Q/(4πT) while the logarithm of that time changes by 1: that is the error to expect.
+TEST(Examples, PumpingTest) {
+  const Model m = solved("pumptest");
+  const double T = 500, S = 5e-4, part = 1000 / (4 * pi * T);
+  const auto drawdown = [&](double r, double t) { return t > 0 ? part * W(r * r * S / (4 * T * t)) : 0; };
+  struct Place {
+    int column;
+    double r;
+  };
+  const std::vector<Saved> records = m.headRecords("pumptest.hds");
+  ASSERT_EQ(records.size(), 10u);
+  for (const Saved& s : records) {
+    const double step = 0.2 * std::pow(1.2, s.step - 1) / (std::pow(1.2, 30) - 1);
+    for (const Place& p : {Place{26, ownRadius * 20}, {28, 40}, {31, 100}, {35, 190.5}})
+      EXPECT_NEAR(-s.values[25 * 51 + p.column - 1], drawdown(p.r, s.totalTime) - drawdown(p.r, s.totalTime - 1),
+                  part * step / 2 / s.periodTime)
+          << p.r << " m from the well, after " << s.totalTime << " days";
+  }
+}
+
+// Recharge w on a round island with a well Q in the middle: h² = 12² + w/(2K)·(500² − r²) − Q/(πK)·ln(500/r).
+//
+// In squares of heads the equations are linear, and a parabola solves them exactly. Without the well h² + w/(2K)·r² is
+// therefore nowhere on the island higher or lower than in the cells of the lake around it, where the head is 12.
+TEST(Examples, Island) {
+  const Model m = solved("island");
+  const double K = 5, w = 0.001, Q = 200;
+  const std::vector<Saved> records = m.headRecords("island.hds");
+  ASSERT_EQ(records.size(), 2u);
+  const auto head = [&](std::size_t n, int row, int column) { return records[n].values[(row - 1) * 41 + column - 1]; };
+  const auto square = [&](int row, int column) {
+    const double r2 = 625. * ((row - 21) * (row - 21) + (column - 21) * (column - 21));
+    return std::pow(head(0, row, column), 2) + w / (2 * K) * r2;
+  };
+  const auto island = [&](int row, int column) { return head(0, row, column) > 12.0001; };
+  double lowest = INFINITY, highest = 0;
+  for (int i = 2; i <= 40; ++i)
+    for (int j = 2; j <= 40; ++j) {
+      if (!island(i, j)) continue;
+      for (const auto& [row, column] : {std::pair{i - 1, j}, {i + 1, j}, {i, j - 1}, {i, j + 1}}) {
+        if (island(row, column)) continue;
+        lowest = std::min(lowest, square(row, column)), highest = std::max(highest, square(row, column));
+      }
+    }
+  ASSERT_LT(highest - lowest, 3);  // the shore runs between circles of 487 and 515 m
+  for (int i = 2; i <= 40; ++i)
+    for (int j = 2; j <= 40; ++j)
+      if (island(i, j)) {
+        EXPECT_GT(square(i, j), lowest - 1e-3) << i << ' ' << j;
+        EXPECT_LT(square(i, j), highest + 1e-3) << i << ' ' << j;
+      }
+
+  // So a head is off by as much as the parabola changes from the true shore to that of the cells.
+  EXPECT_NEAR(head(0, 21, 21), 13, 0.05);
+  EXPECT_NEAR(head(1, 21, 21), std::sqrt(169 - Q / (pi * K) * std::log(500 / (ownRadius * 25))), 0.05);
+  // The well takes the rain of a circle whose radius is √(Q/(πw)) = 252 m. There the water table is highest.
+  for (int column = 22; column <= 41; ++column) EXPECT_LE(head(1, 21, column), head(1, 21, 31)) << column;
+  EXPECT_NEAR(volumes(m, "island", "RECHARGE").at(0).in, w * pi * 500 * 500, 10);  // a day's rain
+}
+
+// What rained on the valley in a season and didn't leave it through ditches and river has filled pores.
+TEST(Examples, SeasonsOfTheMeadows) {
+  Model m = solved("meadows");
+  const double rain[] = {0.0014, 0.0005, 0, 0.0007}, area = 2e6, days = 91;
+  const std::vector<Saved> heads = m.headRecords("meadows.hds");
+  const auto drains = volumes(m, "meadows", "DRAINS"), river = volumes(m, "meadows", "RIVER LEAKAGE");
+  ASSERT_EQ(heads.size(), 9u);
+  ASSERT_EQ(drains.size(), 9u);
+  for (std::size_t n = 1; n < 9; ++n) {
+    double stored = 0;
+    for (std::size_t cell = 0; cell < 400; ++cell)
+      stored += (heads[n].values[cell] - heads[n - 1].values[cell]) * 1e4 * (cell < 200 ? 0.15 : 1e-5 * 15);
+    const double left =
+        drains[n].out - drains[n - 1].out + river[n].out - river[n - 1].out - river[n].in + river[n - 1].in;
+    EXPECT_NEAR(rain[(n - 1) % 4] * area * days, left + stored, 2) << "season " << n;
+  }
+
+  // The guide's figures for the foot of the hills, row 5, column 11, where the land is 21.3 m high.
+  const auto depth = [](const std::vector<Saved>& h, std::size_t n) { return 21.3 - h[n].values[4 * 20 + 10]; };
+  EXPECT_NEAR(depth(heads, 1), 0.51, 0.005);
+  EXPECT_NEAR(depth(heads, 3), 1.02, 0.005);
+  m.file("meadows.nam", std::regex_replace(m.read("meadows.nam"), std::regex("\nDRN"), "\n#DRN"));
+  ASSERT_EQ(m.command("meadows"), 0) << m.screen;
+  const std::vector<Saved> before = m.headRecords("meadows.hds");
+  EXPECT_NEAR(depth(before, 1), 0.08, 0.005);
+  EXPECT_NEAR(depth(before, 3), 0.68, 0.005);
+}
+
+// A square of side a takes as much as a circle with a radius of 0.590 a, and a square far around it gives as much as
+// one of 0.539 a. Between them flow πK(H² − h²)/ln(R/r). The drained heads lie between cell centres 200 m apart.
+TEST(Examples, Mine) {
+  const Model m = solved("mine");
+  const auto drains = volumes(m, "mine", "DRAINS"), edges = volumes(m, "mine", "CONSTANT HEAD");
+  ASSERT_EQ(drains.size(), 8u);
+  const auto inflow = [](double h) { return pi * 10 * (28 * 28 - h * h) / std::log(0.5394 * 4000 / (0.5902 * 200)); };
+  // Harmonic means count the thickness of two neighbours for less than its mean: the more, the steeper the water table.
+  EXPECT_NEAR(drains[0].out / inflow(19.5), 1, 0.02);
+  EXPECT_NEAR((drains[1].out - drains[0].out) / inflow(9.5), 1, 0.02);
+
+  // While the water returns, what comes from the edges fills a fifth of the gravel and all of the mine. Water that is
+  // squeezed in below the water table, 0.1 % of its rise, isn't counted here.
+  std::vector<double> width = {200, 375, 305, 245, 195, 155, 125, 100, 80, 65, 50, 40, 30, 25};
+  width.insert(width.end(), 11, 20);
+  for (std::size_t n = 14; n > 0; --n) width.push_back(width[n - 1]);
+  const std::vector<Saved> heads = m.headRecords("mine.hds");
+  const auto water = [&](std::size_t n) {
+    double sum = 0;
+    for (std::size_t k = 0; k < 3; ++k)
+      for (std::size_t i = 0; i < 39; ++i)
+        for (std::size_t j = 0; j < 39; ++j) {
+          const double h = heads[n].values[(k * 39 + i) * 39 + j], bottom = 20 - 10 * static_cast<double>(k);
+          const bool mine = k < 2 && i >= 14 && i < 25 && j >= 14 && j < 25;
+          if (h > bottom) sum += std::min(h - bottom, 10.) * width[i] * width[j] * (mine ? 1 : 0.2);
+        }
+    return sum;
+  };
+  for (std::size_t n = 2; n < 8; ++n) {
+    const double came = edges[n].in - edges[1].in;
+    EXPECT_NEAR((water(n) - water(1)) / came, 1, 0.005) << n;
+  }
+}
+
+}  // namespace
