@@ -274,10 +274,11 @@ struct Spans {
   }
 };
 
+// A no-flow cell shows the head, too, but once it has become wet its head is its own.
 void holdHead(Fhb::Cell& c, double head, Flow& flow) {
   c.value = head;
-  flow.HNEW[c.cell] = head;
-  flow.HOLD[c.cell] = head;
+  if (flow.IBOUND[c.cell] <= 0) flow.HNEW[c.cell] = head;
+  if (flow.IBOUND[c.cell] < 0) flow.HOLD[c.cell] = head;
 }
 
 }  // namespace

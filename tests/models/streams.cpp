@@ -121,6 +121,24 @@ TEST(SpecifiedInTime, CellsOfAllKinds) {
   }
 }
 
+// A head for a dry cell is passed over, also after the cell has become wet: what is stored in it stays in it.
+TEST(SpecifiedInTime, HeadsOfDryCells) {
+  const auto heads = [](bool given) {
+    Model m("head-of-a-dry-cell");
+    m.package("DIS", "1 1 3 1 0 0\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 0\n3. 3 1. TR\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 0 1\n-999\nCONSTANT 10\n")
+        .package("LPF", "51 -888 0\n1\n0\n1\n0\n1\n0.5 1 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-4\nCONSTANT 0.1\n"
+                        "CONSTANT 1\n")
+        .package("DE4", "50 0 0 0\n3 0 1 1e-9 0\n")
+        .saveAll();
+    if (given) m.package("FHB", "1 0 1 0 0 0 0\n16 1 0\n0\n16 1 0\n1 1 2 0 5\n");
+    EXPECT_EQ(m.run(), 0) << m.screen << m.listing();
+    EXPECT_GT(m.heads().at(1), 7);
+    return m.read("heads.bin");
+  };
+  EXPECT_TRUE(heads(true) == heads(false));
+}
+
 // The flood of the guide. Water runs from the hills to the river through conductances of 200. River and inflow are
 // given at the days 0, 2, 4 and 8.
 TEST(SpecifiedInTime, FloodOfTheGuide) {

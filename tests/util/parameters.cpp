@@ -142,7 +142,7 @@ TEST(Parameters, MistakesStopTheRun) {
        "         1         1         0         1\n         2      5001         2         1\n"},
       {"A HK 1 0 INSTANCES 0\n", "*** ERROR: NUMINST SPECIFIED LESS THAN 1 FOR PARAMETER \"A         \""},
       {"A HK 1 0 INSTANCES 1001\n", "1001 instances have been specified"},
-      {"A HK 1 0 INSTANCES 2\none\nONE\n", "*** ERROR: \"ONE       \" IS A DUPLICATE INSTANCE NAME"},
+      {"A HK 1 0 INSTANCES 2\none\nONE\n", "*** ERROR: \"one       \" IS A DUPLICATE INSTANCE NAME"},
   };
   for (const auto& c : cases) {
     Plane p(c.definitions);
