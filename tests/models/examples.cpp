@@ -104,6 +104,11 @@ TEST(Examples, Island) {
   // The well takes the rain of a circle whose radius is √(Q/(πw)) = 252 m. There the water table is highest.
   for (int column = 22; column <= 41; ++column) EXPECT_LE(head(1, 21, column), head(1, 21, 31)) << column;
   EXPECT_NEAR(volumes(m, "island", "RECHARGE").at(0).in, w * pi * 500 * 500, 10);  // a day's rain
+
+  // The guide's figures.
+  EXPECT_NEAR(head(0, 21, 21), 13.03, 0.005);
+  EXPECT_NEAR(head(1, 21, 21), 10.53, 0.005);
+  EXPECT_NEAR(head(1, 21, 31), 12.43, 0.005);
 }
 
 // What rained on the valley in a season and didn't leave it through ditches and river has filled pores.
@@ -123,15 +128,17 @@ TEST(Examples, SeasonsOfTheMeadows) {
     EXPECT_NEAR(rain[(n - 1) % 4] * area * days, left + stored, 2) << "season " << n;
   }
 
-  // The guide's figures for the foot of the hills, row 5, column 11, where the land is 21.3 m high.
-  const auto depth = [](const std::vector<Saved>& h, std::size_t n) { return 21.3 - h[n].values[4 * 20 + 10]; };
-  EXPECT_NEAR(depth(heads, 1), 0.51, 0.005);
-  EXPECT_NEAR(depth(heads, 3), 1.02, 0.005);
+  // The guide's figures: how deep the ground water stands at the foot of the hills, in row 5, column 11, where the land
+  // is 21.3 m high; first with the ditches, then without them.
+  const auto expectDepths = [&](std::initializer_list<double> depths) {
+    std::size_t season = 0;
+    for (const double depth : depths)
+      EXPECT_NEAR(21.3 - m.headRecords("meadows.hds").at(++season).values[4 * 20 + 10], depth, 0.005) << season;
+  };
+  expectDepths({0.51, 0.71, 1.02, 0.89});
   m.file("meadows.nam", std::regex_replace(m.read("meadows.nam"), std::regex("\nDRN"), "\n#DRN"));
   ASSERT_EQ(m.command("meadows"), 0) << m.screen;
-  const std::vector<Saved> before = m.headRecords("meadows.hds");
-  EXPECT_NEAR(depth(before, 1), 0.08, 0.005);
-  EXPECT_NEAR(depth(before, 3), 0.68, 0.005);
+  expectDepths({0.08, 0.30, 0.68, 0.59});
 }
 
 // A square of side a takes as much as a circle with a radius of 0.590 a, and a square far around it gives as much as
@@ -144,6 +151,8 @@ TEST(Examples, Mine) {
   // Harmonic means count the thickness of two neighbours for less than its mean: the more, the steeper the water table.
   EXPECT_NEAR(drains[0].out / inflow(19.5), 1, 0.02);
   EXPECT_NEAR((drains[1].out - drains[0].out) / inflow(9.5), 1, 0.02);
+  EXPECT_NEAR(drains[0].out, 4360, 5);  // the guide's figures
+  EXPECT_NEAR(drains[1].out - drains[0].out, 7420, 5);
 
   // While the water returns, what comes from the edges fills a fifth of the gravel and all of the mine. Water that is
   // squeezed in below the water table, 0.1 % of its rise, isn't counted here.

@@ -7,11 +7,11 @@
 namespace {
 
 std::vector<double> canalHeads(const std::string& program, const std::string& solver = "") {
-  Model m = Model::example("canals");
-  if (!solver.empty()) m.file("canals.pcg", solver);
-  EXPECT_EQ(m.command("canals", program), 0) << m.screen << m.read("canals.lst");
-  EXPECT_LT(m.worstBalance("canals.flows"), 1e-4);
-  return m.headRecords("canals.hds").back().values;
+  Model m = Model::example("canalwell");
+  if (!solver.empty()) m.file("canalwell.pcg", solver);
+  EXPECT_EQ(m.command("canalwell", program), 0) << m.screen << m.read("canalwell.lst");
+  EXPECT_LT(m.worstBalance("canalwell.flows"), 1e-4);
+  return m.headRecords("canalwell.hds").back().values;
 }
 
 // Flow between two cells is proportional to the difference of their squared heads. Summed over the 11 rows of a column,
