@@ -2,7 +2,7 @@
 
 void LMGAL(Units& units) {
   units.write(units.GLOBAL,
-              "(/,'LMG -- ALGEBRAIC MULTIGRID SOLUTION PACKAGE',/,"
+              "(/,1X,'LMG -- ALGEBRAIC MULTIGRID SOLUTION PACKAGE',/,"
               "' THE ALGEBRAIC MULTIGRID SOLVER IS NOT AVAILABLE IN THIS PROGRAM.',/,"
               "' CHOOSE ANOTHER SOLVER PACKAGE: SIP, DE4, SOR OR PCG.',/,' -- STOP EXECUTION (LMGAL)')"_f);
   units.forgetLastRead();  // no line that was read is at fault

@@ -160,6 +160,12 @@ class Sweep {
   // First cell of the r-th row of all layers, from 0.
   int firstCell(int r) const { return (forward ? r : rows - 1 - r) * NCOL; }
 
+  // Of two rows that are taken together the first one is to blame.
+  void foundZeroPivot(int n) {
+    const auto before = [&](int a, int b) { return forward ? a / NCOL < b / NCOL : a / NCOL > b / NCOL; };
+    if (zeroPivot < 0 || before(n, zeroPivot)) zeroPivot = n;
+  }
+
   // What is left of a coupling c to a previous neighbour whose own couplings past this cell sum up to u.
   double reduced(double c, double u) const { return c == 0 ? 0 : c / (1 + PARM * u); }
 
@@ -180,7 +186,7 @@ class Sweep {
 
     const double e = -(A + B + D + F + H + S) + HCOEF[n] - a * ULAY[pl] - b * UROW[pr] - d * UCOL[pc] +
                      PARM * (toCol + toRw + toLay);
-    if (e == 0 && zeroPivot < 0) zeroPivot = n;
+    if (e == 0) foundZeroPivot(n);
     UCOL[n] = (F - PARM * toCol) / e;
     UROW[n] = (H - PARM * toRw) / e;
     ULAY[n] = (S - PARM * toLay) / e;

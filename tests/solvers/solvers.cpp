@@ -316,6 +316,16 @@ TEST(Sip, ThinLayers) {
   EXPECT_NEAR(e.flow.HNEW[e.grid.nodes() - 1], 10, 1e-6);
 }
 
+// The cell that is named is the first one in the order of the rows, although the next row is under way already.
+TEST(Sip, FirstOfTwoZeroPivots) {
+  SolverFiles files;
+  Equations e(6, 4, 1);
+  e.flow.IBOUND[23] = -1;
+  e.cutOff(e.grid.cell(5, 1, 1)), e.cutOff(e.grid.cell(2, 2, 1));
+  EXPECT_EQ(e.solve(*make("SIP", "9 3\n1 1e-9 0 0.1 0\n", e.grid, files), files.units), Solved::Failed);
+  EXPECT_NE(files.errors().find("LAYER  1,  ROW   1,  COLUMN   5\n"), std::string::npos) << files.errors();
+}
+
 TEST(Sip, IterationParameters) {
   const auto parameters = [](const std::string& input) {
     SolverFiles files;
