@@ -281,18 +281,32 @@ double inflow(const Str& str, const Str::Segment& s) {
 // Serves the diversions at the lower end of a segment, one after another. One that wants more than is left gets
 // nothing, and the water goes on.
 void divert(Str& str, Str::Segment& from) {
+  from.given = 0;
   for (int n : from.diversions) {
     Str::Segment& to = str.segments[n];
     const double wanted = std::max<double>(str.active[to.first].flow, 0);
     to.diverted = wanted <= from.outflow ? wanted : 0;
     from.outflow -= to.diverted;
+    from.given += to.diverted;
   }
   str.active[from.last].outflow = from.outflow;
 }
 
-// Manning's equation for a wide channel, with the mean of the flow Q into the reach and of the last flow out of it.
-double depth(const StreamReach& r, double Q, double STRMANNING) {
-  return std::pow(r.roughness * (Q + r.outflow) / 2 / (STRMANNING * r.width * std::sqrt(r.slope)), 0.6);
+// The depth y of a reach into which Q flows. Its bed has the conductance C to the head h, and diversions take D at its
+// lower end. Manning's equation for a wide channel holds for the mean flow, k y^(5/3):
+//   2 k y^(5/3) = Q + outflow − D,  outflow = Q − C (top + y − h)
+// With the outflow that was routed last the heads could come to rest before the stages do.
+double depth(const StreamReach& r, double Q, double C, double h, double D, double STRMANNING) {
+  const double k = STRMANNING * r.width * std::sqrt(r.slope) / r.roughness;
+  const auto depthOf = [&](double flow) { return flow > 0 ? std::pow(flow / k, 0.6) : 0; };
+  const double gain = C * (std::max<double>(h, r.bottom) - r.top) - D;
+  if (Q <= 0) return depthOf(gain / 2);  // an empty reach gains as if its stage were the top of the bed
+  double y = depthOf(Q + gain / 2);
+  for (double step = y; y > 0 && step > 1e-12 * y; y -= step) {  // Newton's method, from above
+    const double root = std::cbrt(y), flow = k * y * root * root;
+    step = (2 * flow + C * y - (2 * Q + gain)) / (10 * flow / (3 * y) + C);
+  }
+  return std::max(y, depthOf(Q / 2));  // no less than when nothing flows out
 }
 
 // What a reach loses to its cell: near the present head h it is constant − slope · h.
@@ -317,11 +331,14 @@ void route(Str& str, const Flow& flow, Work work) {
     double Q = inflow(str, s);
     for (int k = s.first; k <= s.last; ++k) {
       StreamReach& r = str.active[k];
-      if (str.ISTRSTAGE) r.stage = r.top + depth(r, Q, str.STRMANNING);
+      const bool leaks = flow.IBOUND[r.cell] > 0;
+      const double h = flow.HNEW[r.cell];
+      if (str.ISTRSTAGE)
+        r.stage = r.top + depth(r, Q, leaks ? r.conductance : 0, h, k == s.last ? s.given : 0, str.STRMANNING);
       r.inflow = Q;
       r.leakage = 0;
-      if (flow.IBOUND[r.cell] > 0) {
-        const Leakage lost = leakage(r, Q, flow.HNEW[r.cell]);
+      if (leaks) {
+        const Leakage lost = leakage(r, Q, h);
         r.leakage = lost.rate;
         Q -= lost.rate;
         work(r.cell, lost);

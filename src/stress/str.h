@@ -46,6 +46,7 @@ struct Str : ListPackage {
     int source = 0;                // the segment from which this one is diverted; 0 for none, or for one without reaches
     std::vector<int> diversions;   // the segments that are diverted from this one
     double diverted = 0;           // what it got from its source
+    double given = 0;              // what its own diversions got
     double outflow = 0;            // what leaves it at its lower end, without what is diverted there
   };
   Numbered<Segment> segments;

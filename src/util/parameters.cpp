@@ -99,7 +99,8 @@ void UINSRP(Parameter& parameter, int instance, int ITERP, int IN, int IOUT, Uni
   const auto own = parameter.INSTNAM.begin() + (instance - 1);
   *own = name;
   if (ITERP == 1) units.write(IOUT, "(/,3X,'INSTANCE:  ',A)"_f, nameColumns(name));
-  const auto earlier = std::find_if(parameter.INSTNAM.begin(), own, [&](const auto& other) { return sameName(other, name); });
+  const auto earlier =
+      std::find_if(parameter.INSTNAM.begin(), own, [&](const std::string& other) { return sameName(other, name); });
   if (earlier == own) return;
   units.write(IOUT, "(/,1X,'*** ERROR: \"',A,'\" IS A DUPLICATE INSTANCE NAME FOR THIS PARAMETER',/,"
                     "' -- STOP EXECUTION (UINSRP)')"_f, nameColumns(*earlier));

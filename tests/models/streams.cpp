@@ -200,6 +200,23 @@ TEST(Streams, WaterBalance) {
     }
 }
 
+// More water comes to a stream in the second period. Its stages rise at once, whether it is described anew or not.
+TEST(Streams, StagesOfThePresentFlows) {
+  const std::string stream = streamRecord({"2"}) + streamReach(1, 1, 1, 1, "50.", {"0.", "100.", "9.", "10."}) +
+                             streamReach(1, 2, 1, 2, "0.", {"0.", "100.", "8.", "9."}) +
+                             streamRecord({"2.", "0.001", "0.03"}) + streamRecord({"2.", "0.001", "0.03"});
+  const auto heads = [&](const std::string& second) {
+    Model m = strip("stages", programs[0], {"1. 1 1. SS", "1. 1 1. SS"});
+    m.package("WEL", "1 51\n1\n1 1 3 100\n1\n1 1 3 400\n")
+        .package("STR", streamRecord({"2", "1", "0", "0", "1", "10.", "51", "0"}) + stream + second);
+    EXPECT_EQ(m.run(), 0) << m.screen << m.listing();
+    EXPECT_LT(m.worstBalance(), 1e-9);
+    return m.heads();
+  };
+  const std::vector<double> same = heads(streamRecord({"-1"})), anew = heads(stream);
+  for (int n = 0; n < 3; ++n) EXPECT_NEAR(same.at(n), anew.at(n), 1e-8);
+}
+
 // The brook of the guide runs high above the ground water: each reach loses its conductance times 1 m, and the ditch
 // dries up in its fourth.
 TEST(Streams, BrookOfTheGuide) {

@@ -162,14 +162,11 @@ TEST(Streams, Networks) {
 }
 
 // Manning's equation: a flow of 5 in a channel 10 wide with a slope of 0.001 and a roughness of 0.03 is 0.6392265 deep.
-// The first time nothing has flowed out yet, and the mean of 5 and 0 counts.
 TEST(Streams, StageFromFlow) {
   Valley v(calculated + first({"2"}) + reach(1, 1, 1, "5.", tight) + reach(2, 1, 2, "0.", {"0.", "0.", "2.", "3."}) +
            channel + channel + first({"-1"}) + first({"1"}) + reach(1, 1, 1, "0.") + channel);
   v.define();
   v.readPeriod();
-  v.formulate();
-  EXPECT_NEAR(v.str->active[0].stage, 4 + 0.6392265 * std::pow(0.5, 0.6), 1e-7);
   v.formulate();
   EXPECT_NEAR(v.str->active[0].stage, 4.6392265, 1e-7);
   EXPECT_NEAR(v.str->active[1].stage, 3.6392265, 1e-7);
