@@ -8,19 +8,21 @@
 namespace {
 
 // Ends a run before its time, with the listing complete and every file closed.
-int stopped(const std::string& message, Units& units) {
+int stopped(const Stop& stop, Units& units) {
   try {
-    if (!message.empty()) units.write(0, "(1X,A)"_f, message);
-    const std::string where = units.lastRead();
-    const int listing = units.LIST > 0 ? units.LIST : units.GLOBAL;
+    if (!stop.message.empty()) units.write(0, "(1X,A)"_f, stop.message);
     units.flush(0);
+    std::string told = stop.headline;
+    const std::string reason = units.lastWords(), where = units.lastRead();
+    const int listing = units.LIST > 0 ? units.LIST : units.GLOBAL;
     if (!where.empty()) {
       for (int unit : std::set{listing, units.GLOBAL})
         if (unit > 0) units.write(unit, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);
-      std::fprintf(stderr, "Stopped while reading %s\n", where.c_str());
-    } else if (listing > 0) {
-      std::fprintf(stderr, "The run has stopped. Its listing is %s\n", units.path(listing).c_str());
+      if (told.empty()) told = reason + "Stopped while reading " + where;
+    } else if (told.empty() && listing > 0) {
+      told = reason + "The run has stopped. Its listing is " + units.path(listing);
     }
+    if (!told.empty()) std::fprintf(stderr, "%s\n", told.c_str());
     units.closeAll();
   } catch (const std::exception& fault) {  // a full disk, for one
     std::fprintf(stderr, "%s\n", fault.what());
@@ -35,7 +37,9 @@ int main(int argc, char** argv) {
   Units units;
   try {
     return runNameFiles(argc > 1 ? argv[1] : "", units);
-  } catch (const std::exception& reason) {
-    return stopped(reason.what(), units);
+  } catch (const Stop& stop) {
+    return stopped(stop, units);
+  } catch (const std::exception& fault) {
+    return stopped(Stop(fault.what()), units);
   }
 }

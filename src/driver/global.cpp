@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <climits>
 #include <new>
-#include <set>
 
 #include "util/arrays.h"
 #include "util/words.h"
@@ -192,8 +191,14 @@ void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space
 
 void GLO1BAS6RP(const NameFile& names, Grid& grid, Time& time, Parameters& parameters, Units& units) {
   const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
-  UREAD1DREAL(grid.DELR.all(), "                    DELR", IN, IOUT, units);
-  UREAD1DREAL(grid.DELC.all(), "                    DELC", IN, IOUT, units);
+  const auto readWidths = [&](std::span<Real> widths, std::string_view label) {
+    UREAD1DREAL(widths, label, IN, IOUT, units);
+    if (std::ranges::all_of(widths, [](Real width) { return width > 0; })) return;
+    units.write(IOUT, "(/,1X,'COLUMNS AND ROWS MUST BE WIDER THAN 0')"_f);
+    USTOP();
+  };
+  readWidths(grid.DELR.all(), "                    DELR");
+  readWidths(grid.DELC.all(), "                    DELC");
   const auto readElevation = [&](int p, std::string_view label, int layer) {
     const auto n = static_cast<std::size_t>(grid.plane());
     UREAD2DREAL(std::span(grid.BOTELEV).subspan(static_cast<std::size_t>(p) * n, n), label, grid.NROW, grid.NCOL, layer,
@@ -270,7 +275,7 @@ void USPACERX(const Space& space, Units& units) {
 
 void allocationFailed(const Space& space, Units& units) {
   const int code = ENOMEM;
-  for (int unit : std::set{0, units.GLOBAL}) {
+  for (int unit : {units.GLOBAL, 0}) {
     switch (space.stage) {
       case Space::Stage::Grid:
         units.write(unit, "(1X,'ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED, RETURNED ERROR MESSAGE NUMBER: ',I6)"_f,

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <initializer_list>
 #include <optional>
-#include <set>
 
 #include "driver/runstamps.h"
 #include "util/words.h"
@@ -119,25 +118,25 @@ void checkReplaced(const NameFile::Entry& entry, const Outline& outline, Units& 
   for (const NameFile::Entry& other : outline.entries) {
     if (other.unit == entry.unit && other.type == entry.type) continue;
     if (!std::filesystem::equivalent(other.path, entry.path, none)) continue;
-    for (int unit : std::set{0, units.GLOBAL})
-      units.write(unit, "(1X,'FILE \"',A,'\" IS LISTED TWICE, AND ONE ENTRY WOULD REPLACE IT')"_f, entry.path);
+    units.write(units.GLOBAL, "(/,1X,'FILE \"',A,'\" IS LISTED TWICE, AND ONE ENTRY WOULD REPLACE IT')"_f, entry.path);
     USTOP();
   }
 }
 
-void openFailed(const NameFile::Entry& entry, const Opening& how, int IOUT, Units& units) {
+void openFailed(const NameFile::Entry& entry, const Opening& how, const char* why, int IOUT, Units& units) {
   units.write(IOUT, "(/,1X,'*** ERROR OPENING FILE \"',A,'\" ON UNIT ',I5,/,7X,'SPECIFIED FILE STATUS: ',A,/,"
                     "7X,'SPECIFIED FILE FORMAT: ',A,/,7X,'SPECIFIED FILE ACCESS: SEQUENTIAL',/,"
-                    "7X,'SPECIFIED FILE ACTION: ',A,/,2X,'-- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
+                    "7X,'SPECIFIED FILE ACTION: ',A,/,7X,A,/,2X,'-- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
               entry.path, entry.unit, how.statusName(), how.formName(),
-              how.action == Action::Read ? "READ" : "READWRITE");
+              how.action == Action::Read ? "READ" : "READWRITE", why);
 }
 
 void openListed(const NameFile::Entry& entry, const Opening& how, Units& units) {
   units.close(entry.unit);
-  if (units.tryOpen(entry.unit, entry.path, how.form, how.status, how.action)) return;
-  openFailed(entry, how, 0, units);
-  if (units.GLOBAL > 0) openFailed(entry, how, units.GLOBAL, units);
+  const char* why;
+  if (units.tryOpen(entry.unit, entry.path, how.form, how.status, how.action, &why)) return;
+  if (units.GLOBAL > 0) openFailed(entry, how, why, units.GLOBAL, units);
+  openFailed(entry, how, why, 0, units);
   USTOP();
 }
 

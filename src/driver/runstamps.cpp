@@ -29,10 +29,10 @@ void errorFileReport(Units& units) {
   units.close(Units::ERRUNIT);
 }
 
-void UERRSTOP(Units& units) {
+void UERRSTOP(Units& units, std::string_view headline) {
   if (units.ERRFLAG != 0) errorFileReport(units);
   else UERRFILEDEL(units);
-  USTOP();
+  USTOP("", headline);
 }
 
 void UERRCHECK(Units& units) {

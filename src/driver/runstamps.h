@@ -14,9 +14,10 @@ constexpr std::string_view TITLE = "THREE-DIMENSIONAL GROUND-WATER FLOW BY THE M
 // on unit Units::ERRUNIT, and sets units.ERRFLAG. A single run that ends without any deletes the file.
 void UERRFILEOPEN(Units& units);
 void UERRFILEDEL(Units& units);
-void errorFileReport(Units& units);        // names the file on the screen and keeps it
-[[noreturn]] void UERRSTOP(Units& units);  // reports the file when something was recorded, deletes it otherwise; stops
-void UERRCHECK(Units& units);              // reports and stops when an error was recorded, not for a warning
+void errorFileReport(Units& units);  // names the file on the screen and keeps it
+// Reports the file when something was recorded, deletes it otherwise; stops. The headline is that of `Stop`.
+[[noreturn]] void UERRSTOP(Units& units, std::string_view headline = "");
+void UERRCHECK(Units& units);  // reports and stops when an error was recorded, not for a warning
 
 using Clock = std::chrono::system_clock;
 

@@ -1,6 +1,5 @@
 // The order of a whole run, from top to bottom: define → pass → stress period → time step → iterate → budget → output.
 // The order in which packages are called differs from phase to phase, and each order is meant.
-#include <cstdio>
 
 #include "driver/global.h"
 #include "driver/run.h"
@@ -224,8 +223,8 @@ void runStep(Run& r) {
   accountFlows(r);
   GWF1BAS6OT(result, r.basic, r.grid, r.time, r.flow, r.output, r.budget, r.units);
   if (result.converged) return;
-  std::fprintf(stderr, "The heads of time step %d in stress period %d did not converge.\n", KSTP, KPER);
-  UERRSTOP(r.units);
+  UERRSTOP(r.units, "The heads of time step " + std::to_string(KSTP) + " in stress period " + std::to_string(KPER) +
+                        " did not converge.");
 }
 
 void runPass(Run& r, int ITERP) {

@@ -243,10 +243,11 @@ struct Line {
 template <class T>
 constexpr const char* nameOf = std::is_integral_v<T> ? "AN INTEGER" : "A REAL NUMBER";
 
-[[noreturn]] void badValue(std::string_view wanted, std::string_view found, std::size_t column) {
+[[noreturn]] void badValue(const std::string& wanted, std::string_view found, std::size_t column,
+                           const std::string& where = "") {
   const std::size_t blanks = std::min(found.find_first_not_of(' '), found.size());
   found = found.substr(blanks, found.find_last_not_of(' ') + 1 - blanks);
-  throw BadRecord{std::string(wanted) + " IS WANTED, NOT \"" + std::string(found.substr(0, 50)) + '"', column + blanks};
+  throw BadRecord{wanted + " IS WANTED" + where + ", NOT \"" + std::string(found.substr(0, 50)) + '"', column + blanks};
 }
 
 template <class T>
@@ -257,7 +258,10 @@ void getNumbers(Line& line, const Edit& e, int scale, bool blankZero, T* v, int 
     bool good;
     if constexpr (std::is_integral_v<T>) good = getInteger(field, blankZero, v[n]);
     else good = getReal(field, e.digits, scale, blankZero, v[n]);
-    if (!good) badValue(nameOf<T>, field, column);
+    if (good) continue;
+    const std::size_t last = column + static_cast<std::size_t>(e.width) - 1;
+    badValue(nameOf<T>, field, column, " IN COLUMNS " + std::to_string(column) + " TO " + std::to_string(last) +
+                                           (field.find('\t') == field.npos ? "" : " (A TAB IS ONE COLUMN)"));
   }
 }
 

@@ -83,6 +83,20 @@ class Units::File : public Source {
     }
   }
 
+  // The last bytes of a file that is being written.
+  std::string tail(long count) {
+    pen.flush();
+    std::string text;
+    if (std::fseek(stream, 0, SEEK_END) != 0) return text;
+    const long size = std::ftell(stream);
+    count = std::min(count, size);
+    text.resize(static_cast<std::size_t>(count));
+    std::fseek(stream, size - count, SEEK_SET);
+    text.resize(std::fread(text.data(), 1, text.size(), stream));
+    std::fseek(stream, 0, SEEK_END);
+    return text;
+  }
+
   void rewind() {
     if (state == Writing) pen.flush();
     std::rewind(stream);
@@ -175,8 +189,16 @@ class Units::File : public Source {
     return true;
   }
   void take(std::string_view& text) {
+    if (line == 1) passMark(text);
     if (!text.empty() && text.back() == '\r') text.remove_suffix(1);
     current = text;
+  }
+
+  // Some editors mark the encoding at the beginning of a file.
+  static void passMark(std::string_view& text) {
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF"))
+      throw BadRecord{"THE FILE IS TEXT IN UTF-16: SAVE IT AS UTF-8"};
   }
 
   enum { Ready, Reading, Writing } state = Ready;
@@ -233,6 +255,7 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   }
   const bool readOnly = !stream && status != Status::Replace;  // a protected file, too, can be read
   if (readOnly) stream = std::fopen(path.c_str(), "rb");
+  if (!stream && !fs::exists(fs::absolute(path, error).parent_path(), error)) return "THERE IS NO SUCH FOLDER";
   if (!stream) return "THE SYSTEM DOES NOT OPEN IT";
   files[unit] = std::make_unique<File>(unit, stream, path, form, readOnly);
   files[unit]->written = written;
@@ -241,6 +264,7 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
 
 // The pen of a file that is going to be written. A file that several units read is not.
 Pen& Units::penOf(File& f) {
+  if (f.isScreen() || f.unit == LIST || f.unit == GLOBAL) told = f.unit;
   if (f.written) return f.write();
   for (const auto& [unit, other] : files)
     if (unit != f.unit && sameFile(f.path, other->path))
@@ -250,8 +274,10 @@ Pen& Units::penOf(File& f) {
   return pen;
 }
 
-bool Units::tryOpen(int unit, const std::string& path, Form form, Status status, Action action) {
-  return connect(unit, path, form, status, action) == nullptr;
+bool Units::tryOpen(int unit, const std::string& path, Form form, Status status, Action action, const char** why) {
+  const char* failure = connect(unit, path, form, status, action);
+  if (why) *why = failure;
+  return !failure;
 }
 
 void Units::open(int unit, const std::string& path, Form form, Status status, Action action) {
@@ -346,6 +372,25 @@ int Units::line(int unit) const {
 }
 
 std::string Units::lastRead() const { return latest ? latest->place() : ""; }
+std::string Units::lastWords() {
+  constexpr std::size_t most = 6;  // lines
+  if (told == 0 || (told != LIST && told != GLOBAL) || !isOpen(told)) return "";
+  const std::string text = find(told).tail(4096);
+  TextSource source(text);
+  std::vector<std::string_view> paragraph;
+  bool ended = false;
+  for (std::string_view line; source.next(line);) {
+    line = line.substr(0, line.find_last_not_of(' ') + 1);
+    if (!line.empty() && ended) paragraph.clear();
+    ended = line.empty();
+    if (!ended) paragraph.push_back(line);
+  }
+  std::string words;
+  for (std::size_t n = paragraph.size() - std::min(paragraph.size(), most); n < paragraph.size(); ++n)
+    words.append(paragraph[n]) += '\n';
+  return words;
+}
+
 void Units::noteRead(const File& f) {
   if (f.path.empty() || latest == &f) return;
   before = latest;
@@ -420,6 +465,7 @@ void Units::report(const std::string& doing, const std::string& what, const std:
     } catch (const BadRecord&) {  // the listing itself may be what can't be written
     }
   }
+  told = 0;
   std::fflush(stdout);
 }
 void Units::fail(const std::string& doing, const std::string& what, const std::string& line) {
@@ -525,5 +571,13 @@ Outcome Units::tryGetBinary(int unit, std::span<const InItem> items) {
   return tryReading(find(unit, Form::Binary), [&](File& file) { takeBytes(file, items); });
 }
 Outcome Units::tryReadLine(int unit, std::string& line, std::size_t width) {
-  return tryReading(find(unit, Form::Formatted), [&](File& file) { takeLine(file, line, width); });
+  Outcome outcome = Outcome::Read;
+  reading(find(unit, Form::Formatted), [&](File& file) {  // any line is text: one that can't be read is no answer
+    try {
+      takeLine(file, line, width);
+    } catch (const EndOfRecords&) {
+      outcome = Outcome::EndOfFile;
+    }
+  });
+  return outcome;
 }

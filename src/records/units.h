@@ -36,7 +36,8 @@ class Units {
 
   // A unit that is open is closed first. A file can be on several units as long as none of them writes it; one that must
   // exist is taken for input until it is written.
-  bool tryOpen(int unit, const std::string& path, Form form, Status status, Action action);
+  bool tryOpen(int unit, const std::string& path, Form form, Status status, Action action,
+               const char** why = nullptr);  // gets the reason of a failure
   void open(int unit, const std::string& path, Form form, Status status, Action action);
   bool tryOpenScratch(int unit, Form form);  // a file without a name that vanishes when it is closed
   int openScratch(Form form);                // the same on the first free unit
@@ -86,6 +87,10 @@ class Units {
   std::string lastRead() const;
   void forgetLastRead() { latest = before = nullptr; }
 
+  // The last lines of the listing, up to a blank one: they say why a run stops. Nothing when the screen has shown
+  // something since.
+  std::string lastWords();
+
  private:
   template <class... T>
   using In = InItems<std::remove_reference_t<T>...>;
@@ -118,6 +123,7 @@ class Units {
   std::unordered_map<int, std::unique_ptr<File>> files;
   void noteRead(const File& f);
   void noteClosed(const File& f);
+  int told = 0;                  // the screen or a listing, whichever was written last
   const File* latest = nullptr;  // the file that was read last
   const File* before = nullptr;  // the one before it: when a file is closed after reading, that one had named it
 };

@@ -32,8 +32,9 @@ void add(std::span<const Line> lines, std::vector<Hfb::Barrier>& list, int first
     const int rows = std::abs(b.row1 - b.row2), columns = std::abs(b.column1 - b.column2);
     if (rows + columns != 1) {
       wrong = true;
-      units.write(IOUT, "(1X,'ERROR DETECTED IN LOCATION DATA OF BARRIER NO. ',I6)"_f,
-                  first + static_cast<int>(list.size()));
+      units.write(IOUT, "(1X,'ERROR DETECTED IN LOCATION DATA OF BARRIER NO. ',I6,/,"
+                        "1X,'ROW',I6,', COLUMN',I6,' AND ROW',I6,', COLUMN',I6,' ARE NO NEIGHBOURS')"_f,
+                  first + static_cast<int>(list.size()), b.row1, b.column1, b.row2, b.column2);
     }
     const int cell = grid.cell(std::min(b.column1, b.column2), std::min(b.row1, b.row2), b.layer);
     list.push_back({cell, columns == 1, b.HYDCHR});

@@ -24,10 +24,11 @@ struct Control {
   bool opened = false;           // the file is to be closed after the array
 };
 
-[[noreturn]] void refuse(std::string_view line, std::string_view LABEL, int LAYERCODE, int IOUT, Units& units) {
+[[noreturn]] void refuse(std::string_view line, std::string_view wanted, std::string_view LABEL, int LAYERCODE, int IOUT,
+                         Units& units) {
   units.write(IOUT, "(1X,/,1X,'ERROR READING ARRAY CONTROL RECORD FOR ',A,A,':')"_f, LABEL,
               forLayer(std::max(LAYERCODE, 0)));
-  units.write(IOUT, "(1X,A)"_f, line);
+  units.write(IOUT, "(1X,A,/,1X,A,' IS WANTED')"_f, line, wanted);
   USTOP();
 }
 
@@ -68,11 +69,11 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
   } else {
     const Format& fixed = std::is_same_v<T, int> ? "(I10,I10,A20,I10)"_f : "(I10,F10.0,A20,I10)"_f;
     if (!scanText(record.text(), fixed, c.unit, c.multiplier, c.format, c.CODE) || !std::isfinite(c.multiplier))
-      refuse(record.text(), LABEL, LAYERCODE, IOUT, units);
+      refuse(record.text(), "CONSTANT, INTERNAL, EXTERNAL OR OPEN/CLOSE", LABEL, LAYERCODE, IOUT, units);
   }
   if (c.unit > 0 && !c.format.starts_with("(FREE) ")) {
     c.layout = Format::fromUser(c.format);
-    if (!c.layout) refuse(record.text(), LABEL, LAYERCODE, IOUT, units);
+    if (!c.layout) refuse(record.text(), "A FORMAT, SUCH AS (FREE) OR (10F8.2),", LABEL, LAYERCODE, IOUT, units);
   }
   return c;
 }
@@ -98,14 +99,26 @@ void multiply(std::span<T> A, T factor, std::string_view LABEL, int IOUT, Units&
   }
 }
 
-void readBinary(std::span<int> IA, int unit, Units& units) { units.readBinary(unit, IA); }
+void readBinary(std::span<int> IA, int, int, int unit, int, Units& units) { units.readBinary(unit, IA); }
 
-// Real arrays follow a header, as in the files of saved heads.
-void readBinary(std::span<Real> A, int unit, Units& units) {
+// Real arrays follow a header, as in the files of saved heads. Other programs may fill it as they like; but heads of another
+// grid, or with reals of another width, would only look like heads.
+void readBinary(std::span<Real> A, int NROWS, int NCOLS, int unit, int IOUT, Units& units) {
   int KSTP, KPER, columns, rows, layer;
   Real PERTIME, TOTIM;
   std::string text(16, ' ');
   units.readBinary(unit, KSTP, KPER, PERTIME, TOTIM, text, columns, rows, layer);
+  const bool saved = text == "            HEAD" || text == "        DRAWDOWN";
+  if (saved && (columns != NCOLS || rows != NROWS)) {
+    units.write(IOUT, "(/,1X,'THE SAVED ARRAY HAS',I6,' COLUMNS AND',I6,' ROWS;',I6,' AND',I6,' ARE WANTED')"_f, columns,
+                rows, NCOLS, NROWS);
+    USTOP();
+  }
+  const bool blank = text.find_first_not_of('\0') == text.npos;
+  if (!blank && std::ranges::any_of(text, [](char c) { return c < ' ' || c > '~'; })) {
+    units.write(IOUT, "(/,1X,'NO SAVED ARRAY BEGINS HERE. THE FILES OF simulator AND simulator-r4 CANNOT BE EXCHANGED')"_f);
+    USTOP();
+  }
   units.readBinary(unit, A);
 }
 
@@ -130,7 +143,7 @@ void readPlane(std::span<T> A, std::string_view LABEL, int NROWS, int NCOLS, int
     units.write(IOUT, integer || LAYERCODE > 0 ? "(1X,/,/,/,11X,A,A,/,1X,'READING BINARY ON UNIT ',I4)"_f
                                                : "(1X,/,/,/,1X,A,A,/,1X,'READING BINARY ON UNIT ',I4)"_f,
                 LABEL, forLayer(LAYERCODE), -c.unit);
-    readBinary(A, -c.unit, units);
+    readBinary(A, NROWS, NCOLS, -c.unit, IOUT, units);
   }
   if (c.opened) units.close(ownUnit);
   multiply(A, c.multiplier, LABEL, IOUT, units);

@@ -84,7 +84,7 @@ const char* const pieces[] = {"INTERNAL 1. (FREE) -1          INTERNAL",
                               "1 3 7  12.5 40.",
                               "T2 FUNCTION",
                               "RAIN RCH 0.002",
-                              "Stopped while reading",
+                              " FILE UNIT   12 : ERROR",
                               "./run ",
                               "simulator clay.nam",
                               "python3 examples/"};
@@ -200,8 +200,8 @@ TEST(Guide, TellsWhereARunStopped) {
   for (int n = 1; std::getline(lines, line); ++n) deck += (n == 9 ? "CONSTANT 3O.\n" : line + "\n");
   m.file("clay.dis", deck);
   EXPECT_EQ(m.command("clay"), 1);
-  const std::string told = piece("namefile.md", "Stopped while reading");
-  EXPECT_NE(m.screen.find(told.substr(0, told.size() - 1)), std::string::npos) << m.screen;
+  const std::string told = piece("namefile.md", " FILE UNIT   12 : ERROR");
+  EXPECT_NE(m.screen.find(told), std::string::npos) << m.screen;
 }
 
 }  // namespace

@@ -81,6 +81,7 @@ TEST(Start, StopsWhenTheInputIsWrong) {
       {"negative periods", "dis.txt", grid, "1 1 3 -1 4 2", "", "AND NO FEWER THAN 0 STRESS PERIODS"},
       {"too many cells", "dis.txt", grid, "3 30000 30000 1 4 2", "", "MORE CELLS THAN AN ARRAY CAN HOLD"},
       {"too little memory", "dis.txt", grid, "1 20000 20000 1 4 2", "ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED,", ""},
+      {"negative width", "dis.txt", "CONSTANT 100", "CONSTANT -100", "COLUMNS AND ROWS MUST BE WIDER THAN 0", ""},
       {"no step", "dis.txt", period, "1 0 1 SS", "LINE 7 OF FILE \"dis.txt\"",
        "\n\n THERE MUST BE AT LEAST ONE TIME STEP IN EVERY STRESS PERIOD\n"},
       {"no state", "dis.txt", period, "1 1 1", "", " SSFLAG MUST BE EITHER \"SS\" OR \"TR\" -- STOP EXECUTION"},
@@ -106,6 +107,17 @@ TEST(Start, StopsWhenTheInputIsWrong) {
     const std::string all = std::regex_replace(m.read("m.lst"), std::regex(" +\n"), "\n");
     EXPECT_NE(all.find(c.listing), std::string::npos) << all;
   }
+}
+
+// A listing of its own for each pass leaves the reason in the other one: the screen tells it all the same.
+TEST(Start, TheScreenSaysWhyARunStops) {
+  Model m("start-reason");
+  writeDeck(m);
+  replace(m, "m.nam", "LIST 10 m.lst", "GLOBAL 10 m.glo\nLIST 20 m.lst");
+  replace(m, "m.nam", "PCG 14 pcg.txt", "PCG 14 pcg.txt\nWELL 15 wells.txt");
+  EXPECT_EQ(m.command("m.nam"), 1);
+  EXPECT_NE(m.screen.find(" ILLEGAL FILE TYPE IN NAME FILE: WELL\nStopped while reading LINE 7 OF FILE \"m.nam\""),
+            std::string::npos) << m.screen;
 }
 
 // A name file that gives one file to read and to replace is refused before the file is empty.

@@ -74,6 +74,22 @@ TEST_F(Files, LinesEndAsAnySystemEndsThem) {
   EXPECT_EQ(units.readLine(11, 0), "one");
 }
 
+// Some editors begin a file with a mark of its encoding. It is no part of the first line, but tells of one that can't be read.
+TEST_F(Files, MarksOfEditors) {
+  file("a.txt", "\xEF\xBB\xBF 7\n\xEF\xBB\xBF\n");
+  file("b.txt", std::string("\xFF\xFE\67\0\n\0", 6));
+  ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read) && open(12, "b.txt", Status::Old, Action::Read));
+  for (int pass = 1; pass <= 2; ++pass) {
+    EXPECT_EQ(units.readLine(11, 0), " 7");
+    EXPECT_EQ(units.readLine(11, 0), "\xEF\xBB\xBF");
+    units.rewind(11);
+  }
+  std::string line;
+  testing::internal::CaptureStdout();
+  EXPECT_THROW(units.tryReadLine(12, line), Stop);
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("UTF-16: SAVE IT AS UTF-8"), std::string::npos);
+}
+
 TEST_F(Files, OpeningAsAsked) {
   file("old.txt", "text\n");
   fs::create_directory(folder / "folder");
@@ -161,7 +177,7 @@ TEST_F(Files, OneLongLine) {
 // What a fatal error tells, on the screen and in the listing alike.
 TEST_F(Files, ReportOfAnError) {
   file("a.txt", "1 2 3\n4 x5 6\n");
-  file("b.txt", "   1.0 1.0.0\n");
+  file("b.txt", "   1.0 1.0.0\n   1.0\t2.0 3\n");
   ASSERT_TRUE(open(10, "list.txt", Status::Replace));
   units.LIST = 10;
   struct Case {
@@ -174,11 +190,14 @@ TEST_F(Files, ReportOfAnError) {
   const Case cases[] = {
       {"READING LINE 2 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n AN INTEGER IS WANTED, NOT \"x5\"\n 4 x5 6\n   ^\n",
        [&] { units.readFree(11, six); }},
-      {"READING LINE 1 OF FILE \"FOLDER/b.txt\" ON UNIT 12:\n A REAL NUMBER IS WANTED, NOT \"1.0.0\"\n"
+      {"READING LINE 1 OF FILE \"FOLDER/b.txt\" ON UNIT 12:\n A REAL NUMBER IS WANTED IN COLUMNS 7 TO 12, NOT \"1.0.0\"\n"
        "    1.0 1.0.0\n        ^\n",
        [&] { units.read(12, "(2F6.0)"_f, r, r); }},
-      {"READING FILE \"FOLDER/b.txt\" ON UNIT 12:\n THE FILE ENDS AFTER LINE 1, BUT AN INTEGER IS WANTED\n",
-       [&] { units.readLine(12), units.readFree(12, n); }},
+      {"READING LINE 2 OF FILE \"FOLDER/b.txt\" ON UNIT 12:\n"
+       " A REAL NUMBER IS WANTED IN COLUMNS 7 TO 12 (A TAB IS ONE COLUMN), NOT \" 2.0 3\"\n    1.0 2.0 3\n       ^\n",
+       [&] { units.readLine(12), units.read(12, "(2F6.0)"_f, r, r); }},
+      {"READING FILE \"FOLDER/b.txt\" ON UNIT 12:\n THE FILE ENDS AFTER LINE 2, BUT AN INTEGER IS WANTED\n",
+       [&] { units.readLine(12), units.readLine(12), units.readFree(12, n); }},
       {"READING LINE 1 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FORMAT (10I2) HAS NO FIELD FOR A REAL NUMBER\n"
        " 1 2 3\n",
        [&] { units.read(11, *Format::fromUser("(10I2)"), r); }},
@@ -211,6 +230,30 @@ TEST_F(Files, LastRead) {
   EXPECT_EQ(units.lastRead(), "LINE 2 OF FILE \"" + in("a.txt") + "\" ON UNIT 11");
   units.forgetLastRead();
   EXPECT_EQ(units.lastRead(), "");
+}
+
+// Why a run stops stands at the end of a listing, and the screen hears it from there unless it knows already.
+TEST_F(Files, LastWords) {
+  const auto open = [&](int unit, const char* name) {
+    units.open(unit, in(name), Form::Formatted, Status::Replace, Action::ReadWrite);
+  };
+  EXPECT_EQ(units.lastWords(), "");
+  open(10, "global.txt");
+  open(11, "list.txt");
+  open(12, "results.txt");
+  units.GLOBAL = 10, units.LIST = 11;
+  units.write(11, "('A TABLE',/,/,' NO WELL:   ',/,' ROW 7',/)"_f);
+  units.write(12, "('RESULTS')"_f);
+  EXPECT_EQ(units.lastWords(), " NO WELL:\n ROW 7\n");
+  units.write(10, "(9(I5,:,/))"_f, std::vector<int>{1, 2, 3, 4, 5, 6, 7, 8});
+  EXPECT_EQ(units.lastWords(), "    3\n    4\n    5\n    6\n    7\n    8\n");
+  units.write(10, "('THE END')"_f);
+  testing::internal::CaptureStdout();
+  units.write(0, "('THE END')"_f);
+  testing::internal::GetCapturedStdout();
+  EXPECT_EQ(units.lastWords(), "");
+  units.close(10);
+  EXPECT_TRUE(content("global.txt").ends_with("    8\nTHE END\n"));  // reading the end has moved nothing
 }
 
 // A disk without room must not pass for success.

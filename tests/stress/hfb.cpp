@@ -135,7 +135,10 @@ TEST(Barriers, MistakesStopTheRun) {
       {"0 0 1\n1 3 1 4 1 1.\n", "Row number in list is outside of the grid"},
       {"0 0 1\n1 1 1 1 0 1.\n", "Column number in list is outside of the grid"},
       {"0 0 4\n1 1 1 2 2 1.\n1 1 1 1 2 1.\n1 1 1 1 3 1.\n1 1 1 1 1 1.\n",  // diagonal, right, too far, the same cell
-       "ERROR DETECTED IN LOCATION DATA OF BARRIER NO.      1\n ERROR DETECTED IN LOCATION DATA OF BARRIER NO.      3\n"
+       "ERROR DETECTED IN LOCATION DATA OF BARRIER NO.      1\n"
+       " ROW     1, COLUMN     1 AND ROW     2, COLUMN     2 ARE NO NEIGHBOURS\n"
+       " ERROR DETECTED IN LOCATION DATA OF BARRIER NO.      3\n"
+       " ROW     1, COLUMN     1 AND ROW     1, COLUMN     3 ARE NO NEIGHBOURS\n"
        " ERROR DETECTED IN LOCATION DATA OF BARRIER NO.      4\n"},
       {"1 2 1\nWALL HFB 1. 2\n1 1 1 1 2 1.\n1 1 1 2 2 1.\n", "LOCATION DATA OF BARRIER NO.      5\n"},
       {"1 1 0\nWALL HFB 1. 1\n1 1 1 1 4 1.\n", "Column number in list is outside of the grid"},

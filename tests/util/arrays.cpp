@@ -119,13 +119,48 @@ TEST(Arrays, AreEchoedUnderTheirLabel) {
 }
 
 TEST(Arrays, BadControlRecordsStopTheRun) {
-  const std::string cases[] = {"HEADS\n", "INTERNAL 1 (3F) -1\n1 2 3\n", fixed("11", "1", "(free)", "-1") + "1 2 3\n"};
-  for (const std::string& input : cases) {
+  const std::string place = " CONSTANT, INTERNAL, EXTERNAL OR OPEN/CLOSE IS WANTED\n";
+  const std::string format = " A FORMAT, SUCH AS (FREE) OR (10F8.2), IS WANTED\n";
+  const struct { std::string input, wanted; } cases[] = {{"HEADS\n", place},
+                                                         {"INTERNAL 1\n1 2 3\n", format},
+                                                         {"INTERNAL 1 (3F) -1\n1 2 3\n", format},
+                                                         {fixed("11", "1", "(free)", "-1") + "1 2 3\n", format}};
+  for (const auto& [input, wanted] : cases) {
     Files files;
     files.input(11, input);
     std::vector<Real> a(3);
     EXPECT_THROW(UREAD2DREAL(a, label, 1, 3, 2, 11, 10, files.units), Stop) << input;
     EXPECT_EQ(files.listing(), "\n ERROR READING ARRAY CONTROL RECORD FOR   HYD. COND. ALONG ROWS  FOR LAYER   2:\n " +
-                                  input.substr(0, input.find('\n') + 1));
+                                  input.substr(0, input.find('\n') + 1) + wanted);
+  }
+}
+
+// Heads saved for another grid, or by the other program, would pass for heads. Other headers are nobody's business.
+TEST(Arrays, SavedOnAnotherGrid) {
+  using Other = std::conditional_t<sizeof(Real) == 8, float, double>;
+  const std::vector<Real> values{1, 2};
+  const struct { std::function<void(Files&)> save; std::string message; } cases[] = {
+      {[&](Files& f) { saveBinary(f, "a.bin", 1, 1, Real(1), Real(1), "            HEAD", 1, 2, 1, values); },
+       "THE SAVED ARRAY HAS     1 COLUMNS AND     2 ROWS;     2 AND     1 ARE WANTED"},
+      {[&](Files& f) {
+         const std::vector<Other> others(20, 1);
+         saveBinary(f, "a.bin", 1, 1, Other(1), Other(1), "            HEAD", 2, 1, 1, others);
+       }, "NO SAVED ARRAY BEGINS HERE"},
+      {[&](Files& f) { saveBinary(f, "a.bin", 0, 0, Real(0), Real(0), std::string(16, '\0'), 0, 0, 0, values); }, ""},
+      {[&](Files& f) { saveBinary(f, "a.bin", 0, 0, Real(0), Real(0), "    CONDUCTIVITY", 0, 0, 0, values); }, ""},
+  };
+  for (const auto& c : cases) {
+    Files files;
+    files.input(11, "OPEN/CLOSE a.bin 1 (BINARY) -1\n");
+    std::filesystem::current_path(files.path(""));
+    c.save(files);
+    std::vector<Real> a(2);
+    if (c.message.empty()) {
+      UREAD2DREAL(a, label, 1, 2, 1, 11, 10, files.units);
+      EXPECT_EQ(a, values);
+    } else {
+      EXPECT_THROW(UREAD2DREAL(a, label, 1, 2, 1, 11, 10, files.units), Stop) << c.message;
+      EXPECT_NE(files.listing().find(c.message), std::string::npos) << files.listing();
+    }
   }
 }
