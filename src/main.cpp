@@ -12,17 +12,17 @@ int stopped(const Stop& stop, Units& units) {
   try {
     if (!stop.message.empty()) units.write(0, "(1X,A)"_f, stop.message);
     units.flush(0);
-    std::string told = stop.headline;
-    const std::string reason = units.lastWords(), where = units.lastRead();
+    std::string told = stop.reason.empty() ? units.lastWords() : stop.reason;
+    const std::string where = units.lastRead();
     const int listing = units.LIST > 0 ? units.LIST : units.GLOBAL;
     if (!where.empty()) {
       for (int unit : std::set{listing, units.GLOBAL})
         if (unit > 0) units.write(unit, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);
-      if (told.empty()) told = reason + "Stopped while reading " + where;
+      told += "Stopped while reading " + where + '\n';
     } else if (told.empty() && listing > 0) {
-      told = reason + "The run has stopped. Its listing is " + units.path(listing);
+      told = "The run has stopped. Its listing is " + units.path(listing) + '\n';
     }
-    if (!told.empty()) std::fprintf(stderr, "%s\n", told.c_str());
+    std::fputs(told.c_str(), stderr);
     units.closeAll();
   } catch (const std::exception& fault) {  // a full disk, for one
     std::fprintf(stderr, "%s\n", fault.what());

@@ -29,10 +29,11 @@ void errorFileReport(Units& units) {
   units.close(Units::ERRUNIT);
 }
 
-void UERRSTOP(Units& units, std::string_view headline) {
+void UERRSTOP(Units& units, std::string reason) {
+  if (reason.empty()) reason = units.lastWords();  // before the screen hears of the file
   if (units.ERRFLAG != 0) errorFileReport(units);
   else UERRFILEDEL(units);
-  USTOP("", headline);
+  USTOP("", reason);
 }
 
 void UERRCHECK(Units& units) {

@@ -15,8 +15,8 @@ constexpr std::string_view TITLE = "THREE-DIMENSIONAL GROUND-WATER FLOW BY THE M
 void UERRFILEOPEN(Units& units);
 void UERRFILEDEL(Units& units);
 void errorFileReport(Units& units);  // names the file on the screen and keeps it
-// Reports the file when something was recorded, deletes it otherwise; stops. The headline is that of `Stop`.
-[[noreturn]] void UERRSTOP(Units& units, std::string_view headline = "");
+// Reports the file when something was recorded, deletes it otherwise; stops. The reason is that of `Stop`.
+[[noreturn]] void UERRSTOP(Units& units, std::string reason = "");
 void UERRCHECK(Units& units);  // reports and stops when an error was recorded, not for a warning
 
 using Clock = std::chrono::system_clock;

@@ -224,7 +224,7 @@ void runStep(Run& r) {
   GWF1BAS6OT(result, r.basic, r.grid, r.time, r.flow, r.output, r.budget, r.units);
   if (result.converged) return;
   UERRSTOP(r.units, "The heads of time step " + std::to_string(KSTP) + " in stress period " + std::to_string(KPER) +
-                        " did not converge.");
+                        " did not converge.\n");
 }
 
 void runPass(Run& r, int ITERP) {

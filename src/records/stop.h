@@ -6,13 +6,13 @@
 // The end of a run before its time. Nobody but `main` catches it: `main` closes every file, so that the listing is
 // complete, and ends the program with status 1.
 struct Stop : std::exception {
-  std::string message;   // for the screen; blank when the listing says all
-  std::string headline;  // the one line on standard error, when it isn't to tell where the input was read last
-  explicit Stop(std::string_view message, std::string_view headline = "") : message(message), headline(headline) {}
+  std::string message;  // for the screen; blank when the listing says all
+  std::string reason;   // lines for standard error; blank when they are the last ones of the listing
+  explicit Stop(std::string_view message, std::string_view reason = "") : message(message), reason(reason) {}
   const char* what() const noexcept override { return message.c_str(); }
 };
 
 // The common stop routine. Whoever finds a fatal error writes what is wrong to the listing first.
-[[noreturn]] inline void USTOP(std::string_view message = "", std::string_view headline = "") {
-  throw Stop(message, headline);
+[[noreturn]] inline void USTOP(std::string_view message = "", std::string_view reason = "") {
+  throw Stop(message, reason);
 }

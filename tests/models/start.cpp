@@ -66,7 +66,8 @@ TEST(Start, StopsWhenTheInputIsWrong) {
       {"no flow", "m.nam", "LPF 13", "OC 13", "m.nam", "ONE LAYER FLOW PACKAGE (BCF6, LPF OR HUF2); IT LISTS 0"},
       {"two flows", "m.nam", "LPF", "BCF6 15 lpf.txt\nLPF", "m.nam", "(BCF6, LPF OR HUF2); IT LISTS 2"},
       {"no solver", "m.nam", "PCG 14", "GMG 14", "m.nam", "THE NAME FILE MUST LIST A SOLVER: SIP, DE4, SOR OR PCG"},
-      {"multigrid", "m.nam", "PCG 14", "LMG 14", "The run has stopped. Its listing", "THE ALGEBRAIC MULTIGRID SOLVER IS NOT AVAILABLE"},
+      {"multigrid", "m.nam", "PCG 14", "LMG 14", "THE ALGEBRAIC MULTIGRID SOLVER IS NOT AVAILABLE",
+       "THE ALGEBRAIC MULTIGRID SOLVER IS NOT AVAILABLE"},
       {"unit of the name file", "m.nam", "PCG 14", "PCG 99", "m.nam", "UNIT    99 CANNOT BE GIVEN TO A FILE"},
       {"unit 0", "m.nam", "PCG 14", "PCG 0", "m.nam", "UNIT     0 CANNOT BE GIVEN TO A FILE"},
       {"unit of the listing", "m.nam", "PCG 14", "PCG 10", "m.nam", "UNIT    10 IS THE LISTING"},
@@ -90,7 +91,7 @@ TEST(Start, StopsWhenTheInputIsWrong) {
       {"negative length", "dis.txt", period, "-1 1 1 SS", "", "PERLEN CANNOT BE LESS THAN 0.0"},
       {"infinite conductivity", "lpf.txt", "CONSTANT 1", "CONSTANT Inf", "LINE 7 OF FILE \"lpf.txt\"",
        "ERROR CONVERTING \"Inf\" TO A REAL NUMBER"},
-      {"infinite transmissivity", "lpf.txt", "CONSTANT 1", "CONSTANT 1E308", "Error condition", "NOT A FINITE NUMBER"}};
+      {"infinite transmissivity", "lpf.txt", "CONSTANT 1", "CONSTANT 1E308", "NOT A FINITE NUMBER", "NOT A FINITE NUMBER"}};
   for (const Fault& c : cases) {
     SCOPED_TRACE(c.what);
     Model m("start-wrong");
