@@ -34,6 +34,7 @@ void Pen::endRecord() {
 void Pen::append(const void* bytes, std::size_t count) {
   if (count > (1 << 16) && file) {
     flush();
+    passed += count;
     if (std::fwrite(bytes, 1, count, file) != count) throw BadRecord{fullDisk};
     return;
   }
@@ -45,6 +46,7 @@ void Pen::append(const void* bytes, std::size_t count) {
 void Pen::flush() {
   const std::size_t count = start;
   start = at = end = 0;
+  passed += count;
   if (count > 0 && std::fwrite(room.get(), 1, count, file) != count) throw BadRecord{fullDisk};
 }
 

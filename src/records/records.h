@@ -36,13 +36,14 @@ class Pen {
   void endRecord();
   void drop() { at = end = start; }  // the unfinished record
   std::string_view text() const { return {room.get(), start}; }  // all finished records
+  std::size_t written() const { return passed + start; }         // their bytes, with those passed on
   void append(const void* bytes, std::size_t count);             // outside of any record
   void flush();                                                  // throws BadRecord when the file doesn't take it
 
  private:
   void grow(std::size_t columns);
   std::unique_ptr<char[]> room;
-  std::size_t size = 0;
+  std::size_t size = 0, passed = 0;
   std::size_t start = 0, at = 0, end = 0;  // of the record being written: its first column, the next one, its end
 };
 

@@ -83,15 +83,13 @@ class Units::File : public Source {
     }
   }
 
-  // The last bytes of a file that is being written.
-  std::string tail(long count) {
+  // What was written last, from `answer` on; nothing of a file that can't be read again.
+  std::string tail() {
     pen.flush();
-    std::string text;
-    if (std::fseek(stream, 0, SEEK_END) != 0) return text;
-    const long size = std::ftell(stream);
-    count = std::min(count, size);
-    text.resize(static_cast<std::size_t>(count));
-    std::fseek(stream, size - count, SEEK_SET);
+    const long size = std::fseek(stream, 0, SEEK_END) == 0 ? std::ftell(stream) : 0;
+    const long count = std::clamp(size, 0L, std::min(4096L, static_cast<long>(pen.written() - answer)));
+    std::string text(static_cast<std::size_t>(count), ' ');
+    std::fseek(stream, -count, SEEK_END);
     text.resize(std::fread(text.data(), 1, text.size(), stream));
     std::fseek(stream, 0, SEEK_END);
     return text;
@@ -125,6 +123,7 @@ class Units::File : public Source {
   const Form form;
   const bool readOnly;
   bool written = false;  // or going to be, as far as one can tell when it is opened
+  std::size_t answer = 0;  // of a listing: what stood in it when input was read last
   int line = 0;
   std::string_view current;  // the line read last
 
@@ -264,7 +263,11 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
 
 // The pen of a file that is going to be written. A file that several units read is not.
 Pen& Units::penOf(File& f) {
-  if (f.isScreen() || f.unit == LIST || f.unit == GLOBAL) told = f.unit;
+  if (f.isScreen() || f.unit == LIST || f.unit == GLOBAL) {
+    if (heard) f.answer = f.pen.written();
+    heard = false;
+    told = f.unit;
+  }
   if (f.written) return f.write();
   for (const auto& [unit, other] : files)
     if (unit != f.unit && sameFile(f.path, other->path))
@@ -375,7 +378,8 @@ std::string Units::lastRead() const { return latest ? latest->place() : ""; }
 std::string Units::lastWords() {
   constexpr std::size_t most = 6;  // lines
   if (told == 0 || (told != LIST && told != GLOBAL) || !isOpen(told)) return "";
-  const std::string text = find(told).tail(4096);
+  std::string text;
+  writing(find(told), [&](File& listing) { text = listing.tail(); });
   TextSource source(text);
   std::vector<std::string_view> paragraph;
   bool ended = false;
@@ -392,6 +396,7 @@ std::string Units::lastWords() {
 }
 
 void Units::noteRead(const File& f) {
+  heard = true;
   if (f.path.empty() || latest == &f) return;
   before = latest;
   latest = &f;

@@ -87,8 +87,8 @@ class Units {
   std::string lastRead() const;
   void forgetLastRead() { latest = before = nullptr; }
 
-  // The last lines of the listing, up to a blank one: they say why a run stops. Nothing when the screen has shown
-  // something since.
+  // What the listing says since input was read last, or the end of that: its last lines, up to a blank one. They tell why a
+  // run stops. Nothing when the screen has shown something since.
   std::string lastWords();
 
  private:
@@ -124,6 +124,7 @@ class Units {
   void noteRead(const File& f);
   void noteClosed(const File& f);
   int told = 0;                  // the screen or a listing, whichever was written last
+  bool heard = false;            // something was read since then
   const File* latest = nullptr;  // the file that was read last
   const File* before = nullptr;  // the one before it: when a file is closed after reading, that one had named it
 };

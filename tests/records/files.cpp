@@ -252,8 +252,13 @@ TEST_F(Files, LastWords) {
   units.write(0, "('THE END')"_f);
   testing::internal::GetCapturedStdout();
   EXPECT_EQ(units.lastWords(), "");
+  file("input.txt", "1\n");
+  units.open(13, in("input.txt"), Form::Formatted, Status::Old, Action::Read);
+  units.readLine(13);
+  units.write(10, "('NO WELL')"_f);  // the answer to that line
+  EXPECT_EQ(units.lastWords(), "NO WELL\n");
   units.close(10);
-  EXPECT_TRUE(content("global.txt").ends_with("    8\nTHE END\n"));  // reading the end has moved nothing
+  EXPECT_TRUE(content("global.txt").ends_with("    8\nTHE END\nNO WELL\n"));  // reading the end has moved nothing
 }
 
 // A disk without room must not pass for success.
