@@ -19,7 +19,7 @@ int stopped(const Stop& stop, Units& units) {
       for (int unit : std::set{listing, units.GLOBAL})
         if (unit > 0) units.write(unit, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);
       told += "Stopped while reading " + where + '\n';
-    } else if (stop.reason.empty() && listing > 0) {
+    } else if (stop.reason.empty() && !units.path(listing).empty()) {
       told += "The run has stopped. Its listing is " + units.path(listing) + '\n';
     }
     std::fputs(told.c_str(), stderr);

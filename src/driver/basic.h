@@ -37,4 +37,6 @@ struct StepResult {
 void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, const Time& time, Flow& flow,
                 OutputControl& oc, const Budget& budget, Units& units);
 void SGWF1BAS6BUDGETOT(const Budget& budget, const Time& time, int IOUT, Units& units);
+// Stops the run when times or water volumes have outgrown their type: they go on into all later steps.
+void requireFinite(const Budget& budget, const Time& time, int IOUT, Units& units);
 void SGWF1BAS6TIMEOT(const Time& time, int IOUT, Units& units);

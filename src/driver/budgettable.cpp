@@ -47,6 +47,18 @@ void SGWF1BAS6BUDGETOT(const Budget& budget, const Time& time, int IOUT, Units& 
               percentDiscrepancy(volumeIn, volumeOut), percentDiscrepancy(rateIn, rateOut));
 }
 
+void requireFinite(const Budget& budget, const Time& time, int IOUT, Units& units) {
+  const auto require = [&](double value, std::string_view what) {
+    if (std::isfinite(value)) return;
+    units.write(IOUT, "(/,1X,A,' IS NOT A FINITE NUMBER AT THE END OF TIME STEP',I4,' IN STRESS PERIOD',I5)"_f, what,
+                time.KSTP, time.KPER);
+    USTOP();
+  };
+  require(time.TOTIM, "THE TOTAL TIME");
+  for (const Budget::Term& t : std::span(budget.BUDVAL.data(), budget.BUDCOUNT))
+    require(double{t.volumeIn} + t.volumeOut + t.rateIn + t.rateOut, "THE BUDGET TERM \"" + t.BUDNAM + '"');
+}
+
 void SGWF1BAS6TIMEOT(const Time& time, int IOUT, Units& units) {
   units.write(IOUT, "(1X,/,/,/,10X,'TIME SUMMARY AT END OF TIME STEP ',I3,' IN STRESS PERIOD ',I4)"_f, time.KSTP,
               time.KPER);

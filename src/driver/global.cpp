@@ -99,8 +99,9 @@ void readHeader(const NameFile& names, Grid& grid, Time& time, Units& units) {
 // Asks the system for the memory of the flow grid in one piece. Array by array it would grant more than it has, and end
 // the program when the last one is used.
 void tryMemory(const Space& space) {
-  constexpr long real = sizeof(Real), dbl = sizeof(double), integer = sizeof(int);
-  void* volatile all = ::operator new(static_cast<std::size_t>(space.GX * real + space.GZ * dbl + space.IG * integer));
+  const long bytes = Space::elements(space.GX, sizeof(Real)) + Space::elements(space.GZ, sizeof(double)) +
+                     Space::elements(space.IG, sizeof(int));
+  void* volatile all = ::operator new(static_cast<std::size_t>(bytes));
   ::operator delete(all);
 }
 
@@ -179,10 +180,10 @@ void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space
   grid.NBOT = grid.NLAY + grid.NCBED;
 
   const long plane = grid.plane(), nodes = grid.nodes();
-  space.GX = plane * parameters.MULTARRAY.size() + grid.NCOL + grid.NROW + plane * (grid.NBOT + 1) + 7 * nodes +
+  space.GX = plane * std::max(parameters.NMULT, 0) + grid.NCOL + grid.NROW + plane * (grid.NBOT + 1) + 7 * nodes +
              plane * (grid.NLAY - 1);
   space.GZ = nodes;
-  space.IG = plane * parameters.ZONEARRAY.size() + nodes;
+  space.IG = plane * std::max(parameters.NZONE, 0) + nodes;
   tryMemory(space);
   grid.DELR = Numbered<Real>(grid.NCOL);
   grid.DELC = Numbered<Real>(grid.NROW);

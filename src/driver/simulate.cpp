@@ -222,7 +222,7 @@ void runStep(Run& r) {
   r.units.forgetLastRead();
   accountFlows(r);
   GWF1BAS6OT(result, r.basic, r.grid, r.time, r.flow, r.output, r.budget, r.units);
-  if (result.converged) return;
+  if (result.converged) return requireFinite(r.budget, r.time, r.units.LIST, r.units);
   UERRSTOP(r.units, "The heads of time step " + std::to_string(KSTP) + " in stress period " + std::to_string(KPER) +
                         " did not converge.\n");
 }

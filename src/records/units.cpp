@@ -130,7 +130,7 @@ class Units::File : public Source {
   Pen pen;
 
  private:
-  static constexpr std::size_t longestLine = std::size_t(1) << 28;
+  static constexpr std::size_t longestLine = std::size_t(1) << 27;
 
   void startReading() {
     if (state == Reading) return;
@@ -431,6 +431,7 @@ void Units::writing(File& f, Work work) {
 
 template <class Work>
 void Units::reading(File& f, Work work) {
+  if (f.isScreen()) refuse("USING UNIT 0", "FILES HAVE UNITS FROM 1 ON");  // a model doesn't wait for the keyboard
   noteRead(f);
   try {
     work(f);

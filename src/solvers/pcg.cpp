@@ -23,7 +23,7 @@ std::unique_ptr<Pcg> PCG2AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
   units.write(IOUT, "(' MAXIMUM OF ',I6,' INTERNAL ITERATIONS PER CALL TO SOLUTION ROUTINE')"_f, pcg->ITER1);
   units.write(IOUT, "(' MATRIX PRECONDITIONING TYPE :',I5)"_f, pcg->IPRECOND);
 
-  const long N = grid.nodes(), J = static_cast<long>(pcg->MXITER) * pcg->ITER1;
+  const long N = grid.nodes(), J = Space::elements(pcg->MXITER, pcg->ITER1);
   const long X = 2 * N + 2 * J, IX = 7 * J, Z = (pcg->MXITER > 1 ? 4 : 3) * N;
   space.X += X, space.IX += IX, space.Z += Z;
   units.write(IOUT, "(1X,I10,' ELEMENTS IN X ARRAY ARE USED BY PCG')"_f, X);

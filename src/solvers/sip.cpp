@@ -21,8 +21,8 @@ std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
     units.backspace(IN);
     units.read(IN, "(2I10)"_f, sip->MXITER, sip->NITERPARM);
   }
-  if (sip->NITERPARM < 1) {
-    units.write(IOUT, "(/,1X,'SIP NEEDS AT LEAST 1 ITERATION PARAMETER; NITERPARM IS',I8)"_f, sip->NITERPARM);
+  if (sip->NITERPARM < 1 || sip->NITERPARM > 999) {
+    units.write(IOUT, "(/,1X,'SIP NEEDS 1 TO 999 ITERATION PARAMETERS; NITERPARM IS',I11)"_f, sip->NITERPARM);
     USTOP();
   }
   sip->ITPARM.assign(static_cast<std::size_t>(sip->NITERPARM), 0);

@@ -48,6 +48,9 @@ struct ZeroedMemory {
   void construct(U* place, From&&... from) { ::new (static_cast<void*>(place)) U(std::forward<From>(from)...); }
   bool operator==(const ZeroedMemory&) const { return true; }
 };
+// For arrays whose size stands in a file before their values do: the values may be missing.
+template <class T>
+using Zeros = std::vector<T, ZeroedMemory<T>>;
 
 // One value for every cell of the grid: column fastest, then row, then layer; cells are numbered from 0 here.
 //
@@ -78,5 +81,5 @@ class Cells {
  private:
   std::size_t offset(int k) const { return (static_cast<std::size_t>(k) - 1) * static_cast<std::size_t>(plane); }
   int plane = 0, count = 0;
-  std::vector<T, ZeroedMemory<T>> values;
+  Zeros<T> values;
 };

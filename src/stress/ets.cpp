@@ -16,9 +16,12 @@ constexpr ArealTexts texts = {
 void announceCurve(int NETSEG, Units& units) {
   if (NETSEG > 1) units.write(units.LIST, "(1X,I5,' SEGMENTS DEFINE EVAPOTRANSPIRATION RATE FUNCTION')"_f, NETSEG);
   if (NETSEG == 1) units.write(units.LIST, "(' EVAPOTRANSPIRATION RATE FUNCTION IS LINEAR')"_f);
-  if (NETSEG >= 1) return;
-  units.write(units.LIST, "(' ERROR: EVAPOTRANSPIRATION RATE FUNCTION MUST CONTAIN AT',/,"
-                          "' LEAST ONE SEGMENT -- STOP EXECUTION (GWF1ETS1ALP)')"_f);
+  if (NETSEG >= 1 && NETSEG <= 9999) return;
+  if (NETSEG < 1)
+    units.write(units.LIST, "(' ERROR: EVAPOTRANSPIRATION RATE FUNCTION MUST CONTAIN AT',/,"
+                            "' LEAST ONE SEGMENT -- STOP EXECUTION (GWF1ETS1ALP)')"_f);
+  else
+    units.write(units.LIST, "(' ERROR: IT CANNOT HAVE MORE THAN 9999 SEGMENTS')"_f);
   USTOP();
 }
 
@@ -46,7 +49,10 @@ std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space&
   const int points = ets->NETSEG - 1;
   countSpace(*ets, 3 + 2L * points, grid, space, units);
   for (auto* array : {&ets->ETSS, &ets->ETSR, &ets->ETSX}) array->resize(grid.plane());
-  for (auto* planes : {&ets->PXDP, &ets->PETM}) *planes = Numbered(points, std::vector<Real>(grid.plane()));
+  for (auto* planes : {&ets->PXDP, &ets->PETM}) {
+    planes->resize(points);
+    for (Zeros<Real>& plane : *planes) plane.resize(grid.plane());
+  }
   return ets;
 }
 

@@ -11,8 +11,8 @@ struct Ets : ArealRates {
   std::vector<Real> ETSS;  // by spot: the ET surface
   std::vector<Real> ETSR;  // the largest rate, length³/time
   std::vector<Real> ETSX;  // extinction depth
-  Numbered<std::vector<Real>> PXDP;  // by point and spot: its depth as a fraction of ETSX
-  Numbered<std::vector<Real>> PETM;  // the rate there as a fraction of ETSR
+  Numbered<Zeros<Real>> PXDP;  // by point and spot: its depth as a fraction of ETSX
+  Numbered<Zeros<Real>> PETM;  // the rate there as a fraction of ETSR
 };
 
 std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);

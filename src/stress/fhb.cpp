@@ -89,7 +89,7 @@ void announceSeries(const Fhb& fhb, const Time& time, Units& units) {
 void countSpace(const Fhb& fhb, Space& space, Units& units) {
   const long n = fhb.NFHBTIME, F = fhb.flows.count, H = fhb.heads.count;
   const long XF = static_cast<long>(fhb.flows.AUX.size()), XH = static_cast<long>(fhb.heads.AUX.size());
-  const long RX = n * (1 + XF) * F + (XF + 2) * F + n * (1 + XH) * H + XH * H + n;
+  const long RX = Space::elements(n, (1 + XF) * F + (1 + XH) * H) + (XF + 2) * F + XH * H + n;
   const long IR = 4 * F + (H > 0 ? 4 * H : 1);
   space.RX += RX;
   space.IR += IR;
@@ -147,7 +147,7 @@ void readTimes(Fhb& fhb, Units& units) {
   const Block block = readBlock(fhb, units);
   units.write(IOUT, "(1X,'TIMES FOR SPECIFIED-FLOW AND HEAD VALUES WILL BE READ ON UNIT',I4,' AND',/,"
                     "' MULTIPLIED BY',G12.4,'.')"_f, block.unit, block.factor);
-  std::vector<Real>& times = fhb.FHBTIMES;
+  Zeros<Real>& times = fhb.FHBTIMES;
   times.resize(static_cast<std::size_t>(n));
   units.readFree(block.unit, std::span<Real>(times));
   for (Real& t : times) t *= block.factor;
@@ -240,7 +240,7 @@ namespace {
 // The spans between the times of all series. A span has the number of the time at its end, from 1. The last one goes on
 // beyond the series, and one without a length has the value of its end.
 struct Spans {
-  const std::vector<Real>& times;
+  const Zeros<Real>& times;
 
   // The time that the sum of all time steps up to T stands for: the given one, when it misses that by rounding only.
   double given(double T, double DELT) const {

@@ -37,7 +37,7 @@ struct Fhb {
   int CBUNIT = 0;      // cell-by-cell flows: above 0 the unit they are saved on, below 0 they are printed
   int IFHBSTEADY = 0;  // when all stress periods are steady state: 0 the values at the first time hold throughout
   int NFHBTIME = 0;
-  std::vector<Real> FHBTIMES;  // from 0 on
+  Zeros<Real> FHBTIMES;  // from 0 on
   Kind flows, heads;
 };
 

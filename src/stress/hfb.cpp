@@ -123,7 +123,7 @@ void activateParameter(Hfb& hfb, const Grid& grid, Parameters& parameters, Units
 void activateParameters(Hfb& hfb, const Grid& grid, Parameters& parameters, Units& units) {
   parameters.deactivate(PARTYP);
   if (hfb.NHFBPAR == 0) return;
-  int count;
+  int count = 0;
   units.readFree(hfb.IN, count);
   if (count < 0) {
     units.write(units.LIST, "(1X,'ERROR: THE NUMBER OF HFB PARAMETERS IN USE CANNOT BE',I11)"_f, count);

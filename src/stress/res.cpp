@@ -18,6 +18,11 @@ std::unique_ptr<Res> GWF1RES1AL(int IN, const Grid& grid, Space& space, Units& u
     USTOP();
   }
   units.write(IOUT, "(1X,'TOTAL NUMBER OF RESERVOIRS: ',I3)"_f, res->NRSV);
+  if (res->NRSV > grid.plane() || res->RSVTABPTS > 99999) {
+    units.write(IOUT, "(1X,'ERROR: THERE CANNOT BE MORE RESERVOIRS THAN CELLS IN A LAYER,',I10,"
+                      "', NOR MORE THAN 99999 POINTS IN A TABLE')"_f, grid.plane());
+    USTOP();
+  }
   if (res->CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE RECORDED ON UNIT',I3)"_f, res->CBUNIT);
   if (!chooseOption(*res, NRSVOP,
                     {"RESERVOIR CONNECTED TO TOP LAYER",

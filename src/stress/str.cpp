@@ -58,6 +58,10 @@ std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units) {
     units.write(IOUT, "(1X,'ERROR: THE CONSTANT FOR STREAM STAGES MUST BE ABOVE 0')"_f);
     USTOP();
   }
+  if (std::max(str->NSTRSEG, str->NSTRTRIB) > 99999) {  // their numbers have 5 columns in the file
+    units.write(IOUT, "(1X,'ERROR: THERE CANNOT BE MORE THAN 99999 STREAM SEGMENTS OR TRIBUTARIES')"_f);
+    USTOP();
+  }
   countSpace(*str, space, units);
   return str;
 }

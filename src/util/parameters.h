@@ -48,6 +48,7 @@ struct Parameters {
 
   std::deque<Parameter> table;              // in order of definition; a reference to one stays good as it grows
   Numbered<Cluster> PARCLUSTER;
+  int NMULT = 0, NZONE = 0;                 // numbers of the arrays below, which grow as they are read
   Numbered<NamedArray<Real>> MULTARRAY;     // multiplier arrays
   Numbered<NamedArray<int>> ZONEARRAY;      // zone arrays
   int instanceNames = 0;                    // instance names in use, of all parameters together

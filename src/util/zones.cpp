@@ -62,21 +62,20 @@ void calculate(int n, std::string_view label, int IN, const Grid& grid, Paramete
 void SGLO1BAS6ZONEMULTAL(int ZONE, int MULT, Parameters& parameters, Units& units) {
   if (ZONE > 0) {
     units.write(units.GLOBAL, "(1X,/,1X,'ZONE OPTION, INPUT READ FROM UNIT ',I4)"_f, ZONE);
-    const int NZONE = readCount(ZONE, units);
-    units.write(units.GLOBAL, "(1X,I5,' ZONE ARRAYS')"_f, NZONE);
-    parameters.ZONEARRAY = Numbered<Parameters::NamedArray<int>>(std::max(NZONE, 0));
+    parameters.NZONE = readCount(ZONE, units);
+    units.write(units.GLOBAL, "(1X,I5,' ZONE ARRAYS')"_f, parameters.NZONE);
   }
   if (MULT > 0) {
     units.write(units.GLOBAL, "(1X,/,1X,'MULTIPLIER OPTION, INPUT READ FROM UNIT ',I4)"_f, MULT);
-    const int NMULT = readCount(MULT, units);
-    units.write(units.GLOBAL, "(1X,I3,' MULTIPLIER ARRAYS')"_f, NMULT);
-    parameters.MULTARRAY = Numbered<Parameters::NamedArray<Real>>(std::max(NMULT, 0));
+    parameters.NMULT = readCount(MULT, units);
+    units.write(units.GLOBAL, "(1X,I3,' MULTIPLIER ARRAYS')"_f, parameters.NMULT);
   }
 }
 
 void SGLO1BAS6ZONEMULTRP(int ZONE, int MULT, const Grid& grid, Parameters& parameters, Units& units) {
   const auto plane = static_cast<std::size_t>(grid.plane());
-  for (int n = 1; n <= parameters.MULTARRAY.size(); ++n) {
+  for (int n = 1; n <= parameters.NMULT; ++n) {
+    parameters.MULTARRAY.resize(n);
     auto& array = parameters.MULTARRAY[n];
     array.values.resize(plane);
     Words record(MULT, units.GLOBAL, units);
@@ -85,7 +84,8 @@ void SGLO1BAS6ZONEMULTRP(int ZONE, int MULT, const Grid& grid, Parameters& param
     if (record.keyword() == "FUNCTION") calculate(n, label, MULT, grid, parameters, units);
     else UREAD2DREAL(array.values, label, grid.NROW, grid.NCOL, 0, MULT, units.GLOBAL, units);
   }
-  for (int n = 1; n <= parameters.ZONEARRAY.size(); ++n) {
+  for (int n = 1; n <= parameters.NZONE; ++n) {
+    parameters.ZONEARRAY.resize(n);
     auto& array = parameters.ZONEARRAY[n];
     array.values.resize(plane);
     array.name = units.readLine(ZONE).substr(0, 10);

@@ -83,6 +83,8 @@ TEST(Start, StopsWhenTheInputIsWrong) {
       {"too many cells", "dis.txt", grid, "3 30000 30000 1 4 2", "", "MORE CELLS THAN AN ARRAY CAN HOLD"},
       {"too little memory", "dis.txt", grid, "1 20000 20000 1 4 2", "ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED,", ""},
       {"negative width", "dis.txt", "CONSTANT 100", "CONSTANT -100", "COLUMNS AND ROWS MUST BE WIDER THAN 0", ""},
+      {"endless volume", "dis.txt", period, "1e308 1 1 SS", "Its listing is m.lst",
+       " THE BUDGET TERM \"   CONSTANT HEAD\" IS NOT A FINITE NUMBER AT THE END OF TIME STEP   1 IN STRESS PERIOD    1"},
       {"no step", "dis.txt", period, "1 0 1 SS", "LINE 7 OF FILE \"dis.txt\"",
        "\n\n THERE MUST BE AT LEAST ONE TIME STEP IN EVERY STRESS PERIOD\n"},
       {"no state", "dis.txt", period, "1 1 1", "", " SSFLAG MUST BE EITHER \"SS\" OR \"TR\" -- STOP EXECUTION"},
@@ -97,12 +99,17 @@ TEST(Start, StopsWhenTheInputIsWrong) {
     Model m("start-wrong");
     writeDeck(m);
     replace(m, c.file, c.from, c.to);
+#ifdef __SANITIZE_ADDRESS__
+    if (c.what == "too little memory") continue;  // the sanitizer takes more than the limit for itself
+    EXPECT_EQ(m.command("m.nam"), 1);
+#else
     rlimit before;
     getrlimit(RLIMIT_AS, &before);
     const rlimit limited{rlim_t(4) << 30, before.rlim_max};  // 4 GB, whatever this machine has
     setrlimit(RLIMIT_AS, &limited);
     EXPECT_EQ(m.command("m.nam"), 1);
     setrlimit(RLIMIT_AS, &before);
+#endif
     EXPECT_NE(m.screen.find(c.screen), std::string::npos) << m.screen;
     EXPECT_EQ(m.screen.find("Normal termination"), std::string::npos) << m.screen;
     const std::string all = std::regex_replace(m.read("m.lst"), std::regex(" +\n"), "\n");
