@@ -268,7 +268,7 @@ struct Spans {
   }
 
  private:
-  int inside(std::vector<Real>::const_iterator end) const {
+  int inside(Zeros<Real>::const_iterator end) const {
     const int last = static_cast<int>(times.size()) - 1;
     return std::max(1, std::min(static_cast<int>(end - times.begin()), last));
   }
