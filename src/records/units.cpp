@@ -419,6 +419,12 @@ Units::File& Units::find(int unit, Form form) {
                                                     : "THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN");
 }
 
+// A model doesn't wait for the keyboard: only `tryReadLine` asks it.
+Units::File& Units::findInput(int unit) {
+  if (unit == 0) refuse("USING UNIT 0", "FILES HAVE UNITS FROM 1 ON");
+  return find(unit, Form::Formatted);
+}
+
 template <class Work>
 void Units::writing(File& f, Work work) {
   try {
@@ -431,7 +437,6 @@ void Units::writing(File& f, Work work) {
 
 template <class Work>
 void Units::reading(File& f, Work work) {
-  if (f.isScreen()) refuse("USING UNIT 0", "FILES HAVE UNITS FROM 1 ON");  // a model doesn't wait for the keyboard
   noteRead(f);
   try {
     work(f);
@@ -553,17 +558,17 @@ void Units::putBinary(int unit, std::span<const OutItem> items) {
 }
 
 void Units::get(int unit, const Format& f, std::span<const InItem> items) {
-  reading(find(unit, Form::Formatted), [&](File& file) { takeRecords(file, f, items); });
+  reading(findInput(unit), [&](File& file) { takeRecords(file, f, items); });
 }
 void Units::getFree(int unit, std::span<const InItem> items) {
-  reading(find(unit, Form::Formatted), [&](File& file) { takeFreeRecords(file, items); });
+  reading(findInput(unit), [&](File& file) { takeFreeRecords(file, items); });
 }
 void Units::getBinary(int unit, std::span<const InItem> items) {
   reading(find(unit, Form::Binary), [&](File& file) { takeBytes(file, items); });
 }
 std::string Units::readLine(int unit, std::size_t width) {
   std::string line;
-  reading(find(unit, Form::Formatted), [&](File& file) { takeLine(file, line, width); });
+  reading(findInput(unit), [&](File& file) { takeLine(file, line, width); });
   return line;
 }
 

@@ -110,6 +110,7 @@ class Units {
   Pen& penOf(File& f);
   File& find(int unit);
   File& find(int unit, Form form);
+  File& findInput(int unit);
   template <class Work>
   void writing(File& f, Work work);
   template <class Work>
