@@ -334,7 +334,7 @@ void Units::closeRun() {
   for (const auto& [unit, file] : files)
     if (unit < 96 || unit > 98) open.push_back(unit);
   const auto isListing = [&](int unit) { return unit == LIST || unit == GLOBAL; };  // they tell what goes wrong
-  std::ranges::partition(open, std::not_fn(isListing));
+  std::partition(open.begin(), open.end(), std::not_fn(isListing));
   for (int unit : open) close(unit);
 }
 

@@ -153,7 +153,8 @@ class D4Equations {
   }
 
   void number() {
-    const auto [outer, middle, inner] = ordering(grid);
+    const Ordering order = ordering(grid);
+    const Axis &outer = order.outer, &middle = order.middle, &inner = order.inner;
     EQORDER.fill(0);
     int e = 0;
     const auto diagonals = [&](int first) {  // counted from the cell where all positions are 1
