@@ -1,19 +1,12 @@
 #include "flow/flowbudget.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "util/budgetrecords.h"
 
 namespace {
 
 int saveCode(const FlowPackage& package, const BudgetSaving& saving) { return package.CBUNIT > 0 ? saving.ICBCFL : 0; }
-
-// Sums of what comes in and what goes out.
-struct Rates {
-  double in = 0, out = 0;
-  void add(double Q) { (Q > 0 ? in : out) += std::abs(Q); }
-};
 
 // The head that draws water from the layer above: never below the top of a layer that the head can fall below.
 struct HeadFromAbove {
@@ -29,7 +22,7 @@ struct HeadFromAbove {
 void storageBudget(const FlowPackage& package, const Grid& grid, const Time& time, const Flow& flow,
                    const BudgetSaving& saving, Budget& budget, Units& units) {
   constexpr auto TEXT = "         STORAGE";
-  if (time.steady()) return budget.add(TEXT, 0, 0, time.DELT);
+  if (time.steady()) return budget.add(TEXT, {}, time.DELT);
 
   const double RATE = 1.0 / time.DELT;
   Rates rates;
@@ -56,7 +49,7 @@ void storageBudget(const FlowPackage& package, const Grid& grid, const Time& tim
     }
   }
   saveCells(TEXT, package.CBUNIT, saveCode(package, saving), budget.BUFF, grid, time, units);
-  budget.add(TEXT, rates.in, rates.out, time.DELT);
+  budget.add(TEXT, rates, time.DELT);
 }
 
 void constantHeadBudget(const FlowPackage& package, const Format& heading, const Format& line, const Grid& grid,
@@ -106,7 +99,7 @@ void constantHeadBudget(const FlowPackage& package, const Format& heading, const
     }
   }
   if (code == 1) UBUDSV(TEXT, package.CBUNIT, budget.BUFF.all(), grid, time, units);
-  budget.add(TEXT, rates.in, rates.out, time.DELT);
+  budget.add(TEXT, rates, time.DELT);
 }
 
 void faceFlows(const FlowPackage& package, int face, const Grid& grid, const Time& time, const Flow& flow,

@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,6 +11,12 @@
 struct BudgetSaving {
   int ICBCFL = 0;            // 0 nothing, 1 full arrays, 2 compact records
   bool AUXSAVEFLAG = false;  // compact lists carry the auxiliary values, too
+};
+
+// What comes into the aquifer and what leaves it, both as positive numbers, length³/time.
+struct Rates {
+  double in = 0, out = 0;
+  void add(double Q) { (Q > 0 ? in : out) += std::abs(Q); }
 };
 
 // The volumetric budget of the whole model. Every package in use calls `add` once in every time step, always in the same
@@ -28,13 +35,13 @@ struct Budget {
   Cells<Real> BUFF;
 
   void startStep() { BUDCOUNT = 0; }
-  void add(std::string_view name, double rateIn, double rateOut, Real DELT) {
+  void add(std::string_view name, const Rates& rates, Real DELT) {
     if (BUDCOUNT == BUDVAL.size()) BUDVAL.emplace_back();
     Term& t = BUDVAL[BUDCOUNT++];
     t.BUDNAM = name;
-    t.rateIn = static_cast<Real>(rateIn);
-    t.rateOut = static_cast<Real>(rateOut);
-    t.volumeIn = static_cast<Real>(t.volumeIn + rateIn * DELT);
-    t.volumeOut = static_cast<Real>(t.volumeOut + rateOut * DELT);
+    t.rateIn = static_cast<Real>(rates.in);
+    t.rateOut = static_cast<Real>(rates.out);
+    t.volumeIn = static_cast<Real>(t.volumeIn + rates.in * DELT);
+    t.volumeOut = static_cast<Real>(t.volumeOut + rates.out * DELT);
   }
 };

@@ -10,11 +10,12 @@
 #include "state/grid.h"
 #include "state/space.h"
 #include "state/time.h"
+#include "stress/inflow.h"
 #include "util/parameters.h"
 
 // What the packages have in common that act on the map: recharge, evapotranspiration, reservoirs. They have one value
 // for every spot, that is for every column and row, numbered as the cells of layer 1 are. Of the cells at a spot, one
-// below the other, one gives or takes the water.
+// below the other, one gives or takes the water: what is found by inflow(package, spot, h).
 struct ArealPackage {
   explicit ArealPackage(int IN) : IN(IN) {}
 
@@ -40,6 +41,26 @@ void forCells(const ArealPackage& package, const Grid& grid, const Cells<int>& I
     const int cell = package.cell(spot, grid, IBOUND);
     if (IBOUND[cell] > 0) work(spot, cell);
   }
+}
+
+template <class Package>
+void formulate(const Package& package, const Grid& grid, Flow& flow) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    addInflow(inflow(package, spot, flow.HNEW[cell]), cell, flow);
+  });
+}
+
+// The flow into every cell, for BUFF, and their sums.
+template <class Package>
+Rates findFlows(const Package& package, const Grid& grid, const Flow& flow, Cells<Real>& BUFF) {
+  Rates rates;
+  BUFF.fill(0);
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    const double h = flow.HNEW[cell], Q = inflow(package, spot, h).at(h);
+    BUFF[cell] += Q;
+    rates.add(Q);
+  });
+  return rates;
 }
 
 // Sets the option and writes its text; false when there is none.
@@ -93,34 +114,11 @@ void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, co
 
 // ---- Evapotranspiration: EVT, ETS ----
 
-// What a cell loses: near its present head h it is rate − slope · (top − h). Each of the two packages has a function
-// evapotranspiration(package, spot, h) that finds this line.
-struct Loss {
-  double rate = 0;   // length³/time
-  double slope = 0;  // length²/time
-  double top = 0;    // the head at which the rate is lost
-  double at(double h) const { return rate - slope * (top - h); }
-};
-
+// It has no inflow in the budget: where a rate below 0 is given, less goes out.
 template <class Package>
-void formulateLosses(const Package& package, const Grid& grid, Flow& flow) {
-  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    const Loss loss = evapotranspiration(package, spot, flow.HNEW[cell]);
-    flow.HCOEF[cell] -= loss.slope;
-    flow.RIGHTSIDE[cell] += loss.rate - loss.slope * loss.top;
-  });
-}
-
-template <class Package>
-void accountLosses(const Package& package, const Grid& grid, const Time& time, const Flow& flow,
-                   const BudgetSaving& saving, Budget& budget, Units& units) {
-  double rateOut = 0;
-  budget.BUFF.fill(0);
-  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    const double h = flow.HNEW[cell], rate = evapotranspiration(package, spot, h).at(h);
-    budget.BUFF[cell] -= rate;
-    rateOut += rate;
-  });
+void accountEvapotranspiration(const Package& package, const Grid& grid, const Time& time, const Flow& flow,
+                               const BudgetSaving& saving, Budget& budget, Units& units) {
+  const Rates rates = findFlows(package, grid, flow, budget.BUFF);
   saveFlows(package, grid, time, saving, budget, units);
-  budget.add(package.texts.BUDNAM, 0, rateOut, time.DELT);
+  budget.add(package.texts.BUDNAM, {0, rates.out - rates.in}, time.DELT);
 }

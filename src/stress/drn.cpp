@@ -33,20 +33,14 @@ void GWF1DRN6RPSS(Drn& drn, const Grid& grid, Parameters& parameters, Units& uni
   units.write(units.LIST, "(1X,/,1X,I6,' DRAINS')"_f, drn.active.size());
 }
 
-void GWF1DRN6FM(const Drn& drn, Flow& flow) {
-  for (const Drain& d : drn.active) {
-    const double C = d.conductance, EL = d.elevation;
-    if (flow.IBOUND[d.cell] <= 0 || flow.HNEW[d.cell] <= EL) continue;
-    flow.HCOEF[d.cell] -= C;
-    flow.RIGHTSIDE[d.cell] -= C * EL;
-  }
+Inflow inflow(const Drain& drain, double h) {
+  if (h <= drain.elevation) return {};
+  return {.slope = drain.conductance, .level = drain.elevation};
 }
+
+void GWF1DRN6FM(const Drn& drn, Flow& flow) { formulate(drn, flow); }
 
 void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  for (Drain& d : drn.active) {
-    const double C = d.conductance, EL = d.elevation, h = flow.HNEW[d.cell];
-    d.flow = flow.IBOUND[d.cell] > 0 && h > EL ? C * (EL - h) : 0;
-  }
   accountFlows(drn, grid, time, flow, saving, budget, units);
 }

@@ -15,6 +15,8 @@ struct Drn : StressList<Drain> {
   using StressList::StressList;
 };
 
+Inflow inflow(const Drain& drain, double h);
+
 std::unique_ptr<Drn> GWF1DRN6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1DRN6RPPA(Drn& drn, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1DRN6RPSS(Drn& drn, const Grid& grid, Parameters& parameters, Units& units);

@@ -72,7 +72,7 @@ void setReturn(ReturnDrain& d, const Return& back, const Grid& grid, int IOUT, U
   if (!possible) units.writeFree(IOUT, " ERROR: Proportion must be between 0.0 and 1.0");
   if (!possible || !inside) USTOP();
   if (back.proportion == 0) return;
-  d.returnCell = grid.cell(back.to.column, back.to.row, back.to.layer);
+  d.returnCell = grid.cell(back.to);
   d.proportion = back.proportion;
 }
 
@@ -94,7 +94,7 @@ void SGWF1DRT1READLIST(const Drt& drt, Entries<ReturnDrain>& list, int count, in
     for (Real& value : aux) value = line.real();
     if (print) printEntry(n, drain, values, IOUT, units);
     if (!isInGrid(drain, grid, IOUT, units)) USTOP();
-    list.add({grid.cell(drain.column, drain.row, drain.layer), values[0], values[1]}, aux);
+    list.add({grid.cell(drain), values[0], values[1]}, aux);
   }
   lines.close();
 
@@ -163,23 +163,38 @@ void GWF1DRT1RPPA(Drt& drt, const Grid& grid, int ITERP, Parameters& parameters,
 }
 
 void GWF1DRT1RPSS(Drt& drt, const Grid& grid, Parameters& parameters, Units& units) {
-  const PeriodRecord record = readPeriodRecord(drt, units);
-  drt.active.keep(record.ITMP < 0 ? drt.NNONPAR : 0);
-  if (record.ITMP > 0) SGWF1DRT1READLIST(drt, drt.active, record.ITMP, units.LIST, !drt.NOPRINT, grid, units);
-  parameters.deactivate(texts.PARTYP);
-  for (int n = 0; n < record.NPACT; ++n) SGWF1DRT1LS(drt, grid, parameters, units);
+  const auto read = [&](int count) {
+    SGWF1DRT1READLIST(drt, drt.active, count, units.LIST, !drt.NOPRINT, grid, units);
+  };
+  readPeriod(drt, parameters, units, read, [&] { SGWF1DRT1LS(drt, grid, parameters, units); });
   units.write(units.LIST, "(1X,/,1X,I6,' DRAIN-RETURN CELLS')"_f, drt.active.size());
 }
 
+Inflow inflow(const ReturnDrain& d, double h) {
+  if (h <= d.elevation) return {};
+  return {.slope = d.conductance, .level = d.elevation};
+}
+
+namespace {
+
+// The flow into the drain's cell, which is 0 or below, and what of it comes into the return cell.
+struct DrainAndReturn {
+  double drain = 0, back = 0;
+};
+DrainAndReturn flowsOf(const ReturnDrain& d, const Flow& flow) {
+  const double h = flow.HNEW[d.cell];
+  if (flow.IBOUND[d.cell] <= 0 || h <= d.elevation) return {};
+  const double Q = inflow(d, h).at(h);
+  return {Q, d.returnCell >= 0 && flow.IBOUND[d.returnCell] > 0 ? -Q * d.proportion : 0};
+}
+
+}  // namespace
+
 // The return flow follows the head of the last iteration: it adds nothing to the matrix.
 void GWF1DRT1FM(const Drt& drt, Flow& flow) {
-  for (const ReturnDrain& d : drt.active) {
-    const double C = d.conductance, EL = d.elevation, h = flow.HNEW[d.cell];
-    if (flow.IBOUND[d.cell] <= 0 || h <= EL) continue;
-    flow.HCOEF[d.cell] -= C;
-    flow.RIGHTSIDE[d.cell] -= C * EL;
-    if (d.returnCell >= 0 && flow.IBOUND[d.returnCell] > 0) flow.RIGHTSIDE[d.returnCell] -= (h - EL) * d.proportion * C;
-  }
+  formulate(drt, flow);
+  for (const ReturnDrain& d : drt.active)
+    if (d.returnCell >= 0) flow.RIGHTSIDE[d.returnCell] -= flowsOf(d, flow).back;
 }
 
 namespace {
@@ -215,22 +230,20 @@ void saveFlows(const Drt& drt, bool AUXSAVEFLAG, const Grid& grid, const Time& t
 
 void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  double rateIn = 0, rateOut = 0;
+  Rates rates;
   budget.BUFF.fill(0);
   for (ReturnDrain& d : drt.active) {
-    const double C = d.conductance, EL = d.elevation, h = flow.HNEW[d.cell];
-    const bool drains = flow.IBOUND[d.cell] > 0 && h > EL;
-    const bool returns = drains && d.returnCell >= 0 && flow.IBOUND[d.returnCell] > 0;
-    d.flow = drains ? C * (EL - h) : 0;
-    d.returnFlow = returns ? C * (h - EL) * d.proportion : 0;
-    rateOut -= d.flow;
-    rateIn += d.returnFlow;
+    const auto [drain, back] = flowsOf(d, flow);
+    d.flow = drain;
+    d.returnFlow = back;
+    rates.out -= d.flow;
+    rates.in += d.returnFlow;
     budget.BUFF[d.cell] += d.flow;
-    if (returns) budget.BUFF[d.returnCell] += d.returnFlow;
+    if (d.returnCell >= 0) budget.BUFF[d.returnCell] += d.returnFlow;
   }
   const FlowOutput output(drt.CBUNIT, saving.ICBCFL);
   if (output.print) printFlows(drt, grid, time, flow, units);
   if (output.saveList) saveFlows(drt, saving.AUXSAVEFLAG, grid, time, units);
   if (output.saveCells) UBUDSV(texts.BUDNAM, drt.CBUNIT, budget.BUFF.all(), grid, time, units);
-  budget.add(texts.BUDNAM, rateIn, rateOut, time.DELT);
+  budget.add(texts.BUDNAM, rates, time.DELT);
 }

@@ -19,6 +19,8 @@ struct Drt : StressList<ReturnDrain> {
   bool RETURNFLOW = false;  // entries name return cells
 };
 
+Inflow inflow(const ReturnDrain& drain, double h);  // that of the drain; what returns is another flow
+
 std::unique_ptr<Drt> GWF1DRT1AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1DRT1RPPA(Drt& drt, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1DRT1RPSS(Drt& drt, const Grid& grid, Parameters& parameters, Units& units);

@@ -76,9 +76,9 @@ void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, Units& uni
   }
 }
 
-Loss evapotranspiration(const Ets& ets, int spot, double h) {
+Inflow inflow(const Ets& ets, int spot, double h) {
   const double R = ets.ETSR[spot], S = ets.ETSS[spot], X = ets.ETSX[spot];
-  if (h >= S) return {R};
+  if (h >= S) return {-R};
   if (S - h >= X) return {};
   // The segment from (x0, y0) to (x1, y1) that holds the depth, as fractions of X and R.
   double x0 = 0, y0 = 1, x1 = 1, y1 = 0;
@@ -90,12 +90,12 @@ Loss evapotranspiration(const Ets& ets, int spot, double h) {
     }
     x0 = x, y0 = y;
   }
-  return {R * y0, R * (y0 - y1) / ((x1 - x0) * X), S - x0 * X};
+  return {-R * y0, R * (y0 - y1) / ((x1 - x0) * X), S - x0 * X};
 }
 
-void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulateLosses(ets, grid, flow); }
+void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulate(ets, grid, flow); }
 
 void GWF1ETS1BD(const Ets& ets, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  accountLosses(ets, grid, time, flow, saving, budget, units);
+  accountEvapotranspiration(ets, grid, time, flow, saving, budget, units);
 }

@@ -47,14 +47,14 @@ void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, Units& uni
   if (evt.OPTION == 2) readLayers(evt, flags[3], grid, units);
 }
 
-Loss evapotranspiration(const Evt& evt, int spot, double h) {
+Inflow inflow(const Evt& evt, int spot, double h) {
   const double R = evt.EVTR[spot], S = evt.SURF[spot], X = evt.EXDP[spot];
-  if (h >= S) return {R};
+  if (h >= S) return {-R};
   if (S - h >= X) return {};
-  return {R, R / X, S};
+  return {-R, R / X, S};
 }
 
-void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulateLosses(evt, grid, flow); }
+void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulate(evt, grid, flow); }
 
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
@@ -63,5 +63,5 @@ void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, 
       const int cell = evt.cell(spot, grid, flow.IBOUND);
       evt.LAYER[spot] = flow.IBOUND[cell] != 0 ? grid.layerOf(cell) : 1;
     }
-  accountLosses(evt, grid, time, flow, saving, budget, units);
+  accountEvapotranspiration(evt, grid, time, flow, saving, budget, units);
 }

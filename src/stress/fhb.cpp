@@ -324,7 +324,7 @@ void printFlow(int number, const Place& p, Real rate, const Time& time, Units& u
 void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
   const FlowOutput output(fhb.CBUNIT, saving.ICBCFL);
-  double rateIn = 0, rateOut = 0;
+  Rates rates;
   budget.BUFF.fill(0);
   if (output.saveList) UBDSV2(BUDNAM, fhb.CBUNIT, fhb.flows.count, grid, time, units);
   int number = 0;
@@ -335,9 +335,8 @@ void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& 
     if (output.print && active) printFlow(number, grid.place(c.cell), rate, time, units);
     if (output.saveList) saveEntry(fhb.CBUNIT, c.cell, rate, units);
     budget.BUFF[c.cell] += rate;
-    if (rate > 0) rateIn += rate;
-    else rateOut -= rate;
+    rates.add(rate);
   }
   if (output.saveCells && fhb.flows.count > 0) UBUDSV(BUDNAM, fhb.CBUNIT, budget.BUFF.all(), grid, time, units);
-  budget.add(BUDNAM, rateIn, rateOut, time.DELT);
+  budget.add(BUDNAM, rates, time.DELT);
 }

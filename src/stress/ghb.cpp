@@ -32,20 +32,11 @@ void GWF1GHB6RPSS(Ghb& ghb, const Grid& grid, Parameters& parameters, Units& uni
   units.write(units.LIST, "(1X,/,1X,I6,' GHB CELLS')"_f, ghb.active.size());
 }
 
-void GWF1GHB6FM(const Ghb& ghb, Flow& flow) {
-  for (const Boundary& b : ghb.active) {
-    if (flow.IBOUND[b.cell] <= 0) continue;
-    const double C = b.conductance, BH = b.head;
-    flow.HCOEF[b.cell] -= C;
-    flow.RIGHTSIDE[b.cell] -= C * BH;
-  }
-}
+Inflow inflow(const Boundary& boundary, double) { return {.slope = boundary.conductance, .level = boundary.head}; }
+
+void GWF1GHB6FM(const Ghb& ghb, Flow& flow) { formulate(ghb, flow); }
 
 void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  for (Boundary& b : ghb.active) {
-    const double C = b.conductance, BH = b.head;
-    b.flow = flow.IBOUND[b.cell] > 0 ? C * (BH - flow.HNEW[b.cell]) : 0;
-  }
   accountFlows(ghb, grid, time, flow, saving, budget, units);
 }

@@ -16,6 +16,8 @@ struct Ghb : StressList<Boundary> {
   using StressList::StressList;
 };
 
+Inflow inflow(const Boundary& boundary, double h);
+
 std::unique_ptr<Ghb> GWF1GHB6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1GHB6RPPA(Ghb& ghb, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1GHB6RPSS(Ghb& ghb, const Grid& grid, Parameters& parameters, Units& units);

@@ -44,22 +44,17 @@ void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, Units& uni
   if (rch.OPTION == 2) readLayers(rch, flags[1], grid, units);
 }
 
-void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow) {
-  forCells(rch, grid, flow.IBOUND, [&](int spot, int cell) { flow.RIGHTSIDE[cell] -= rch.RECH[spot]; });
-}
+Inflow inflow(const Rch& rch, int spot, double) { return {.rate = rch.RECH[spot]}; }
+
+void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow) { formulate(rch, grid, flow); }
 
 void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  double rateIn = 0, rateOut = 0;
-  budget.BUFF.fill(0);
-  if (rch.OPTION == 3) std::fill(rch.LAYER.begin(), rch.LAYER.end(), 1);  // for spots that get nothing
-  forCells(rch, grid, flow.IBOUND, [&](int spot, int cell) {
-    const Real Q = rch.RECH[spot];
-    rch.LAYER[spot] = grid.layerOf(cell);
-    budget.BUFF[cell] = Q;
-    if (Q > 0) rateIn += Q;
-    else rateOut -= Q;
-  });
+  if (rch.OPTION == 3) {
+    std::fill(rch.LAYER.begin(), rch.LAYER.end(), 1);  // for spots that get nothing
+    forCells(rch, grid, flow.IBOUND, [&](int spot, int cell) { rch.LAYER[spot] = grid.layerOf(cell); });
+  }
+  const Rates rates = findFlows(rch, grid, flow, budget.BUFF);
   saveFlows(rch, grid, time, saving, budget, units);
-  budget.add(texts.BUDNAM, rateIn, rateOut, time.DELT);
+  budget.add(texts.BUDNAM, rates, time.DELT);
 }

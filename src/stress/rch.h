@@ -10,6 +10,8 @@ struct Rch : ArealRates {
   std::vector<Real> RECH;  // by spot, length³/time
 };
 
+Inflow inflow(const Rch& rch, int spot, double h);
+
 std::unique_ptr<Rch> GWF1RCH6AL(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
 void GWF1RCH6RPPA(const Rch& rch, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, Units& units);

@@ -183,42 +183,18 @@ void GWF1RES1AD(Res& res, const Grid& grid, const Time& time, Units& units) {
 
 // ---- Leakage ----
 
-namespace {
-
-// Calls work(cell, C, stage, bottom) for the cells below the beds that are under water.
-template <class Work>
-void forLeakingCells(const Res& res, const Grid& grid, const Cells<int>& IBOUND, Work work) {
-  forCells(res, grid, IBOUND, [&](int spot, int cell) {
-    const int n = res.RSVNUM[spot];
-    if (n > 0 && res.RSVSTAGE[n] > res.RSVLAND[spot])
-      work(cell, double{res.RSVCOND[spot]}, double{res.RSVSTAGE[n]}, double{res.RSVBOT[spot]});
-  });
+Inflow inflow(const Res& res, int spot, double h) {
+  const int n = res.RSVNUM[spot];
+  if (n == 0 || res.RSVSTAGE[n] <= res.RSVLAND[spot]) return {};
+  return throughBed(res.RSVCOND[spot], res.RSVSTAGE[n], res.RSVBOT[spot], h);
 }
 
-}  // namespace
-
-void GWF1RES1FM(const Res& res, const Grid& grid, Flow& flow) {
-  forLeakingCells(res, grid, flow.IBOUND, [&](int cell, double C, double stage, double bottom) {
-    if (flow.HNEW[cell] > bottom) {
-      flow.HCOEF[cell] -= C;
-      flow.RIGHTSIDE[cell] -= C * stage;
-    } else {
-      flow.RIGHTSIDE[cell] -= C * (stage - bottom);
-    }
-  });
-}
+void GWF1RES1FM(const Res& res, const Grid& grid, Flow& flow) { formulate(res, grid, flow); }
 
 void GWF1RES1BD(const Res& res, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
   constexpr auto TEXT = " RESERV. LEAKAGE";
-  double rateIn = 0, rateOut = 0;
-  budget.BUFF.fill(0);
-  forLeakingCells(res, grid, flow.IBOUND, [&](int cell, double C, double stage, double bottom) {
-    const double Q = C * (stage - std::max(flow.HNEW[cell], bottom));
-    budget.BUFF[cell] = Q;
-    if (Q > 0) rateIn += Q;
-    else rateOut -= Q;
-  });
+  const Rates rates = findFlows(res, grid, flow, budget.BUFF);
   if (res.CBUNIT > 0 && saving.ICBCFL != 0) UBUDSV(TEXT, res.CBUNIT, budget.BUFF.all(), grid, time, units);
-  budget.add(TEXT, rateIn, rateOut, time.DELT);
+  budget.add(TEXT, rates, time.DELT);
 }

@@ -22,6 +22,8 @@ struct Res : ArealPackage {
   Numbered<Real> RSVSTAGE;     // of the time step
 };
 
+Inflow inflow(const Res& res, int spot, double h);
+
 std::unique_ptr<Res> GWF1RES1AL(int IN, const Grid& grid, Space& space, Units& units);
 void GWF1RES1RPSS(Res& res, const Grid& grid, const Time& time, const Cells<int>& IBOUND, Units& units);
 void GWF1RES1AD(Res& res, const Grid& grid, const Time& time, Units& units);

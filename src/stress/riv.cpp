@@ -1,7 +1,5 @@
 #include "stress/riv.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr ListTexts texts = {
@@ -36,24 +34,11 @@ void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& uni
   units.write(units.LIST, "(1X,/,1X,I6,' RIVER REACHES')"_f, riv.active.size());
 }
 
-void GWF1RIV6FM(const Riv& riv, Flow& flow) {
-  for (const Reach& r : riv.active) {
-    if (flow.IBOUND[r.cell] <= 0) continue;
-    const double C = r.conductance, HRIV = r.stage, RBOT = r.bottom;
-    if (flow.HNEW[r.cell] > RBOT) {
-      flow.HCOEF[r.cell] -= C;
-      flow.RIGHTSIDE[r.cell] -= C * HRIV;
-    } else {
-      flow.RIGHTSIDE[r.cell] -= C * (HRIV - RBOT);
-    }
-  }
-}
+Inflow inflow(const Reach& reach, double h) { return throughBed(reach.conductance, reach.stage, reach.bottom, h); }
+
+void GWF1RIV6FM(const Riv& riv, Flow& flow) { formulate(riv, flow); }
 
 void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  for (Reach& r : riv.active) {
-    const double C = r.conductance, HRIV = r.stage, RBOT = r.bottom;
-    r.flow = flow.IBOUND[r.cell] > 0 ? C * (HRIV - std::max(flow.HNEW[r.cell], RBOT)) : 0;
-  }
   accountFlows(riv, grid, time, flow, saving, budget, units);
 }

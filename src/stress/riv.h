@@ -17,6 +17,8 @@ struct Riv : StressList<Reach> {
   using StressList::StressList;
 };
 
+Inflow inflow(const Reach& reach, double h);
+
 std::unique_ptr<Riv> GWF1RIV6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& units);

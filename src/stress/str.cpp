@@ -313,18 +313,13 @@ double depth(const StreamReach& r, double Q, double C, double h, double D, doubl
   return std::max(y, depthOf(Q / 2));  // no less than when nothing flows out
 }
 
-// What a reach loses to its cell: near the present head h it is constant − slope · h.
-struct Leakage {
-  double rate = 0;
-  double constant = 0, slope = 0;
-};
-
-Leakage leakage(const StreamReach& r, double Q, double h) {
-  const double C = r.conductance, stage = Q > 0 ? r.stage : r.top;
-  const double rate = C * (stage - std::max<double>(h, r.bottom));
-  if (rate > Q) return {Q, Q, 0};  // all that there is
-  if (h > r.bottom && (Q > 0 || rate < 0)) return {rate, C * stage, C};
-  return {rate, rate, 0};
+// What a reach into which Q flows brings into its cell.
+Inflow leakage(const StreamReach& r, double Q, double h) {
+  const Inflow unlimited = throughBed(r.conductance, Q > 0 ? r.stage : r.top, r.bottom, h);
+  const double rate = unlimited.at(h);
+  if (rate > Q) return {.rate = Q};    // all that there is
+  if (rate == 0 && Q == 0) return {};  // a dry reach as high as the ground water neither gives nor takes
+  return unlimited;
 }
 
 // Lets the water run down all segments and calls work(cell, leakage) for the cells with a variable head on its way.
@@ -342,9 +337,9 @@ void route(Str& str, const Flow& flow, Work work) {
       r.inflow = Q;
       r.leakage = 0;
       if (leaks) {
-        const Leakage lost = leakage(r, Q, h);
-        r.leakage = lost.rate;
-        Q -= lost.rate;
+        const Inflow lost = leakage(r, Q, h);
+        r.leakage = lost.at(h);
+        Q -= lost.at(h);
         work(r.cell, lost);
       }
       r.outflow = Q;
@@ -357,10 +352,7 @@ void route(Str& str, const Flow& flow, Work work) {
 }  // namespace
 
 void GWF1STR6FM(Str& str, Flow& flow) {
-  route(str, flow, [&](int cell, const Leakage& lost) {
-    flow.HCOEF[cell] -= lost.slope;
-    flow.RIGHTSIDE[cell] -= lost.constant;
-  });
+  route(str, flow, [&](int cell, const Inflow& lost) { addInflow(lost, cell, flow); });
 }
 
 // ---- Budget ----
@@ -391,16 +383,16 @@ void printReaches(const Str& str, const Grid& grid, Units& units) {
 
 void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  double rateIn = 0, rateOut = 0;
+  Rates rates;
   budget.BUFF.fill(0);
-  route(str, flow, [&](int cell, const Leakage& lost) {
-    budget.BUFF[cell] += lost.rate;
-    if (lost.rate > 0) rateIn += lost.rate;
-    else rateOut -= lost.rate;
+  route(str, flow, [&](int cell, const Inflow& lost) {
+    const double Q = lost.at(flow.HNEW[cell]);
+    budget.BUFF[cell] += Q;
+    rates.add(Q);
   });
   if (saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
     UBUDSV(texts.BUDNAM, str.CBUNIT, budget.BUFF.all(), grid, time, units);
-  budget.add(texts.BUDNAM, rateIn, rateOut, time.DELT);
+  budget.add(texts.BUDNAM, rates, time.DELT);
   if (saving.ICBCFL != 0 && str.OUTUNIT > 0) saveOutflows(str, grid, time, flow, units);
   if (saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
 }

@@ -111,7 +111,7 @@ void requireRoom(const ListPackage& list, int count, Units& units) {
   USTOP();
 }
 
-// ---- Budget ----
+// ---- Flows ----
 
 void printFlowsHeading(std::string_view BUDNAM, const Time& time, Units& units) {
   units.write(units.LIST, "(1X,/,1X,A,'   PERIOD ',I4,'   STEP ',I3)"_f, BUDNAM, time.KPER, time.KSTP);

@@ -13,6 +13,7 @@
 #include "state/grid.h"
 #include "state/space.h"
 #include "state/time.h"
+#include "stress/inflow.h"
 #include "util/budgetrecords.h"
 #include "util/lists.h"
 
@@ -84,7 +85,7 @@ class Entries {
 };
 
 // The lists of a package. An entry has a cell, the package's values, a table of these in the order in which they are
-// read, and the flow that it brings into its cell in this time step:
+// read, and the flow that it brings into its cell in this time step, which the function inflow(entry, h) knows:
 //
 //   struct Drain {
 //     int cell;
@@ -165,22 +166,36 @@ void putToUse(StressList<Entry>& list, const ActiveEntries& named, const Grid& g
   }
 }
 
-// The entries of the period that begins.
-template <class Entry>
-void readPeriod(StressList<Entry>& list, const Grid& grid, Parameters& parameters, Units& units) {
+// The entries of the period that begins: read(count) reads its own, activate() those of the parameter that the next record
+// names.
+template <class Entry, class Read, class Activate>
+void readPeriod(StressList<Entry>& list, Parameters& parameters, Units& units, Read read, Activate activate) {
   const PeriodRecord record = readPeriodRecord(list, units);
   list.active.keep(record.ITMP < 0 ? list.NNONPAR : 0);
-  if (record.ITMP > 0)
-    readEntries(list, list.active, record.ITMP, list.texts.activeLABEL, units.LIST, !list.NOPRINT, grid, units);
+  if (record.ITMP > 0) read(record.ITMP);
   parameters.deactivate(list.texts.PARTYP);
-  for (int n = 0; n < record.NPACT; ++n) {
+  for (int n = 0; n < record.NPACT; ++n) activate();
+}
+
+template <class Entry>
+void readPeriod(StressList<Entry>& list, const Grid& grid, Parameters& parameters, Units& units) {
+  const auto read = [&](int count) {
+    readEntries(list, list.active, count, list.texts.activeLABEL, units.LIST, !list.NOPRINT, grid, units);
+  };
+  readPeriod(list, parameters, units, read, [&] {
     const ActiveEntries named = UPARLSTSUB(list.texts.PARTYP, list.texts.package, list.active.size(), list.MXACT, list.IN,
                                            units.LIST, parameters, units);
     putToUse(list, named, grid, units);
-  }
+  });
 }
 
-// ---- Budget ----
+// ---- Flows ----
+
+template <class Entry>
+void formulate(const StressList<Entry>& list, Flow& flow) {
+  for (const Entry& e : list.active)
+    if (flow.IBOUND[e.cell] > 0) addInflow(inflow(e, flow.HNEW[e.cell]), e.cell, flow);
+}
 
 // Where the flows of single entries go in this time step.
 struct FlowOutput {
@@ -211,22 +226,25 @@ void saveFlows(const StressList<Entry>& list, bool AUXSAVEFLAG, const Grid& grid
     saveEntry(list.CBUNIT, list.active[n].cell, list.active[n].flow, list.active.aux(n).first(names.size()), units);
 }
 
-// Accounts for the flows that the package has found: entry by entry, cell by cell, and as a term of the budget.
+// Finds the flow of every entry and accounts for it: entry by entry, cell by cell, and as a term of the budget.
 template <class Entry>
-void accountFlows(const StressList<Entry>& list, const Grid& grid, const Time& time, const Flow& flow,
+void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, const Flow& flow,
                   const BudgetSaving& saving, Budget& budget, Units& units) {
+  for (Entry& e : list.active) {
+    const double h = flow.HNEW[e.cell];
+    e.flow = flow.IBOUND[e.cell] > 0 ? inflow(e, h).at(h) : 0;
+  }
   const FlowOutput output(list.CBUNIT, saving.ICBCFL);
   if (output.print) printFlows(list, grid, time, flow, units);
   if (output.saveList) saveFlows(list, saving.AUXSAVEFLAG, grid, time, units);
 
-  double rateIn = 0, rateOut = 0;
+  Rates rates;
   budget.BUFF.fill(0);
   for (const Entry& e : list.active) {
     budget.BUFF[e.cell] += e.flow;
-    if (e.flow > 0) rateIn += e.flow;
-    else rateOut -= e.flow;
+    rates.add(e.flow);
   }
   if (output.saveCells && list.active.size() > 0)
     UBUDSV(list.texts.BUDNAM, list.CBUNIT, budget.BUFF.all(), grid, time, units);
-  budget.add(list.texts.BUDNAM, rateIn, rateOut, time.DELT);
+  budget.add(list.texts.BUDNAM, rates, time.DELT);
 }

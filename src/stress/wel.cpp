@@ -34,13 +34,11 @@ void GWF1WEL6RPSS(Wel& wel, const Grid& grid, Parameters& parameters, Units& uni
   units.write(units.LIST, "(1X,/,1X,I6,A)"_f, wel.active.size(), wel.active.size() == 1 ? " WELL" : " WELLS");
 }
 
-void GWF1WEL6FM(const Wel& wel, Flow& flow) {
-  for (const Well& w : wel.active)
-    if (flow.IBOUND[w.cell] > 0) flow.RIGHTSIDE[w.cell] -= w.rate;
-}
+Inflow inflow(const Well& well, double) { return {.rate = well.rate}; }
+
+void GWF1WEL6FM(const Wel& wel, Flow& flow) { formulate(wel, flow); }
 
 void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  for (Well& w : wel.active) w.flow = flow.IBOUND[w.cell] > 0 ? w.rate : 0;
   accountFlows(wel, grid, time, flow, saving, budget, units);
 }

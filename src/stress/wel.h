@@ -14,6 +14,8 @@ struct Wel : StressList<Well> {
   using StressList::StressList;
 };
 
+Inflow inflow(const Well& well, double h);
+
 // Gives nullptr when the file says that no well can be active.
 std::unique_ptr<Wel> GWF1WEL6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters, Units& units);

@@ -12,8 +12,8 @@ Time firstStep() {
 TEST(BudgetTable, Layout) {
   Files files;
   Budget budget;
-  budget.add("         STORAGE", 0, 100, 2);
-  budget.add("   CONSTANT HEAD", 123456, 0.05, 2);
+  budget.add("         STORAGE", {0, 100}, 2);
+  budget.add("   CONSTANT HEAD", {123456, 0.05}, 2);
   SGWF1BAS6BUDGETOT(budget, firstStep(), 10, files.units);
   EXPECT_EQ(files.listing(),
             "1\n"
@@ -60,7 +60,7 @@ TEST(BudgetTable, NumbersBeyondThePlainRangeHaveAnExponent) {
   for (const Case& c : cases) {
     Files files;
     Budget budget;
-    budget.add("           WELLS", c.in, c.out, 1);
+    budget.add("           WELLS", {c.in, c.out}, 1);
     SGWF1BAS6BUDGETOT(budget, firstStep(), 10, files.units);
     EXPECT_NE(files.listing().find(std::string("TOTAL IN =") + c.totalIn), std::string::npos) << files.listing();
     EXPECT_NE(files.listing().find(std::string("IN - OUT =") + c.difference), std::string::npos) << files.listing();

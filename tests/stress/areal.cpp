@@ -204,7 +204,7 @@ TEST(ArealPackages, ReuseArrays) {
   const auto ets = plants.ets();
   plants.read(*ets);
   plants.read(*ets);
-  EXPECT_EQ(evapotranspiration(*ets, 1, 8).at(8), 2);
+  EXPECT_EQ(inflow(*ets, 1, 8).at(8), -2);
   for (const char* names : {"ETSS", "ETSR", "ETSX", "PXDP AND PETM"})
     EXPECT_TRUE(plants.lists("\n REUSING " + std::string(names) + " FROM LAST STRESS PERIOD\n")) << names;
 }
