@@ -136,11 +136,10 @@ void readPeriods(int IN, Time& time, Units& units) {
     demand(time.PERLEN[n] >= 0, "PERLEN CANNOT BE LESS THAN 0.0 FOR ANY STRESS PERIOD");
   }
 
-  const auto steady = std::ranges::count(time.SSFLAG, 1);
-  time.SIMTYPE = time.NPER == 0 ? -1 : steady == time.NPER ? 0 : steady == 0 ? 1 : -1;
+  const int SIMTYPE = time.SIMTYPE();
   units.write(IOUT, "(/,1X,A)"_f,
-              time.SIMTYPE == 0 ? "STEADY-STATE SIMULATION"
-              : time.SIMTYPE == 1 ? "TRANSIENT SIMULATION" : "COMBINED STEADY-STATE AND TRANSIENT SIMULATION");
+              SIMTYPE == 0 ? "STEADY-STATE SIMULATION"
+              : SIMTYPE == 1 ? "TRANSIENT SIMULATION" : "COMBINED STEADY-STATE AND TRANSIENT SIMULATION");
 }
 
 // An array has at least one element.
@@ -177,17 +176,16 @@ void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space
     grid.BOTINDEX[k] = k + grid.NCBED;
     if (grid.CBEDFLAG[k] != 0) grid.CBEDFLAG[k] = ++grid.NCBED;
   }
-  grid.NBOT = grid.NLAY + grid.NCBED;
 
   const long plane = grid.plane(), nodes = grid.nodes();
-  space.GX = plane * std::max(parameters.NMULT, 0) + grid.NCOL + grid.NROW + plane * (grid.NBOT + 1) + 7 * nodes +
+  space.GX = plane * std::max(parameters.NMULT, 0) + grid.NCOL + grid.NROW + plane * (grid.NBOT() + 1) + 7 * nodes +
              plane * (grid.NLAY - 1);
   space.GZ = nodes;
   space.IG = plane * std::max(parameters.NZONE, 0) + nodes;
   tryMemory(space);
   grid.DELR = Numbered<Real>(grid.NCOL);
   grid.DELC = Numbered<Real>(grid.NROW);
-  grid.BOTELEV.resize(static_cast<std::size_t>(plane) * (static_cast<std::size_t>(grid.NBOT) + 1));
+  grid.BOTELEV.resize(static_cast<std::size_t>(plane) * (static_cast<std::size_t>(grid.NBOT()) + 1));
 }
 
 void GLO1BAS6RP(const NameFile& names, Grid& grid, Time& time, Parameters& parameters, Units& units) {

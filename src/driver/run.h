@@ -58,7 +58,6 @@ struct Run {
   // Packages: in the run when their pointer is set.
   std::unique_ptr<Bcf> bcf;
   std::unique_ptr<Lpf> lpf;
-  FlowPackage* flowPackage = nullptr;  // the layer flow package in use
   std::unique_ptr<Wel> wel;
   std::unique_ptr<Drn> drn;
   std::unique_ptr<Riv> riv;
@@ -76,7 +75,9 @@ struct Run {
   std::unique_ptr<De4> de4;
   std::unique_ptr<Sor> sor;
   std::unique_ptr<Pcg> pcg;
-  std::vector<Solver*> solvers;  // those in use, usually one; each outer iteration calls them in this order
+
+  FlowPackage& flowPackage() const;  // the layer flow package, of which there is one in each run
+  std::vector<Solver*> solvers;      // those in use, usually one; each outer iteration calls them in this order
 };
 
 // Runs the model that a name file describes, from its first line to the end of the last time step.

@@ -27,10 +27,15 @@
 Run::Run(Units& units) : units(units) {}
 Run::~Run() = default;
 
+FlowPackage& Run::flowPackage() const {
+  if (bcf) return *bcf;
+  return *lpf;
+}
+
 namespace {
 
 // Lists the solvers in use. Several of them share one limit of outer iterations, the one that was read last: DE4's, when
-// it is among them.
+// it is among them. SOR and PCG report it in what they read next.
 void gatherSolvers(Run& r) {
   for (Solver* s : std::initializer_list<Solver*>{r.sip.get(), r.de4.get(), r.sor.get(), r.pcg.get()})
     if (s) r.solvers.push_back(s);
@@ -62,7 +67,6 @@ void define(Run& r) {
   if (r.sor) SOR5RP(*r.sor, FREEFLAG, units);
   if (r.pcg) PCG2RP(*r.pcg, r.grid, FREEFLAG, units);
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
-  if (r.lpf) r.flowPackage = r.lpf.get();
 }
 
 // What every pass of the run reads anew: cell status, starting heads, and the packages' data that hold for all periods.
@@ -71,7 +75,6 @@ void preparePass(Run& r, int ITERP) {
   GWF1BAS6AL(r.basic, r.names, r.grid, r.time, r.flow, r.space, units);
   const bool FREEFLAG = r.names.FREEFLAG;
   if (int IN = r.names.unit("BCF6")) r.bcf = GWF1BCF6AL(IN, FREEFLAG, r.grid, r.time, r.flow, r.space, units);
-  if (r.bcf) r.flowPackage = r.bcf.get();
   if (int IN = r.names.unit("WEL")) r.wel = GWF1WEL6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("DRN")) r.drn = GWF1DRN6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("RIV")) r.riv = GWF1RIV6AL(IN, FREEFLAG, r.space, units);
@@ -139,7 +142,7 @@ void formulate(Run& r) {
   GWF1BAS6FM(r.flow);
   if (r.bcf) GWF1BCF6FM(*r.bcf, r.grid, r.time, r.flow, r.units);
   if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, r.time, r.flow, r.units);
-  if (r.hfb) GWF1HFB6FM(*r.hfb, *r.flowPackage, r.grid, r.flow);
+  if (r.hfb) GWF1HFB6FM(*r.hfb, r.flowPackage(), r.grid, r.flow);
   if (r.wel) GWF1WEL6FM(*r.wel, r.flow);
   if (r.drn) GWF1DRN6FM(*r.drn, r.flow);
   if (r.riv) GWF1RIV6FM(*r.riv, r.flow);

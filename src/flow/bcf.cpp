@@ -8,7 +8,7 @@
 #include "flow/interblock.h"
 #include "util/arrays.h"
 
-// --- Definition -----------------------------------------------------------------------------------------------------
+// ---- Definition ----
 
 namespace {
 
@@ -101,7 +101,7 @@ std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const T
   return bcf;
 }
 
-// --- Input and what depends on no head ------------------------------------------------------------------------------
+// ---- Input and what depends on no head ----
 
 namespace {
 
@@ -195,7 +195,7 @@ void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
   SGWF1BCF6ELIM(bcf, grid, flow, units);
 }
 
-// --- Time steps -----------------------------------------------------------------------------------------------------
+// ---- Time steps ----
 
 namespace {
 

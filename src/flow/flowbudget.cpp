@@ -6,8 +6,6 @@
 
 namespace {
 
-int saveCode(const FlowPackage& package, const BudgetSaving& saving) { return package.CBUNIT > 0 ? saving.ICBCFL : 0; }
-
 // The head that draws water from the layer above: never below the top of a layer that the head can fall below.
 struct HeadFromAbove {
   HeadFromAbove(const FlowPackage& package, int k, const Grid& grid, const Flow& flow)
@@ -48,21 +46,21 @@ void storageBudget(const FlowPackage& package, const Grid& grid, const Time& tim
       rates.add(Q);
     }
   }
-  saveCells(TEXT, package.CBUNIT, saveCode(package, saving), budget.BUFF, grid, time, units);
+  saveCells(TEXT, package.CBUNIT, saving, budget.BUFF, grid, time, units);
   budget.add(TEXT, rates, time.DELT);
 }
 
 void constantHeadBudget(const FlowPackage& package, const Format& heading, const Format& line, const Grid& grid,
                         const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget, Units& units) {
   constexpr auto TEXT = "   CONSTANT HEAD";
-  const int code = saveCode(package, saving), NRC = grid.plane(), NCOL = grid.NCOL;
-  const bool print = package.CBUNIT < 0 && saving.ICBCFL != 0;
+  const FlowOutput output(package.CBUNIT, saving);
+  const int NRC = grid.plane(), NCOL = grid.NCOL;
   const Cells<int>& IBOUND = flow.IBOUND;
   const Cells<double>& HNEW = flow.HNEW;
   const Cells<Real>&CR = flow.CONDROW, &CC = flow.CONDCOL, &CV = flow.CONDVERT;
 
   budget.BUFF.fill(0);
-  if (code == 2) {
+  if (output.saveList) {
     const auto cells = std::count_if(IBOUND.all().begin(), IBOUND.all().end(), [](int status) { return status < 0; });
     UBDSV2(TEXT, package.CBUNIT, static_cast<int>(cells), grid, time, units);
   }
@@ -90,15 +88,15 @@ void constantHeadBudget(const FlowPackage& package, const Format& heading, const
       face(n + NRC, CV[n], h - below(t));
       budget.BUFF[n] = total;
 
-      if (code == 2) saveEntry(package.CBUNIT, n, total, units);
-      if (!print) continue;
+      if (output.saveList) saveEntry(package.CBUNIT, n, total, units);
+      if (!output.print) continue;
       if (!headed) units.write(units.LIST, heading, TEXT, time.KPER, time.KSTP);
       headed = true;
       const Place at = grid.place(n);
       units.write(units.LIST, line, at.layer, at.row, at.column, total);
     }
   }
-  if (code == 1) UBUDSV(TEXT, package.CBUNIT, budget.BUFF.all(), grid, time, units);
+  if (output.saveArray) UBUDSV(TEXT, package.CBUNIT, budget.BUFF.all(), grid, time, units);
   budget.add(TEXT, rates, time.DELT);
 }
 
@@ -113,8 +111,7 @@ void faceFlows(const FlowPackage& package, int face, const Grid& grid, const Tim
                                   {"FLOW FRONT FACE ", grid.NROW, grid.NCOL, flow.CONDCOL},
                                   {"FLOW LOWER FACE ", grid.NLAY, grid.plane(), flow.CONDVERT}};
   const auto& [TEXT, cells, step, conductance] = directions[face - 1];
-  const int code = saveCode(package, saving);
-  if (code == 0 || cells == 1) return;
+  if (package.CBUNIT <= 0 || saving.ICBCFL == 0 || cells == 1) return;
 
   for (int k = 1; k <= grid.NLAY; ++k) {
     const HeadFromAbove below(package, std::min(k + 1, grid.NLAY), grid, flow);
@@ -124,5 +121,5 @@ void faceFlows(const FlowPackage& package, int face, const Grid& grid, const Tim
       budget.BUFF[n] = counts ? (flow.HNEW[n] - next) * conductance[n] : 0;
     }
   }
-  saveCells(TEXT, package.CBUNIT, code, budget.BUFF, grid, time, units);
+  saveCells(TEXT, package.CBUNIT, saving, budget.BUFF, grid, time, units);
 }

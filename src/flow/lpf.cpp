@@ -33,7 +33,7 @@ void multiplyByVolume(std::vector<Real>& A, int k, const Grid& grid) {
 
 }  // namespace
 
-// --- Definition -----------------------------------------------------------------------------------------------------
+// ---- Definition ----
 
 namespace {
 
@@ -130,7 +130,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Flow
   return lpf;
 }
 
-// --- Input ----------------------------------------------------------------------------------------------------------
+// ---- Input ----
 
 namespace {
 
@@ -230,7 +230,7 @@ void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& para
   }
 }
 
-// --- Conductances ---------------------------------------------------------------------------------------------------
+// ---- Conductances ----
 
 namespace {
 
@@ -443,7 +443,7 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
   SGWF1LPF1ELIM(lpf, grid, time, flow, units);
 }
 
-// --- Time steps -----------------------------------------------------------------------------------------------------
+// ---- Time steps ----
 
 void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;

@@ -19,8 +19,8 @@ struct Rates {
   void add(double Q) { (Q > 0 ? in : out) += std::abs(Q); }
 };
 
-// The volumetric budget of the whole model. Every package in use calls `add` once in every time step, always in the same
-// order, so each term keeps its line in the table and its volumes grow from step to step.
+// The volumetric budget of the whole model. Every package in use calls `add` once in every time step, always in the
+// same order, so each term keeps its line in the table and its volumes grow from step to step.
 struct Budget {
   struct Term {
     std::string BUDNAM;             // 16 characters, right-justified

@@ -17,11 +17,11 @@ struct Grid {
   Numbered<Real> DELR;               // width of each column, measured along a row
   Numbered<Real> DELC;               // width of each row, measured along a column
   int NCBED = 0;                     // confining beds that stand between layers without being layers themselves
-  int NBOT = 0;                      // NLAY + NCBED
   Numbered<int> CBEDFLAG;            // by layer: number of the confining bed below it, 0 for none
   Numbered<int> BOTINDEX;            // by layer: plane of BOTELEV with the layer's bottom
   std::vector<Real> BOTELEV;         // planes 0 to NBOT: the top of layer 1, then each bottom from top to bottom
 
+  int NBOT() const { return NLAY + NCBED; }  // bottoms
   int plane() const { return NCOL * NROW; }  // cells in a layer
   int nodes() const { return NCOL * NROW * NLAY; }
   int cell(int column, int row, int layer) const { return ((layer - 1) * NROW + row - 1) * NCOL + column - 1; }

@@ -1,4 +1,6 @@
 #pragma once
+#include <algorithm>
+
 #include "state/cells.h"
 #include "state/real.h"
 
@@ -9,7 +11,6 @@ struct Time {
   Numbered<int> NSTEP;      // by period: its number of time steps
   Numbered<Real> TSMULT;    // by period: length of a time step over that of the step before
   Numbered<int> SSFLAG;     // by period: 1 steady state, 0 transient
-  int SIMTYPE = -1;         // 0 all periods steady state, 1 all transient, -1 both kinds
   int ITIMEUNIT = 0;        // 0 undefined, 1 seconds, 2 minutes, 3 hours, 4 days, 5 years
   int ILENGTHUNIT = 0;      // 0 undefined, 1 feet, 2 meters, 3 centimeters
 
@@ -21,7 +22,12 @@ struct Time {
 
   bool steady() const { return SSFLAG[KPER] != 0; }
   bool lastStep() const { return KSTP == NSTEP[KPER]; }
-  bool anyTransient() const { return SIMTYPE != 0; }
+  int SIMTYPE() const {  // 0 when all periods are steady state, 1 when all are transient, -1 with both kinds or none
+    const auto steady = std::ranges::count(SSFLAG, 1);
+    if (SSFLAG.size() == 0) return -1;
+    return steady == SSFLAG.size() ? 0 : steady == 0 ? 1 : -1;
+  }
+  bool anyTransient() const { return SIMTYPE() != 0; }
   // How far the period has come by the end of the step, from 0 to 1. One without a length is over at once.
   double partOfPeriod() const { return PERLEN[KPER] != 0 ? double{PERTIME} / PERLEN[KPER] : 1; }
 };

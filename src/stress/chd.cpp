@@ -8,7 +8,6 @@ constexpr ListTexts texts = {
     .package = "CHD", .PARTYP = "CHD",
     .ISCALE1 = 4, .ISCALE2 = 5,
     .MXAUX = 5,
-    .BUDNAM = "", .entry = "", .rate = "",
     .MXACTNAME = "MXACTC", .maximum = " TIME-VARIANT SPECIFIED-HEAD CELLS AT ONE TIME",
     .auxiliary = "AUXILIARY CHD VARIABLE: ",
     .noPrint = "LISTS OF TIME-VARIANT SPECIFIED-HEAD CELLS WILL NOT BE PRINTED",

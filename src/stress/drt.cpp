@@ -241,9 +241,9 @@ void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, 
     budget.BUFF[d.cell] += d.flow;
     if (d.returnCell >= 0) budget.BUFF[d.returnCell] += d.returnFlow;
   }
-  const FlowOutput output(drt.CBUNIT, saving.ICBCFL);
+  const FlowOutput output(drt.CBUNIT, saving);
   if (output.print) printFlows(drt, grid, time, flow, units);
   if (output.saveList) saveFlows(drt, saving.AUXSAVEFLAG, grid, time, units);
-  if (output.saveCells) UBUDSV(texts.BUDNAM, drt.CBUNIT, budget.BUFF.all(), grid, time, units);
+  if (output.saveArray) UBUDSV(texts.BUDNAM, drt.CBUNIT, budget.BUFF.all(), grid, time, units);
   budget.add(texts.BUDNAM, rates, time.DELT);
 }

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <limits>
 
-#include "stress/stresslist.h"
 #include "util/budgetrecords.h"
 #include "util/lists.h"
 #include "util/words.h"
@@ -323,7 +322,7 @@ void printFlow(int number, const Place& p, Real rate, const Time& time, Units& u
 
 void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
                 Budget& budget, Units& units) {
-  const FlowOutput output(fhb.CBUNIT, saving.ICBCFL);
+  const FlowOutput output(fhb.CBUNIT, saving);
   Rates rates;
   budget.BUFF.fill(0);
   if (output.saveList) UBDSV2(BUDNAM, fhb.CBUNIT, fhb.flows.count, grid, time, units);
@@ -337,6 +336,6 @@ void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& 
     budget.BUFF[c.cell] += rate;
     rates.add(rate);
   }
-  if (output.saveCells && fhb.flows.count > 0) UBUDSV(BUDNAM, fhb.CBUNIT, budget.BUFF.all(), grid, time, units);
+  if (output.saveArray && fhb.flows.count > 0) UBUDSV(BUDNAM, fhb.CBUNIT, budget.BUFF.all(), grid, time, units);
   budget.add(BUDNAM, rates, time.DELT);
 }

@@ -7,15 +7,11 @@ namespace {
 
 constexpr ListTexts texts = {
     .package = "STR", .PARTYP = "STR",
-    .ISCALE1 = 0, .ISCALE2 = 0,
-    .MXAUX = 0,
-    .BUDNAM = "  STREAM LEAKAGE", .entry = "", .rate = "",
+    .BUDNAM = "  STREAM LEAKAGE",
     .MXACTNAME = "MXACTS", .maximum = " ACTIVE STREAM NODES AT ONE TIME",
-    .auxiliary = "", .noPrint = "",
-    .parameters = " Stream parameters", .definedLABEL = "",
+    .parameters = " Stream parameters",
     .reusing = "REUSING STREAM NODES FROM LAST STRESS PERIOD",
     .tooMany = "THE NUMBER OF ACTIVE STREAM CELLS (",
-    .activeLABEL = "",
 };
 
 void countSpace(const Str& str, Space& space, Units& units) {

@@ -20,18 +20,17 @@
 // The engine of the list packages: it reads, activates, prints and budgets the entries of a list. What a package adds
 // is a table of its texts, the fields of its entries, and the rule by which water flows.
 
-// What a list package writes, and which of its fields are scaled.
+// What a list package writes, and which of its fields are scaled. Some have no use for all of it.
 struct ListTexts {
-  std::string_view package;   // its word in messages
-  std::string_view PARTYP;    // type of its parameters
-  int ISCALE1, ISCALE2;       // fields that SFAC and a parameter's value multiply; 4 is the first one behind the cell
-  std::size_t MXAUX;          // auxiliary names that are kept
-  std::string_view BUDNAM;    // its term in the budget; none for specified heads, whose flows the flow package finds
-  std::string_view entry;     // what an entry is called where its flow is printed
-  std::string_view rate;
-  std::string_view MXACTNAME, maximum, auxiliary, noPrint;  // first record of the file
-  std::string_view parameters, definedLABEL;                // definitions: caption and column heading
-  std::string_view reusing, tooMany, activeLABEL;           // stress periods
+  std::string_view package;      // its word in messages
+  std::string_view PARTYP;       // type of its parameters
+  int ISCALE1 = 0, ISCALE2 = 0;  // fields that SFAC and a parameter's value multiply; 4 is the first one behind the cell
+  std::size_t MXAUX = 0;         // auxiliary names that are kept
+  std::string_view BUDNAM = "";  // its term in the budget; none for specified heads, whose flows the flow package finds
+  std::string_view entry = "", rate = "";  // where flows are printed: what an entry is called, and its flow
+  std::string_view MXACTNAME, maximum, auxiliary = "", noPrint = "";  // first record of the file
+  std::string_view parameters, definedLABEL = "";                     // definitions: caption and column heading
+  std::string_view reusing, tooMany, activeLABEL = "";                // stress periods
 };
 
 // What all list packages keep, whatever their entries are.
@@ -166,7 +165,7 @@ void putToUse(StressList<Entry>& list, const ActiveEntries& named, const Grid& g
   }
 }
 
-// The entries of the period that begins: read(count) reads its own, activate() those of the parameter that the next record
+// The entries of the period that begins: read(count) reads its own, activate() puts those to use that the next record
 // names.
 template <class Entry, class Read, class Activate>
 void readPeriod(StressList<Entry>& list, Parameters& parameters, Units& units, Read read, Activate activate) {
@@ -183,9 +182,9 @@ void readPeriod(StressList<Entry>& list, const Grid& grid, Parameters& parameter
     readEntries(list, list.active, count, list.texts.activeLABEL, units.LIST, !list.NOPRINT, grid, units);
   };
   readPeriod(list, parameters, units, read, [&] {
-    const ActiveEntries named = UPARLSTSUB(list.texts.PARTYP, list.texts.package, list.active.size(), list.MXACT, list.IN,
-                                           units.LIST, parameters, units);
-    putToUse(list, named, grid, units);
+    const ListTexts& texts = list.texts;
+    putToUse(list, UPARLSTSUB(texts.PARTYP, texts.package, list.active.size(), list.MXACT, list.IN, units.LIST,
+                              parameters, units), grid, units);
   });
 }
 
@@ -197,12 +196,6 @@ void formulate(const StressList<Entry>& list, Flow& flow) {
     if (flow.IBOUND[e.cell] > 0) addInflow(inflow(e, flow.HNEW[e.cell]), e.cell, flow);
 }
 
-// Where the flows of single entries go in this time step.
-struct FlowOutput {
-  bool print = false, saveCells = false, saveList = false;
-  FlowOutput(int CBUNIT, int ICBCFL)
-      : print(CBUNIT < 0 && ICBCFL != 0), saveCells(CBUNIT > 0 && ICBCFL == 1), saveList(CBUNIT > 0 && ICBCFL == 2) {}
-};
 void printFlowsHeading(std::string_view BUDNAM, const Time& time, Units& units);
 void printFlow(const ListTexts& texts, int number, std::string_view LAYER, const Place& place, Real flow, Units& units);
 
@@ -234,7 +227,7 @@ void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, c
     const double h = flow.HNEW[e.cell];
     e.flow = flow.IBOUND[e.cell] > 0 ? inflow(e, h).at(h) : 0;
   }
-  const FlowOutput output(list.CBUNIT, saving.ICBCFL);
+  const FlowOutput output(list.CBUNIT, saving);
   if (output.print) printFlows(list, grid, time, flow, units);
   if (output.saveList) saveFlows(list, saving.AUXSAVEFLAG, grid, time, units);
 
@@ -244,7 +237,7 @@ void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, c
     budget.BUFF[e.cell] += e.flow;
     rates.add(e.flow);
   }
-  if (output.saveCells && list.active.size() > 0)
+  if (output.saveArray && list.active.size() > 0)
     UBUDSV(list.texts.BUDNAM, list.CBUNIT, budget.BUFF.all(), grid, time, units);
   budget.add(list.texts.BUDNAM, rates, time.DELT);
 }

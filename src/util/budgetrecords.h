@@ -35,9 +35,19 @@ inline void saveEntry(int UNIT, int cell, double value, std::span<const Real> au
   units.writeBinary(UNIT, cell + 1, static_cast<Real>(value), aux);
 }
 
-// A term with a value for every cell, in the form that ICBCFL asks for: 1 full, 2 compact, else nothing.
-inline void saveCells(std::string_view TEXT, int UNIT, int ICBCFL, const Cells<Real>& BUFF, const Grid& grid,
-                      const Time& time, Units& units) {
-  if (ICBCFL == 1) UBUDSV(TEXT, UNIT, BUFF.all(), grid, time, units);
-  if (ICBCFL == 2) UBDSV1(TEXT, UNIT, BUFF.all(), grid, time, units);
+// What a package does with the flows of its cells in this time step: above 0 CBUNIT is the unit they are saved on, below 0
+// they are printed.
+struct FlowOutput {
+  bool print = false, saveArray = false, saveList = false;
+  FlowOutput(int CBUNIT, const BudgetSaving& saving)
+      : print(CBUNIT < 0 && saving.ICBCFL != 0), saveArray(CBUNIT > 0 && saving.ICBCFL == 1),
+        saveList(CBUNIT > 0 && saving.ICBCFL == 2) {}
+};
+
+// Saves a term that has a value for every cell, in whichever form, if at all.
+inline void saveCells(std::string_view TEXT, int CBUNIT, const BudgetSaving& saving, const Cells<Real>& BUFF,
+                      const Grid& grid, const Time& time, Units& units) {
+  const FlowOutput output(CBUNIT, saving);
+  if (output.saveArray) UBUDSV(TEXT, CBUNIT, BUFF.all(), grid, time, units);
+  if (output.saveList) UBDSV1(TEXT, CBUNIT, BUFF.all(), grid, time, units);
 }

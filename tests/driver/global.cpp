@@ -22,7 +22,7 @@ TEST(Global, ConfiningBedsTakePlanesOfTheirOwn) {
   Space space;
   GLO1BAS6AL(names, grid, parameters, space, files.units);
   EXPECT_EQ(grid.NCBED, 2);
-  EXPECT_EQ(grid.NBOT, 6);
+  EXPECT_EQ(grid.NBOT(), 6);
   const auto list = [](const Numbered<int>& n) { return std::vector<int>(n.begin(), n.end()); };
   EXPECT_EQ(list(grid.BOTINDEX), (std::vector<int>{1, 3, 4, 6}));
   EXPECT_EQ(list(grid.CBEDFLAG), (std::vector<int>{1, 0, 2, 0}));
@@ -60,7 +60,7 @@ TEST(Global, ReadsWidthsElevationsAndPeriods) {
   EXPECT_EQ(grid.bedBottom(1)[1], 18);
   EXPECT_EQ(grid.top(2)[1], 18);
   EXPECT_EQ(grid.bottom(2)[1], 2);
-  EXPECT_EQ(time.SIMTYPE, -1);
+  EXPECT_EQ(time.SIMTYPE(), -1);
   EXPECT_EQ(time.NSTEP[2], 3);
   EXPECT_EQ(time.SSFLAG[1], 1);
   EXPECT_EQ(time.SSFLAG[2], 0);

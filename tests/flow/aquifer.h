@@ -25,9 +25,9 @@ struct Aquifer {
 
   // `beds` has a 1 for each layer with a confining bed below; the bed's bottom follows the layer's in `elevations`.
   Aquifer(int columns, int rows, const std::vector<double>& elevations, std::vector<int> beds = {}) {
-    grid.NCOL = columns, grid.NROW = rows, grid.NBOT = static_cast<int>(elevations.size()) - 1;
+    grid.NCOL = columns, grid.NROW = rows;
     for (int bed : beds) grid.NCBED += bed;
-    grid.NLAY = grid.NBOT - grid.NCBED;
+    grid.NLAY = static_cast<int>(elevations.size()) - 1 - grid.NCBED;
     beds.resize(static_cast<std::size_t>(grid.NLAY));
     grid.DELR = Numbered<Real>(columns, 100), grid.DELC = Numbered<Real>(rows, 100);
     grid.CBEDFLAG = grid.BOTINDEX = Numbered<int>(grid.NLAY);
@@ -37,13 +37,13 @@ struct Aquifer {
     }
     for (double z : elevations)
       for (int t = 0; t < grid.plane(); ++t) grid.BOTELEV.push_back(static_cast<Real>(z));
-    time.NPER = 1, time.SSFLAG = Numbered<int>(1, 1), time.SIMTYPE = 0;
+    time.NPER = 1, time.SSFLAG = Numbered<int>(1, 1);
     time.KPER = time.KSTP = 1, time.DELT = 1;
     flow = Flow(grid);
     flow.IBOUND.fill(1);
     flow.HNOFLO = -111;
   }
-  void makeTransient() { time.SSFLAG[1] = 0, time.SIMTYPE = 1; }
+  void makeTransient() { time.SSFLAG[1] = 0; }
 
   void readLpf(const std::string& text) {
     lpf = GWF1LPF1AL(files.input(11, text), grid, time, flow, space, units);

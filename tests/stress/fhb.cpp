@@ -78,14 +78,15 @@ TEST(SpecifiedInTime, Series) {
 
 // When all periods are steady state, the flag in the first record decides whether time counts.
 TEST(SpecifiedInTime, SteadyState) {
-  const struct { int SIMTYPE, IFHBSTEADY; double flow; } cases[] = {
-      {0, 0, 1}, {0, 1, 3}, {1, 0, 3}, {-1, 0, 3}, {1, 1, 3}};
+  const struct { int SSFLAG1, SSFLAG2, IFHBSTEADY; double flow; } cases[] = {
+      {1, 1, 0, 1}, {1, 1, 1, 3}, {0, 0, 0, 3}, {1, 0, 0, 3}, {0, 0, 1, 3}};
   for (const auto& c : cases) {
     Row row("2 1 0 " + std::to_string(c.IFHBSTEADY) + " 0 0 0\n11 1. 0\n0 4\n11 1. 0\n1 1 2 0 1 5\n");
-    row.time.SIMTYPE = c.SIMTYPE;
+    row.time.SSFLAG = Numbered<int>(2);
+    row.time.SSFLAG[1] = c.SSFLAG1, row.time.SSFLAG[2] = c.SSFLAG2;
     const auto fhb = row.read();
     row.advance(*fhb, 0, 4);
-    EXPECT_EQ(fhb->flows.cells[0].value, c.flow) << c.SIMTYPE << c.IFHBSTEADY;
+    EXPECT_EQ(fhb->flows.cells[0].value, c.flow) << c.SSFLAG1 << c.SSFLAG2 << c.IFHBSTEADY;
   }
 }
 

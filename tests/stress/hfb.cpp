@@ -18,7 +18,7 @@ struct Model {
   std::unique_ptr<Hfb> hfb;
 
   explicit Model(const std::string& input) {
-    grid.NCOL = grid.NROW = 3, grid.NLAY = grid.NBOT = 2;
+    grid.NCOL = grid.NROW = 3, grid.NLAY = 2;
     grid.DELR = Numbered<Real>(3), grid.DELC = Numbered<Real>(3);
     for (int n = 1; n <= 3; ++n) grid.DELR[n] = 1 << (n - 1), grid.DELC[n] = 2 * n - 1;
     grid.CBEDFLAG = grid.BOTINDEX = Numbered<int>(2);
