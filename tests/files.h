@@ -7,6 +7,7 @@
 #include <sstream>
 #include <string>
 
+#include "filetext.h"
 #include "records/units.h"
 #include "state/real.h"
 
@@ -40,12 +41,7 @@ class Files {
     units.open(unit, path(name), Form::Formatted, Status::Old, Action::Read);
     return unit;
   }
-  std::string read(const std::string& name) const {
-    std::ifstream in(path(name), std::ios::binary);
-    std::stringstream s;
-    s << in.rdbuf();
-    return s.str();
-  }
+  std::string read(const std::string& name) const { return fileText(path(name)); }
   // What the listing holds so far, without the blanks at the ends of lines.
   std::string listing() {
     units.flush(10);
@@ -54,6 +50,7 @@ class Files {
     for (std::string line; std::getline(in, line);) all += line.substr(0, line.find_last_not_of(' ') + 1) + "\n";
     return all;
   }
+  bool lists(const std::string& text) { return listing().find(text) != std::string::npos; }
 
  private:
   std::filesystem::path folder;

@@ -1,17 +1,7 @@
 #pragma once
-#include <string>
-#include <vector>
+#include "fixedrecords.h"
 
-// Records of the stream package, which are in fixed form whatever the model's other files are.
-
-inline std::string fixedColumns(std::size_t width, const std::vector<std::string>& fields) {
-  std::string line;
-  for (const std::string& field : fields) line += std::string(width - field.size(), ' ') + field;
-  return line;
-}
-
-// All records but those of reaches and tributaries have columns of 10.
-inline std::string streamRecord(const std::vector<std::string>& fields) { return fixedColumns(10, fields) + "\n"; }
+// A reach in the file of the stream package, which is in fixed form whatever the model's other files are.
 
 struct Bed {
   std::string stage, conductance, bottom, top;

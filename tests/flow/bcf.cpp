@@ -2,12 +2,6 @@
 
 #include "aquifer.h"
 
-namespace {
-
-bool contains(const std::string& text, const std::string& what) { return text.find(what) != std::string::npos; }
-
-}  // namespace
-
 TEST(Bcf, LayerCodes) {
   struct Case {
     const char *codes, *listed;
@@ -39,7 +33,7 @@ TEST(Bcf, LayerCodes) {
     } else {
       EXPECT_NO_THROW(define()) << c.codes;
     }
-    EXPECT_TRUE(contains(a.files.listing(), c.listed)) << c.codes << a.files.listing();
+    EXPECT_TRUE(a.files.lists(c.listed)) << c.codes << a.files.listing();
   }
 }
 
@@ -75,9 +69,8 @@ TEST(Bcf, CellsWithoutAnyConductanceAreEliminated) {
               array + c.leakance2 + "\nCONSTANT 5.\n");
     EXPECT_EQ(a.flow.IBOUND[n], c.stays ? 1 : 0);
     EXPECT_EQ(a.flow.HNEW[n], c.stays ? 50 : -111);
-    EXPECT_EQ(
-        contains(a.files.listing(), "(LAYER,ROW,COL)   2   1   2 ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0\n"),
-        !c.stays);
+    EXPECT_EQ(a.files.lists("(LAYER,ROW,COL)   2   1   2 ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0\n"),
+              !c.stays);
   }
 }
 
@@ -101,7 +94,6 @@ TEST(Bcf, ConductancesComeBack) {
   EXPECT_EQ(a.flow.HNEW[0], 13);
   EXPECT_NEAR(a.flow.CONDVERT[0], 10, 1e-12);
   EXPECT_NEAR(a.flow.CONDROW[0], 2 * 9. * 3 / (9 + 3), 1e-12);  // K 3, thickness 3 and 1
-  EXPECT_TRUE(contains(a.files.listing(),
-                       "\n CELL CONVERSIONS FOR ITER.=  2  LAYER=  1  STEP=  1  PERIOD=  1   (ROW,COL)\n"
-                       "    WET(  1,  1)\n"));
+  EXPECT_TRUE(a.files.lists("\n CELL CONVERSIONS FOR ITER.=  2  LAYER=  1  STEP=  1  PERIOD=  1   (ROW,COL)\n"
+                            "    WET(  1,  1)\n"));
 }

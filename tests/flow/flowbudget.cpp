@@ -1,7 +1,7 @@
 #include "flow/flowbudget.h"
 
 #include "aquifer.h"
-#include "models/model.h"
+#include "savedfiles.h"
 
 // Three columns with heads of 10, 8 and 5, the first two of them constant; every conductance is 50.
 TEST(FlowBudget, ConstantHeads) {

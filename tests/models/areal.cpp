@@ -1,27 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "models/model.h"
+#include "fixedrecords.h"
+#include "models/programs.h"
 
 // Recharge, evapotranspiration and reservoirs in whole models.
-
-namespace {
-
-// A record in columns of 10, good for free and for fixed form.
-std::string columns(const std::vector<std::string>& fields) {
-  std::string line;
-  for (const std::string& field : fields) line += std::string(10 - field.size(), ' ') + field;
-  return line + "\n";
-}
-
-// The two programs, and how closely each can solve a model.
-struct Program {
-  std::string name, closure;
-  double balance;
-};
-const Program programs[] = {{"simulator", columns({"1e-10", "1e-9", "1.", "0", "0", "1", "1."}), 1e-9},
-                            {"simulator-r4", columns({"1e-5", "1e-4", "1.", "0", "0", "1", "1."}), 1e-4}};
-
-}  // namespace
 
 // A rate of 1/1024 on cells of 100 by 50 is a well of 4.8828125 in each, to the last bit.
 TEST(ArealModels, RechargeIsAWellInEveryCell) {
@@ -62,15 +44,15 @@ TEST(ArealModels, RechargeFromParameters) {
                        "1 1 1 SS\n1 1 1 SS\n1 1 1 SS\n")
           .package("BAS6", FREE + "\nCONSTANT 1\n     -999.\nCONSTANT 12\n")
           .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 30\nCONSTANT 1\n")
-          .package("PCG", columns({"200", "50", "1"}) + program.closure)
-          .package("GHB", columns({"1", "51"}) + columns({"1"}) + columns({"1", "1", "1", "5.", "100."}) +
-                              columns({"-1"}) + columns({"-1"}))
+          .package("PCG", fixedRecord({"200", "50", "1"}) + program.closure)
+          .package("GHB", fixedRecord({"1", "51"}) + fixedRecord({"1"}) + fixedRecord({"1", "1", "1", "5.", "100."}) +
+                              fixedRecord({"-1"}) + fixedRecord({"-1"}))
           .package("MULT", "3\nM1\nINTERNAL 1 (FREE) -1\n1 2 3 4\n5 6 7 8\n9 10 11 12\nTWO\nCONSTANT 2\n"
                            "F3 FUNCTION\nM1 + TWO * M1\n")
           .package("ZONE", "1\nZ\nINTERNAL 1 (FREE) -1\n1 2 3 1\n2 3 1 2\n3 1 2 3\n")
-          .package("RCH", "# rain\nPARAMETER 2\n" + columns({"1", "51"}) +
+          .package("RCH", "# rain\nPARAMETER 2\n" + fixedRecord({"1", "51"}) +
                               "RA RCH 0.5 1 INSTANCES 2\nspr\nF3 Z 1 3 3\naut\nNONE Z 2\nRB RCH 0.01 1\nM1 ALL\n" +
-                              columns({"2"}) + "RA spr\nRB\n" + columns({"1"}) + "RA aut\n" + columns({"1"}) + "RB\n")
+                              fixedRecord({"2"}) + "RA spr\nRB\n" + fixedRecord({"1"}) + "RA aut\n" + fixedRecord({"1"}) + "RB\n")
           .saveAll(true);
       ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
       EXPECT_LT(m.worstBalance(), program.balance);
@@ -108,13 +90,13 @@ TEST(ArealModels, WaterBalanceOfEveryCell) {
                                 "-1 0 -1 -1\nCONSTANT 6e-3\n")
             .package("ETS", curveOption + " 51 0 2\n0 0 0 0 0\nCONSTANT 13\nCONSTANT 4e-3\nCONSTANT 6\n" + given +
                                 "CONSTANT 0.25\nCONSTANT 0.5\n-1 -1 -1 -1 -1\n")
-            .package("RES", columns({"2", "51", option, "1", "3"}) +
+            .package("RES", fixedRecord({"2", "51", option, "1", "3"}) +
                                 "INTERNAL 1 (FREE) -1\n1 1 0 2 2\n1 0 0 2 2\n1 0 0 0 0\n" +
                                 (option == "2" ? "CONSTANT 2\n" : "") +
                                 "INTERNAL 1 (FREE) -1\n12 13 13 10 10\n12 13 13 11 10\n12 13 13 11 10\n"
                                 "CONSTANT 1e-3\nCONSTANT 0.5\n" +
-                                columns({"12.", "14."}) + columns({"10.", "9."}) + columns({"14.", "13."}) +
-                                columns({"12.", "12."}))
+                                fixedRecord({"12.", "14."}) + fixedRecord({"10.", "9."}) + fixedRecord({"14.", "13."}) +
+                                fixedRecord({"12.", "12."}))
             .saveAll(compact);
         ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
         EXPECT_LT(m.worstBalance(), program.balance);

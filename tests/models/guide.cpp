@@ -13,13 +13,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string text(const fs::path& path) {
-  std::ifstream in(path, std::ios::binary);
-  std::stringstream s;
-  s << in.rdbuf();
-  return s.str();
-}
-
 std::vector<fs::path> pages() {
   std::vector<fs::path> all = {SOURCE_DIR "/README.md", SOURCE_DIR "/examples/README.md"};
   for (const auto& file : fs::directory_iterator(SOURCE_DIR "/docs")) all.push_back(file.path());
@@ -49,17 +42,17 @@ std::set<std::string> anchors(const std::string& page) {
 
 TEST(Guide, LinksLeadSomewhere) {
   for (const fs::path& page : pages())
-    for (const std::string& link : matches(text(page), "\\]\\(([^)]+)\\)")) {
+    for (const std::string& link : matches(fileText(page), "\\]\\(([^)]+)\\)")) {
       const std::size_t hash = link.find('#');
       const fs::path to = hash == 0 ? page : page.parent_path() / link.substr(0, hash);
       EXPECT_TRUE(fs::exists(to)) << page << " links to " << link;
       if (hash == std::string::npos) continue;
-      EXPECT_TRUE(anchors(text(to)).contains(link.substr(hash + 1))) << page << " links to " << link;
+      EXPECT_TRUE(anchors(fileText(to)).contains(link.substr(hash + 1))) << page << " links to " << link;
     }
 }
 
 TEST(Guide, ListsAllPagesAndExamples) {
-  const std::string guide = text(SOURCE_DIR "/docs/README.md"), examples = text(SOURCE_DIR "/examples/README.md");
+  const std::string guide = fileText(SOURCE_DIR "/docs/README.md"), examples = fileText(SOURCE_DIR "/examples/README.md");
   for (const auto& page : fs::directory_iterator(SOURCE_DIR "/docs")) {
     const std::string name = page.path().filename().string();
     if (name == "README.md" || name == "architecture.md") continue;
@@ -76,7 +69,7 @@ TEST(Guide, ListsAllPagesAndExamples) {
 std::string withoutTrailingBlanks(const std::string& s) { return std::regex_replace(s, std::regex(" +\n"), "\n"); }
 
 // The blocks of lines that a page shows.
-std::vector<std::string> blocks(const fs::path& page) { return matches(text(page), "\n```(?:python)?\n([^`]*\n)```"); }
+std::vector<std::string> blocks(const fs::path& page) { return matches(fileText(page), "\n```(?:python)?\n([^`]*\n)```"); }
 
 // Blocks that are no part of an example. The tests below try them by themselves.
 const char* const pieces[] = {"INTERNAL 1. (FREE) -1          INTERNAL",
@@ -112,17 +105,17 @@ TEST(Guide, ShowsWhatExamplesHold) {
     if (folder.is_directory()) shell(folder.path(), program + "*.nam >screen.txt");
   std::ofstream(m.folder / "examples/first/map.py") << piece("first-model.md", "import struct");
   shell("examples/first", "python3 map.py >map.txt");
-  EXPECT_NE(text(m.folder / "examples/first/map.txt").find(" 14.36 "), std::string::npos);
+  EXPECT_NE(fileText(m.folder / "examples/first/map.txt").find(" 14.36 "), std::string::npos);
   int outputs = 0;
   for (const fs::path& page : pages())
-    for (const std::string& command : matches(text(page), "(python3 examples/[^\n`]+)"))
+    for (const std::string& command : matches(fileText(page), "(python3 examples/[^\n`]+)"))
       shell("", command + " >examples/output" + std::to_string(++outputs) + ".txt");
   EXPECT_GT(outputs, 0);
 
   std::string found;
   for (const auto& file : fs::recursive_directory_iterator(m.folder / "examples"))
     if (file.is_regular_file() && file.path().extension() != ".hds" && file.path().extension() != ".flows")
-      found += "\n" + text(file);
+      found += "\n" + fileText(file);
   found = withoutTrailingBlanks(found);
   for (const fs::path& page : pages())
     for (const std::string& block : blocks(page)) {

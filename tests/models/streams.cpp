@@ -1,19 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "models/model.h"
+#include "models/programs.h"
 #include "streamrecords.h"
 
 // Flows and heads specified in time, and streams, in whole models.
 
 namespace {
-
-// The two programs, and how closely each can solve a model.
-struct Program {
-  std::string name, closure;
-  double balance;
-};
-const Program programs[] = {{"simulator", "1e-10 1e-9 1 0 0 1 1\n", 1e-9},
-                            {"simulator-r4", "1e-5 1e-4 1 0 0 1 1\n", 1e-4}};
 
 // A row of 5 columns with the periods given, each as "length steps multiplier kind".
 Model strip(const std::string& name, const Program& program, const std::vector<std::string>& periods,
@@ -158,9 +150,9 @@ TEST(SpecifiedInTime, FloodOfTheGuide) {
 //
 // What leaves a reach is what left the one before it, less its own leakage: the two saved arrays must agree on that.
 TEST(Streams, WaterBalance) {
-  const std::string channel = streamRecord({"4.", "0.002", "0.03"});
+  const std::string channel = fixedRecord({"4.", "0.002", "0.03"});
   const auto period = [&](const std::string& inflow) {
-    std::string text = streamRecord({"11", "0", "0"});
+    std::string text = fixedRecord({"11", "0", "0"});
     const auto bed = [](int column) {  // the land falls by 1 m from column to column
       const std::string top = std::to_string(30 - column);
       return Bed{"0.", "60.", std::to_string(29 - column) + ".5", top};
@@ -169,7 +161,7 @@ TEST(Streams, WaterBalance) {
     for (int n = 5; n <= 7; ++n) text += streamReach(1, n, 2, n - 4, "200.", bed(n));
     for (int n = 5; n <= 8; ++n) text += streamReach(2, n, 3, n - 4, "-1.", bed(n));
     for (int n = 0; n < 11; ++n) text += channel;
-    return text + "    0\n    0\n    1\n" + streamRecord({"0"}) + streamRecord({"1"}) + streamRecord({"0"});
+    return text + "    0\n    0\n    1\n" + fixedRecord({"0"}) + fixedRecord({"1"}) + fixedRecord({"0"});
   };
   for (const Program& program : programs)
     for (const bool compact : {false, true}) {
@@ -180,8 +172,8 @@ TEST(Streams, WaterBalance) {
           .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-4\n")
           .package("PCG", "200 50 1\n" + program.closure)
           .package("WEL", "3 51\n3\n1 1 1 150\n1 2 1 150\n1 3 1 150\n-1\n-1\n")
-          .package("STR", streamRecord({"11", "3", "1", "1", "1", "86400.", "51", "52"}) + period("1000.") +
-                              period("300.") + streamRecord({"-1"}))
+          .package("STR", fixedRecord({"11", "3", "1", "1", "1", "86400.", "51", "52"}) + period("1000.") +
+                              period("300.") + fixedRecord({"-1"}))
           .entry("DATA(BINARY) 52 streams.bin REPLACE")
           .saveAll(compact);
       ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
@@ -202,18 +194,18 @@ TEST(Streams, WaterBalance) {
 
 // More water comes to a stream in the second period. Its stages rise at once, whether it is described anew or not.
 TEST(Streams, StagesOfThePresentFlows) {
-  const std::string stream = streamRecord({"2"}) + streamReach(1, 1, 1, 1, "50.", {"0.", "100.", "9.", "10."}) +
+  const std::string stream = fixedRecord({"2"}) + streamReach(1, 1, 1, 1, "50.", {"0.", "100.", "9.", "10."}) +
                              streamReach(1, 2, 1, 2, "0.", {"0.", "100.", "8.", "9."}) +
-                             streamRecord({"2.", "0.001", "0.03"}) + streamRecord({"2.", "0.001", "0.03"});
+                             fixedRecord({"2.", "0.001", "0.03"}) + fixedRecord({"2.", "0.001", "0.03"});
   const auto heads = [&](const std::string& second) {
     Model m = strip("stages", programs[0], {"1. 1 1. SS", "1. 1 1. SS"});
     m.package("WEL", "1 51\n1\n1 1 3 100\n1\n1 1 3 400\n")
-        .package("STR", streamRecord({"2", "1", "0", "0", "1", "10.", "51", "0"}) + stream + second);
+        .package("STR", fixedRecord({"2", "1", "0", "0", "1", "10.", "51", "0"}) + stream + second);
     EXPECT_EQ(m.run(), 0) << m.screen << m.listing();
     EXPECT_LT(m.worstBalance(), 1e-9);
     return m.heads();
   };
-  const std::vector<double> same = heads(streamRecord({"-1"})), anew = heads(stream);
+  const std::vector<double> same = heads(fixedRecord({"-1"})), anew = heads(stream);
   for (int n = 0; n < 3; ++n) EXPECT_NEAR(same.at(n), anew.at(n), 1e-8);
 }
 

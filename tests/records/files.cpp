@@ -3,8 +3,8 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <sstream>
 
+#include "filetext.h"
 #include "records/units.h"
 
 namespace {
@@ -23,11 +23,7 @@ class Files : public testing::Test {
     std::ofstream(in(name), std::ios::binary) << text;
     return in(name);
   }
-  std::string content(const std::string& name) const {
-    std::ostringstream s;
-    s << std::ifstream(in(name), std::ios::binary).rdbuf();
-    return s.str();
-  }
+  std::string content(const std::string& name) const { return fileText(in(name)); }
 
   bool open(int unit, const std::string& name, Status status, Action action = Action::ReadWrite,
             Form form = Form::Formatted) {

@@ -1,35 +1,17 @@
 #include <functional>
 
-#include "files.h"
+#include "fixedrecords.h"
 #include "stress/ets.h"
 #include "stress/evt.h"
 #include "stress/rch.h"
 #include "stress/res.h"
+#include "stress/strip.h"
 
 namespace {
 
-// One row of cells with an area of 2 · 5, and the files of the packages.
-struct Strip {
-  Files files;
-  Units& units = files.units;
-  Grid grid;
-  Time time;
-  Flow flow;
-  Budget budget;
-  Parameters parameters;
-  Space space;
-
-  Strip(int columns, int layers, const std::string& input) {
-    grid.NCOL = columns, grid.NROW = 1, grid.NLAY = layers;
-    grid.DELR = Numbered<Real>(columns, 2), grid.DELC = Numbered<Real>(1, 5);
-    time.KPER = time.KSTP = 1;
-    time.PERLEN = Numbered<Real>(2, 10);
-    flow = Flow(grid);
-    flow.IBOUND.fill(1);
-    budget.BUFF = grid.cells<Real>();
-    files.input(11, input);
-  }
-  bool lists(const std::string& text) { return files.listing().find(text) != std::string::npos; }
+// The packages that act on the map, and one name for what all of them do.
+struct Land : Strip {
+  using Strip::Strip;
   std::vector<Real> flows() { return {budget.BUFF.all().begin(), budget.BUFF.all().end()}; }
 
   std::unique_ptr<Rch> rch() { return GWF1RCH6AL(11, true, grid, space, units); }
@@ -50,13 +32,6 @@ struct Strip {
   void formulate(Res& res) { GWF1RES1FM(res, grid, flow); }
 };
 
-// A record in columns of 10.
-std::string columns(const std::vector<std::string>& fields) {
-  std::string line;
-  for (const std::string& field : fields) line += std::string(10 - field.size(), ' ') + field;
-  return line + "\n";
-}
-
 const std::string layers = "INTERNAL 1 (FREE) -1\n2 3 0 2 1\n";
 
 }  // namespace
@@ -71,7 +46,7 @@ TEST(ArealPackages, OneCellOfEachSpot) {
   };
   for (const auto& c : cases) {
     const std::string option = std::to_string(c.option), given = c.option == 2 ? layers : "";
-    const auto check = [&](Strip& s, auto& package, const std::vector<int>& LAYER, Real flow, const char* type) {
+    const auto check = [&](Land& s, auto& package, const std::vector<int>& LAYER, Real flow, const char* type) {
       s.read(package);
       std::vector<Real> expected(15);
       for (int spot = 0; spot < 5; ++spot) {
@@ -84,23 +59,23 @@ TEST(ArealPackages, OneCellOfEachSpot) {
       for (int n = 0; n < 15; ++n) EXPECT_EQ(-s.flow.RIGHTSIDE[n], expected[n]) << type << " " << option;
       EXPECT_EQ(package.LAYER, LAYER) << type << " " << option;
     };
-    Strip rain(5, 3, option + " 0\n0 0\nCONSTANT 3\n" + given);
+    Land rain(5, 3, option + " 0\n0 0\nCONSTANT 3\n" + given);
     check(rain, *rain.rch(), c.IRCH, 30, "RCH");
-    Strip plants(5, 3, option + " 0\n0 0 0 0\nCONSTANT -1\nCONSTANT 3\nCONSTANT 1\n" + given);
+    Land plants(5, 3, option + " 0\n0 0 0 0\nCONSTANT -1\nCONSTANT 3\nCONSTANT 1\n" + given);
     check(plants, *plants.evt(), c.IEVT, -30, "EVT");
     if (c.option < 3) {
-      Strip curve(5, 3, option + " 0 0 1\n0 0 0 0\nCONSTANT -1\nCONSTANT 3\nCONSTANT 1\n" + given);
+      Land curve(5, 3, option + " 0 0 1\n0 0 0 0\nCONSTANT -1\nCONSTANT 3\nCONSTANT 1\n" + given);
       check(curve, *curve.ets(), c.IEVT, -30, "ETS");
     }
     // Cells can change once the reservoir has its place; spot 3, which has no layer, is no part of it.
-    Strip lake(5, 3, columns({"1", "0", option, "0", "0"}) + "INTERNAL 1 (FREE) -1\n1 1 7 1 1\n" + given +
-                         "CONSTANT 1\nCONSTANT 1\nCONSTANT 1\n" + columns({"3.", "3."}));
+    Land lake(5, 3, fixedRecord({"1", "0", option, "0", "0"}) + "INTERNAL 1 (FREE) -1\n1 1 7 1 1\n" + given +
+                         "CONSTANT 1\nCONSTANT 1\nCONSTANT 1\n" + fixedRecord({"3.", "3."}));
     const std::vector<int> kept = c.option == 1 ? std::vector(5, 1) : c.option == 2 ? c.IRCH : std::vector(5, 0);
     const auto res = lake.res();
     lake.read(*res);
     GWF1RES1AD(*res, lake.grid, lake.time, lake.units);
     lake.time.KPER = 2;
-    lake.files.input(11, columns({"3.", "3."}));
+    lake.files.input(11, fixedRecord({"3.", "3."}));
     check(lake, *res, kept, 30, "RES");
   }
 }
@@ -114,7 +89,7 @@ TEST(ArealPackages, EvapotranspirationByDepth) {
       {"2", "0 0 0 0 0", "CONSTANT 0.5\nCONSTANT 0.5\n", {1, 1, .875, .75, .625, .5, .25, 0, 0}},
       {"1", "0 0 0", "", {1, 1, .875, .75, .625, .5, .25, 0, 0}},
   };
-  const auto check = [&](Strip& s, auto& package, const std::vector<double>& fractions) {
+  const auto check = [&](Land& s, auto& package, const std::vector<double>& fractions) {
     for (int n = 0; n < 9; ++n) s.flow.HNEW[n] = heads[n];
     s.read(package);
     s.formulate(package);
@@ -129,18 +104,18 @@ TEST(ArealPackages, EvapotranspirationByDepth) {
     EXPECT_NEAR(s.budget.BUDVAL[0].rateOut, total, 1e-12);
   };
   for (const auto& c : curves) {
-    Strip s(9, 1, "1 0 0 " + c.segments + "\n" + c.flags + "\nCONSTANT 10\nCONSTANT 1\nCONSTANT 4\n" + c.points);
+    Land s(9, 1, "1 0 0 " + c.segments + "\n" + c.flags + "\nCONSTANT 10\nCONSTANT 1\nCONSTANT 4\n" + c.points);
     check(s, *s.ets(), c.fractions);
   }
-  Strip s(9, 1, "1 0\n0 0 0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 4\n");
+  Land s(9, 1, "1 0\n0 0 0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 4\n");
   check(s, *s.evt(), curves[2].fractions);
 }
 
 // Stage 3 above land at 1, 2.5, 3 and 1; beds 1 thick with a conductivity of 0.4: conductance 4. Below the bottom of
 // the bed the leakage doesn't grow any more.
 TEST(ArealPackages, ReservoirsLeakWhereTheyStandAboveTheLand) {
-  Strip s(4, 1, columns({"1", "0", "1", "1", "2"}) + "CONSTANT 1\nINTERNAL 1 (FREE) -1\n1 2.5 3 1\nCONSTANT 0.4\n"
-                    "CONSTANT 1\n" + columns({"1.", "5."}));
+  Land s(4, 1, fixedRecord({"1", "0", "1", "1", "2"}) + "CONSTANT 1\nINTERNAL 1 (FREE) -1\n1 2.5 3 1\nCONSTANT 0.4\n"
+                    "CONSTANT 1\n" + fixedRecord({"1.", "5."}));
   const auto res = s.res();
   s.read(*res);
   s.time.PERTIME = 5;  // half of the period
@@ -173,8 +148,8 @@ TEST(ArealPackages, ReservoirsLeakWhereTheyStandAboveTheLand) {
 }
 
 TEST(ArealPackages, ReservoirStagesInTime) {
-  Strip s(2, 1, columns({"2", "0", "1", "0", "0"}) + "INTERNAL 1 (FREE) -1\n1 2\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n" +
-                    columns({"10.", "20."}) + columns({"7.", "5."}));
+  Land s(2, 1, fixedRecord({"2", "0", "1", "0", "0"}) + "INTERNAL 1 (FREE) -1\n1 2\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n" +
+                    fixedRecord({"10.", "20."}) + fixedRecord({"7.", "5."}));
   const auto res = s.res();
   s.read(*res);
   for (const double PERTIME : {2.5, 5., 7.5, 10.}) {
@@ -190,7 +165,7 @@ TEST(ArealPackages, ReservoirStagesInTime) {
 
 // Flags below 0 keep what there was, and don't multiply it by the area again. At the start that is 0.
 TEST(ArealPackages, ReuseArrays) {
-  Strip rain(2, 3, "2 0\n-1 -1\n0 0\nCONSTANT 3\nCONSTANT 2\n-1 -1\n");
+  Land rain(2, 3, "2 0\n-1 -1\n0 0\nCONSTANT 3\nCONSTANT 2\n-1 -1\n");
   const auto rch = rain.rch();
   for (const Real expected : {0, 30, 30}) {
     rain.read(*rch);
@@ -199,7 +174,7 @@ TEST(ArealPackages, ReuseArrays) {
   }
   EXPECT_TRUE(rain.lists("\n REUSING RECH FROM LAST STRESS PERIOD\n\n REUSING IRCH FROM LAST STRESS PERIOD\n"));
 
-  Strip plants(2, 1, "1 0 0 2\n0 0 0 9 0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 4\nCONSTANT .5\nCONSTANT .2\n"
+  Land plants(2, 1, "1 0 0 2\n0 0 0 9 0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 4\nCONSTANT .5\nCONSTANT .2\n"
                      "-1 -1 -1 -1 -1\n");
   const auto ets = plants.ets();
   plants.read(*ets);
@@ -210,7 +185,7 @@ TEST(ArealPackages, ReuseArrays) {
 }
 
 TEST(ArealPackages, CountTheirArrays) {
-  Strip s(4, 2, "3 0\n1 0\n2 0 0 3\n" + columns({"2", "0", "1", "0", "0"}));
+  Land s(4, 2, "3 0\n1 0\n2 0 0 3\n" + fixedRecord({"2", "0", "1", "0", "0"}));
   s.rch();
   s.evt();
   s.ets();
@@ -220,19 +195,19 @@ TEST(ArealPackages, CountTheirArrays) {
 }
 
 TEST(ArealPackages, MistakesStopTheRun) {
-  const auto rch = [](Strip& s) {
+  const auto rch = [](Land& s) {
     const auto rch = s.rch();
     GWF1RCH6RPPA(*rch, s.grid, 1, s.parameters, s.units);
     s.read(*rch);
   };
-  const auto evt = [](Strip& s) { s.read(*s.evt()); };
-  const auto ets = [](Strip& s) { s.read(*s.ets()); };
-  const auto res = [](Strip& s) {
+  const auto evt = [](Land& s) { s.read(*s.evt()); };
+  const auto ets = [](Land& s) { s.read(*s.ets()); };
+  const auto res = [](Land& s) {
     s.flow.IBOUND[0] = 0;
     s.read(*s.res());
   };
-  const std::string lake = columns({"1", "0", "2", "0", "0"});
-  const struct { std::function<void(Strip&)> run; std::string input, message; } cases[] = {
+  const std::string lake = fixedRecord({"1", "0", "2", "0", "0"});
+  const struct { std::function<void(Land&)> run; std::string input, message; } cases[] = {
       {rch, "4 0\n", " ILLEGAL RECHARGE OPTION CODE (NRCHOP =     4) -- SIMULATION ABORTING\n"},
       {rch, "2 0\n0 0\nCONSTANT 1\nCONSTANT 3\n", " IRCH IS     3 IN ROW    1, COLUMN    1; THE GRID HAS   2 LAYERS\n"},
       {rch, "PARAMETER 1\n1 0\nR EVT 1 1\nNONE ALL\n", " Parameter type must be RCH\n"},
@@ -245,15 +220,15 @@ TEST(ArealPackages, MistakesStopTheRun) {
       {ets, "1 0 0 0\n",
        " ERROR: EVAPOTRANSPIRATION RATE FUNCTION MUST CONTAIN AT\n"
        " LEAST ONE SEGMENT -- STOP EXECUTION (GWF1ETS1ALP)\n"},
-      {res, columns({"0", "0", "1", "0", "0"}), " ABORTING, NUMBER OF RESERVOIRS LESS THAN 1...\n"},
-      {res, columns({"1", "0", "4", "0", "0"}), " ILLEGAL OPTION CODE. SIMULATION ABORTING\n"},
+      {res, fixedRecord({"0", "0", "1", "0", "0"}), " ABORTING, NUMBER OF RESERVOIRS LESS THAN 1...\n"},
+      {res, fixedRecord({"1", "0", "4", "0", "0"}), " ILLEGAL OPTION CODE. SIMULATION ABORTING\n"},
       {res, lake + "INTERNAL 1 (FREE) -1\n1 0\n", " NO ACTIVE CELLS FOUND FOR RESERVOIR  1.  ABORTING...\n"},
       {res, lake + "CONSTANT 1\nCONSTANT 0\n", " RSVLAYER IS     0 IN ROW    1, COLUMN    2"},
       {res, lake + "CONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n",
        " THE THICKNESS OF A RESERVOIR BED MUST BE ABOVE 0: IN ROW    1, COLUMN    2"},
   };
   for (const auto& c : cases) {
-    Strip s(2, 2, c.input);
+    Land s(2, 2, c.input);
     EXPECT_THROW(c.run(s), Stop) << c.input;
     EXPECT_TRUE(s.lists(c.message)) << c.input << s.files.listing();
   }

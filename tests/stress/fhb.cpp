@@ -1,27 +1,12 @@
 #include "stress/fhb.h"
 
-#include "files.h"
+#include "stress/strip.h"
 
 namespace {
 
-// One row of 3 cells, and the file of the package.
-struct Row {
-  Files files;
-  Units& units = files.units;
-  Grid grid;
-  Time time;
-  Flow flow;
-  Budget budget;
-  Space space;
-
-  explicit Row(const std::string& input) {
-    grid.NCOL = 3, grid.NROW = grid.NLAY = 1;
-    time.KPER = time.KSTP = 1;
-    flow = Flow(grid);
-    flow.IBOUND.fill(1);
-    budget.BUFF = grid.cells<Real>();
-    files.input(11, input);
-  }
+// Three cells, and the steps in which a package reads and follows its series.
+struct Row : Strip {
+  explicit Row(const std::string& input) : Strip(3, 1, input) {}
   std::unique_ptr<Fhb> read() {
     auto fhb = GWF1FHB1AL(11, time, space, units);
     if (fhb) GWF1FHB1RP(*fhb, grid, flow.IBOUND, units);
@@ -31,7 +16,6 @@ struct Row {
     time.DELT = to - from, time.TOTIM = to;
     GWF1FHB1AD(fhb, time, flow);
   }
-  bool lists(const std::string& text) { return files.listing().find(text) != std::string::npos; }
 };
 
 }  // namespace

@@ -1,36 +1,18 @@
 #include <functional>
 #include <map>
 
-#include "files.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
 #include "stress/ghb.h"
 #include "stress/riv.h"
+#include "stress/strip.h"
 #include "stress/wel.h"
 
 namespace {
 
-// One layer with 3 columns, and the file of a package.
-struct Model {
-  Files files;
-  Units& units = files.units;
-  Grid grid;
-  Time time;
-  Flow flow;
-  Budget budget;
-  Parameters parameters;
-  Space space;
-
-  explicit Model(const std::string& input) {
-    grid.NCOL = 3, grid.NROW = grid.NLAY = 1;
-    time.KPER = time.KSTP = 1;
-    flow = Flow(grid);
-    flow.IBOUND.fill(1);
-    budget.BUFF = grid.cells<Real>();
-    files.input(11, input);
-  }
-  bool lists(const std::string& text) { return files.listing().find(text) != std::string::npos; }
+struct Row : Strip {
+  explicit Row(const std::string& input) : Strip(3, 1, input) {}
 };
 
 // A cell and what one entry adds to its equation, and to the flow into it.
@@ -44,7 +26,7 @@ struct Case {
 template <class AL, class RPSS, class FM, class BD>
 std::function<void(const Case&)> check(AL define, RPSS readPeriod, FM formulate, BD account) {
   return [=](const Case& c) {
-    Model m("1 0\n1\n1 1 2 " + std::string(c.values) + "\n");
+    Row m("1 0\n1\n1 1 2 " + std::string(c.values) + "\n");
     m.flow.HNEW[1] = c.head;
     m.flow.IBOUND[1] = c.IBOUND;
     const auto package = define(11, true, m.space, m.units);
@@ -94,11 +76,11 @@ TEST(ListPackages, FollowTheHeadOnOneSideOfALevel) {
 
 // Of every package the numbers that its list takes: those of an entry times the entries in force and of parameters.
 TEST(ListPackages, FirstRecord) {
-  const auto wel = [](Model& m) { GWF1WEL6AL(11, true, m.space, m.units); };
-  const auto drn = [](Model& m) { EXPECT_EQ(GWF1DRN6AL(11, true, m.space, m.units)->AUXNAMES.size(), 5u); };
-  const auto chd = [](Model& m) { EXPECT_FALSE(GWF1CHD6AL(11, true, m.space, m.units)->NOPRINT); };
-  const auto drt = [](Model& m) { GWF1DRT1AL(11, true, m.space, m.units); };
-  const struct { std::function<void(Model&)> define; const char* input; long numbers; } cases[] = {
+  const auto wel = [](Row& m) { GWF1WEL6AL(11, true, m.space, m.units); };
+  const auto drn = [](Row& m) { EXPECT_EQ(GWF1DRN6AL(11, true, m.space, m.units)->AUXNAMES.size(), 5u); };
+  const auto chd = [](Row& m) { EXPECT_FALSE(GWF1CHD6AL(11, true, m.space, m.units)->NOPRINT); };
+  const auto drt = [](Row& m) { GWF1DRT1AL(11, true, m.space, m.units); };
+  const struct { std::function<void(Row&)> define; const char* input; long numbers; } cases[] = {
       {wel, "# wells\nPARAMETER 1 3\n10 0 AUX IFACE CBC\n", 6 * 13},
       {drn, "10 0 aux a AUX b auxiliary c AUX d AUX e AUX f cbcallocate\n", 11 * 10},  // five names are kept
       {chd, "10 AUX A CBC NOPRINT\n", 6 * 10},                                         // CBC is no option here
@@ -107,27 +89,27 @@ TEST(ListPackages, FirstRecord) {
       {drt, "10 0 1 3 RETURNFLOW AUX A CBC\n", 12 * 13},
   };
   for (const auto& c : cases) {
-    Model m(c.input);
+    Row m(c.input);
     c.define(m);
     EXPECT_EQ(m.space.RX, c.numbers) << c.input;
   }
-  Model m("0 0\n");
+  Row m("0 0\n");
   EXPECT_EQ(GWF1WEL6AL(11, true, m.space, m.units), nullptr);
   EXPECT_TRUE(m.lists("\n Deactivating the Well Package because MXACTW=0\n"));
 }
 
 TEST(ListPackages, MistakesStopTheRun) {
-  const auto wel = [](Model& m) {
+  const auto wel = [](Row& m) {
     GWF1WEL6RPSS(*GWF1WEL6AL(11, true, m.space, m.units), m.grid, m.parameters, m.units);
   };
-  const auto drt = [](Model& m) {
+  const auto drt = [](Row& m) {
     GWF1DRT1RPSS(*GWF1DRT1AL(11, true, m.space, m.units), m.grid, m.parameters, m.units);
   };
-  const auto chd = [](Model& m) {
+  const auto chd = [](Row& m) {
     m.flow.IBOUND[1] = 0;
     GWF1CHD6RPSS(*GWF1CHD6AL(11, true, m.space, m.units), m.grid, m.parameters, m.flow.IBOUND, m.units);
   };
-  const struct { std::function<void(Model&)> run; std::string input, message; } cases[] = {
+  const struct { std::function<void(Row&)> run; std::string input, message; } cases[] = {
       {wel, "-1 0\n", "ERROR: MXACTW OF THE WEL PACKAGE CANNOT BE         -1"},
       {wel, "2 0\n3\n", "THE NUMBER OF ACTIVE WELLS (     3) IS GREATER THAN MXACTW(     2)"},
       {chd, "1\n1\n1 1 2 5. 5.\n", "CELL (  1,    1,    2) IS NO FLOW (IBOUND=0)"},
@@ -138,7 +120,7 @@ TEST(ListPackages, MistakesStopTheRun) {
       {drt, "2 0 0 0 RETURNFLOW\n1\n1 1 1 5. 1. 1 1 1 1.5\n", "ERROR: Proportion must be between 0.0 and 1.0"},
   };
   for (const auto& c : cases) {
-    Model m(c.input);
+    Row m(c.input);
     EXPECT_THROW(c.run(m), Stop) << c.input;
     EXPECT_TRUE(m.lists(c.message)) << c.input << m.files.listing();
   }
@@ -146,7 +128,7 @@ TEST(ListPackages, MistakesStopTheRun) {
 
 // With a unit below 0 the flows are printed, for a drain with a return cell both of them.
 TEST(ListPackages, FlowsInTheListing) {
-  Model m("3 -1 0 0 RETURNFLOW NOPRINT\n3\n1 1 1 9 1 0\n1 1 2 5. 2. 1 1 3 .5\n1 1 3 5 1 1 1 1 .5\n");
+  Row m("3 -1 0 0 RETURNFLOW NOPRINT\n3\n1 1 1 9 1 0\n1 1 2 5. 2. 1 1 3 .5\n1 1 3 5 1 1 1 1 .5\n");
   m.flow.HNEW[1] = 6;
   m.flow.IBOUND[0] = -1;
   const auto drt = GWF1DRT1AL(11, true, m.space, m.units);
@@ -163,7 +145,7 @@ TEST(ListPackages, FlowsInTheListing) {
 // The entries of a parameter follow those of the period, with their numbers and the parameter's value in them.
 TEST(ListPackages, ActivatedParametersInTheListing) {
   const std::string input = "P DRN 3 1\n1 1 2 5 2\n1 1\n1 1 1 4 1\nP\n";
-  Model drains("PARAMETER 1 1\n2 0\n" + input);
+  Row drains("PARAMETER 1 1\n2 0\n" + input);
   const auto drn = GWF1DRN6AL(11, true, drains.space, drains.units);
   GWF1DRN6RPPA(*drn, drains.grid, 1, drains.parameters, drains.units);
   GWF1DRN6RPSS(*drn, drains.grid, drains.parameters, drains.units);
@@ -171,7 +153,7 @@ TEST(ListPackages, ActivatedParametersInTheListing) {
                            std::string(64, '-') + "\n      2      1      1      2       5.000           6.000\n"))
       << drains.files.listing();
 
-  Model returns("2 0 1 1\n" + std::string(input).replace(2, 3, "DRT"));
+  Row returns("2 0 1 1\n" + std::string(input).replace(2, 3, "DRT"));
   const auto drt = GWF1DRT1AL(11, true, returns.space, returns.units);
   GWF1DRT1RPPA(*drt, returns.grid, 1, returns.parameters, returns.units);
   GWF1DRT1RPSS(*drt, returns.grid, returns.parameters, returns.units);

@@ -2,32 +2,16 @@
 
 #include <cmath>
 
-#include "files.h"
 #include "streamrecords.h"
+#include "stress/strip.h"
 
 namespace {
 
-// A row of 9 cells, and the file of the package.
-struct Valley {
-  Files files;
-  Units& units = files.units;
-  Grid grid;
-  Time time;
-  Flow flow;
-  Budget budget;
-  Parameters parameters;
-  Space space;
+// A row of 9 cells, and the steps in which a stream is read and routed.
+struct Valley : Strip {
   std::unique_ptr<Str> str;
 
-  explicit Valley(const std::string& input, double head = 0) {
-    grid.NCOL = 9, grid.NROW = grid.NLAY = 1;
-    time.KPER = time.KSTP = 1;
-    flow = Flow(grid);
-    flow.IBOUND.fill(1);
-    flow.HNEW.fill(head);
-    budget.BUFF = grid.cells<Real>();
-    files.input(11, input);
-  }
+  explicit Valley(const std::string& input, double head = 0) : Strip(9, 1, input) { flow.HNEW.fill(head); }
   void define() {
     str = GWF1STR6AL(11, space, units);
     GWF1STR6RPPA(*str, grid, 1, parameters, units);
@@ -38,7 +22,6 @@ struct Valley {
     GWF1STR6FM(*str, flow);
   }
   void account(const BudgetSaving& saving = {}) { GWF1STR6BD(*str, grid, time, flow, saving, budget, units); }
-  bool lists(const std::string& text) { return files.listing().find(text) != std::string::npos; }
 
   std::vector<Real> of(Real StreamReach::* field) const {
     std::vector<Real> values;
@@ -54,7 +37,7 @@ std::string reach(int column, int segment, int number, const std::string& flow,
 }
 
 // The first record: MXACTS NSTRSEG NSTRTRIB ISTRDIV ISTRSTAGE, the constant, and the units.
-const auto first = streamRecord;
+const auto first = fixedRecord;
 
 // Without leakage, in a wide channel whose stage is calculated.
 const Bed tight{"5.", "0.", "3.", "4."};

@@ -30,7 +30,7 @@ struct Lists {
     return p;
   }
   ActiveEntries activate(int NLIST) { return UPARLSTSUB("DRN", "DRN", NLIST, 10, 11, 10, parameters, files.units); }
-  bool lists(const std::string& text) { return files.listing().find(text) != std::string::npos; }
+  bool lists(const std::string& text) { return files.lists(text); }
   int next = 11;
 };
 
