@@ -23,9 +23,9 @@ std::string padded(std::string text, std::size_t width) {
 // The next line that lists a file. Comments among the entries are copied to GLOBAL.
 std::optional<Words> nextEntry(Units& units, bool echo) {
   std::string line;
-  while (units.tryReadLine(NAMEUNIT, line, 0) == Outcome::Read) {
+  while (units.tryReadLine(Units::NAMEUNIT, line, 0) == Outcome::Read) {
     if (isBlank(line)) continue;
-    if (line[0] != '#') return Words(line + ' ', NAMEUNIT, units.GLOBAL, units);
+    if (line[0] != '#') return Words(line + ' ', Units::NAMEUNIT, units.GLOBAL, units);
     if (echo) units.write(units.GLOBAL, "(A)"_f, line);
   }
   return std::nullopt;
@@ -59,10 +59,10 @@ Outline look(Units& units) {
   std::optional<Words> second = nextEntry(units, false);
   if (!second) noBasicPackage(units);
   outline.separateList = second->keyword() == "LIST";
-  units.rewind(NAMEUNIT);
+  units.rewind(Units::NAMEUNIT);
   while (std::optional<Words> words = nextEntry(units, false))
     outline.entries.push_back({words->keyword(), words->integerIfAny().value_or(0), words->word()});
-  units.rewind(NAMEUNIT);
+  units.rewind(Units::NAMEUNIT);
   return outline;
 }
 
@@ -89,7 +89,7 @@ struct Opening {
 };
 
 void checkUnit(const NameFile::Entry& entry, Units& units) {
-  if (entry.unit < 1 || (entry.unit >= 96 && entry.unit <= 99)) {
+  if (entry.unit < 1 || Units::isReserved(entry.unit)) {
     units.write(units.GLOBAL, "(1X,'UNIT',I6,' CANNOT BE GIVEN TO A FILE: UNITS BEGIN AT 1, AND 96 TO 99 ARE TAKEN')"_f,
                 entry.unit);
     USTOP();
@@ -278,7 +278,7 @@ void SGLO1BAS6OPEN(NameFile& names, Units& units) {
   if (names.BAS == 0) noBasicPackage(units);
   if (units.LIST == 0) units.LIST = units.GLOBAL;
   checkPackages(names, units);
-  units.close(NAMEUNIT);
+  units.close(Units::NAMEUNIT);
 }
 
 void SGLO1BAS6REWIND(const NameFile& names, const PassHeading& heading, const Parameters& parameters, Units& units) {

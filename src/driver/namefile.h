@@ -44,9 +44,8 @@ struct NameFile {
   bool SHOWPROGFLAG = false;   // a line on the screen for every time step
 };
 
-// Reads the name file, which is open on unit NAMEUNIT, opens every listed file and writes the headings of the listings.
+// Reads the name file, which is open on Units::NAMEUNIT, opens every listed file and writes the headings of the listings.
 // Stops the run when a type isn't known or not built yet, and when the layer flow package or the solver is missing.
-constexpr int NAMEUNIT = 99;
 void SGLO1BAS6OPEN(NameFile& names, Units& units);
 
 // What the head of the listing says about a pass of the parameter estimation.

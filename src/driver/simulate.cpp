@@ -245,7 +245,7 @@ void simulate(const std::string& nameFile, Units& units) {
   Run r(units);
   r.names.path = nameFile;
   UERRFILEOPEN(units);
-  units.open(NAMEUNIT, nameFile, Form::Formatted, Status::Old, Action::Read);
+  units.open(Units::NAMEUNIT, nameFile, Form::Formatted, Status::Old, Action::Read);
   units.write(0, "(1X,'Using NAME file: ',A)"_f, nameFile);
   try {
     define(r);

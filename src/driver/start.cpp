@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int REPORT = 97, BATCHLIST = 98;
-
 bool exists(const std::string& path) {
   std::error_code ignored;
   return std::filesystem::exists(path, ignored) && !std::filesystem::is_directory(path, ignored);
@@ -28,25 +26,25 @@ int normalTermination(int status, Units& units) {
 
 // A name without a file is reported, and the batch goes on.
 int runBatch(Units& units) {
-  units.open(BATCHLIST, "aquilex.bf", Form::Formatted, Status::Old, Action::Read);
-  units.open(REPORT, "aqlbatch.rpt", Form::Formatted, Status::Unknown, Action::ReadWrite);
-  units.writeFree(REPORT, " Runs: AQUILEX MODEL BATCH-MODE REPORT");
+  units.open(Units::BATCHLIST, "aquilex.bf", Form::Formatted, Status::Old, Action::Read);
+  units.open(Units::BATCHREPORT, "aqlbatch.rpt", Form::Formatted, Status::Unknown, Action::ReadWrite);
+  units.writeFree(Units::BATCHREPORT, " Runs: AQUILEX MODEL BATCH-MODE REPORT");
   int status = 0;
   std::string line;
-  while (units.tryReadLine(BATCHLIST, line, 0) == Outcome::Read) {
+  while (units.tryReadLine(Units::BATCHLIST, line, 0) == Outcome::Read) {
     const std::string name = trimmed(line);
     if (name.empty()) continue;
-    units.write(REPORT, "(/,1X,A)"_f, name);
+    units.write(Units::BATCHREPORT, "(/,1X,A)"_f, name);
     if (exists(name)) {
       simulate(name, units);
     } else {
-      units.writeFree(REPORT, " Specified name file does not exist.");
-      units.writeFree(REPORT, " Processing will continue with the next name file in aquilex.bf.");
+      units.writeFree(Units::BATCHREPORT, " Specified name file does not exist.");
+      units.writeFree(Units::BATCHREPORT, " Processing will continue with the next name file in aquilex.bf.");
       status = 1;
     }
   }
-  units.close(BATCHLIST);
-  units.close(REPORT);
+  units.close(Units::BATCHLIST);
+  units.close(Units::BATCHREPORT);
   return normalTermination(status, units);
 }
 

@@ -3,210 +3,15 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <functional>
 #include <set>
 #include <utility>
 #include <vector>
 
-#include "records/records.h"
+#include "records/file.h"
 
 namespace fs = std::filesystem;
-
-// A file at work: read through one buffer, written through a Pen.
-class Units::File : public Source {
- public:
-  File(int unit, std::FILE* stream, std::string path, Form form, bool readOnly)
-      : unit(unit), stream(stream), path(std::move(path)), form(form), readOnly(readOnly) {
-    if (!isScreen()) std::setvbuf(stream, nullptr, _IONBF, 0);
-    pen.file = stream;
-  }
-  ~File() { finish(); }
-  File(const File&) = delete;
-
-  bool finish() {  // false when the file doesn't take what was written
-    if (!stream) return true;
-    bool good = true;
-    try {
-      pen.flush();
-    } catch (const BadRecord&) {
-      good = false;
-    }
-    if (!isScreen()) good = std::fclose(stream) == 0 && good;
-    stream = nullptr;
-    return good;
-  }
-
-  // The pen, with the file cut where it stands.
-  Pen& write() {
-    if (state == Writing) return pen;
-    if (readOnly) throw BadRecord{"THE FILE CAN ONLY BE READ"};
-    if (!isScreen()) cut(state == Reading ? offset - (full - from) : 0);
-    state = Writing;
-    return pen;
-  }
-
-  void show() {  // at once, for whoever looks at the screen
-    pen.flush();
-    std::fflush(stream);
-  }
-
-  bool next(std::string_view& text) override {
-    current = {};
-    if (isScreen()) return typed(text);
-    startReading();
-    ++line;
-    std::size_t searched = 0;
-    const char* end = nullptr;
-    do {
-      end = static_cast<const char*>(std::memchr(room.data() + from + searched, '\n', full - from - searched));
-      searched = full - from;
-    } while (!end && fill());
-    last = from;
-    if (from == full) return --line, false;
-    const char* start = room.data() + from;
-    text = {start, end ? static_cast<std::size_t>(end - start) : full - from};
-    from += text.size() + (end != nullptr);
-    take(text);
-    return true;
-  }
-
-  void bytes(void* to, std::size_t count) {
-    startReading();
-    char* out = static_cast<char*>(to);
-    while (count > 0) {
-      if (from == full && !fill()) throw EndOfRecords{"MORE"};
-      const std::size_t part = std::min(count, full - from);
-      std::memcpy(out, room.data() + from, part);
-      from += part, out += part, count -= part;
-    }
-  }
-
-  // What was written last, from `answer` on; nothing of a file that can't be read again.
-  std::string tail() {
-    pen.flush();
-    const long size = std::fseek(stream, 0, SEEK_END) == 0 ? std::ftell(stream) : 0;
-    const long count = std::clamp(size, 0L, std::min(4096L, static_cast<long>(pen.written() - answer)));
-    std::string text(static_cast<std::size_t>(count), ' ');
-    std::fseek(stream, -count, SEEK_END);
-    text.resize(std::fread(text.data(), 1, text.size(), stream));
-    std::fseek(stream, 0, SEEK_END);
-    return text;
-  }
-
-  void rewind() {
-    if (state == Writing) pen.flush();
-    std::rewind(stream);
-    state = Ready;
-    from = full = last = offset = 0;
-    line = 0;
-  }
-  void backspace() {
-    if (state != Reading || last == from) return;
-    from = last;
-    --line;
-  }
-
-  std::string name() const {
-    if (isScreen()) return "THE SCREEN OR KEYBOARD";
-    return (path.empty() ? "THE SCRATCH FILE" : "FILE \"" + path + '"') + " ON UNIT " + std::to_string(unit);
-  }
-  std::string place() const {
-    return (form == Form::Formatted ? "LINE " + std::to_string(line) + " OF " : "") + name();
-  }
-  bool isScreen() const { return unit == 0; }
-
-  const int unit;
-  std::FILE* stream;
-  const std::string path;  // empty for the screen and scratch files
-  const Form form;
-  const bool readOnly;
-  bool written = false;  // or going to be, as far as one can tell when it is opened
-  std::size_t answer = 0;  // of a listing: what stood in it when input was read last
-  int line = 0;
-  std::string_view current;  // the line read last
-
-  Pen pen;
-
- private:
-  static constexpr std::size_t longestLine = std::size_t(1) << 27;
-
-  void startReading() {
-    if (state == Reading) return;
-    if (state == Writing) {  // nothing stands behind the record written last
-      pen.flush();
-      std::fseek(stream, 0, SEEK_CUR);
-      offset = static_cast<std::size_t>(std::ftell(stream));
-    }
-    state = Reading;
-    from = full = last = 0;
-    if (room.empty()) room.resize(1 << 17);
-  }
-
-  // More bytes behind those not yet read, which move to the front.
-  bool fill() {
-    if (from > 0) std::memmove(room.data(), room.data() + from, full - from);
-    full -= from, from = 0;
-    if (full == room.size()) {
-      if (full >= longestLine) throw BadRecord{"A LINE HAS NO END"};
-      room.resize(2 * full);
-    }
-    const std::size_t count = std::fread(room.data() + full, 1, room.size() - full, stream);
-    if (count == 0 && std::ferror(stream)) throw BadRecord{"THE FILE CAN'T BE READ"};
-    full += count, offset += count;
-    return count > 0;
-  }
-
-  void cut(std::size_t size) {
-    if (path.empty()) return cutScratch(size);
-    std::error_code error;
-    if (!fs::is_regular_file(path, error)) return;
-    fs::resize_file(path, size, error);
-    if (error || std::fseek(stream, static_cast<long>(size), SEEK_SET)) throw BadRecord{"THE FILE CAN'T BE CUT"};
-  }
-  void cutScratch(std::size_t size) {  // it has no name to cut it by
-    std::string kept(size, ' ');
-    std::rewind(stream);
-    std::FILE* fresh = std::tmpfile();
-    if (!fresh || std::fread(kept.data(), 1, size, stream) != size || std::fwrite(kept.data(), 1, size, fresh) != size)
-      throw BadRecord{"THE SCRATCH FILE CAN'T BE WRITTEN"};
-    std::fclose(stream);
-    pen.file = stream = fresh;
-    std::setvbuf(stream, nullptr, _IONBF, 0);
-  }
-
-  bool typed(std::string_view& text) {
-    std::fflush(stdout);
-    keyboard.clear();
-    int c;
-    while ((c = std::getchar()) != EOF && c != '\n') keyboard += static_cast<char>(c);
-    if (c == EOF && keyboard.empty()) return false;
-    ++line;
-    text = keyboard;
-    take(text);
-    return true;
-  }
-  void take(std::string_view& text) {
-    if (line == 1) passMark(text);
-    if (!text.empty() && text.back() == '\r') text.remove_suffix(1);
-    current = text;
-  }
-
-  // Some editors mark the encoding at the beginning of a file.
-  static void passMark(std::string_view& text) {
-    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
-    if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF"))
-      throw BadRecord{"THE FILE IS TEXT IN UTF-16: SAVE IT AS UTF-8"};
-  }
-
-  enum { Ready, Reading, Writing } state = Ready;
-  std::vector<char> room;
-  std::size_t from = 0, full = 0;  // room[from .. full) is read ahead
-  std::size_t last = 0;             // where the line read last begins
-  std::size_t offset = 0;           // of room[full] in the file
-  std::string keyboard;
-};
 
 namespace {
 
@@ -288,17 +93,11 @@ void Units::open(int unit, const std::string& path, Form form, Status status, Ac
     refuse("OPENING FILE \"" + path + "\" ON UNIT " + std::to_string(unit), why);
 }
 
-bool Units::tryOpenScratch(int unit, Form form) {
-  if (unit < 1 || isOpen(unit)) return false;
-  std::FILE* stream = std::tmpfile();
-  if (!stream) return false;
-  files[unit] = std::make_unique<File>(unit, stream, "", form, false);
-  return true;
-}
-
 int Units::openScratch(Form form) {
   const int unit = firstFree();
-  if (!tryOpenScratch(unit, form)) refuse("OPENING A SCRATCH FILE", "THE SYSTEM DOES NOT OPEN IT");
+  std::FILE* stream = std::tmpfile();
+  if (!stream) refuse("OPENING A SCRATCH FILE", "THE SYSTEM DOES NOT OPEN IT");
+  files[unit] = std::make_unique<File>(unit, stream, "", form, false);
   return unit;
 }
 
@@ -332,7 +131,7 @@ void Units::closeAndDelete(int unit) {
 void Units::closeRun() {
   std::vector<int> open;
   for (const auto& [unit, file] : files)
-    if (unit < 96 || unit > 98) open.push_back(unit);
+    if (!isReserved(unit) || unit == NAMEUNIT) open.push_back(unit);
   const auto isListing = [&](int unit) { return unit == LIST || unit == GLOBAL; };  // they tell what goes wrong
   std::partition(open.begin(), open.end(), std::not_fn(isListing));
   for (int unit : open) close(unit);
@@ -350,7 +149,12 @@ bool Units::closeAll() {
   return good;
 }
 
-bool Units::isOpen(int unit) const { return files.contains(unit); }
+const File* Units::fileOf(int unit) const {
+  const auto found = files.find(unit);
+  return found == files.end() ? nullptr : found->second.get();
+}
+
+bool Units::isOpen(int unit) const { return fileOf(unit); }
 
 int Units::unitOf(const std::string& path) const {
   for (const auto& [unit, file] : files)
@@ -360,18 +164,18 @@ int Units::unitOf(const std::string& path) const {
 
 int Units::firstFree(int from) const {
   int unit = std::max(from, 1);
-  while (isOpen(unit) || (unit >= 96 && unit <= 99)) ++unit;  // the program's own
+  while (isOpen(unit) || isReserved(unit)) ++unit;
   return unit;
 }
 
 std::string Units::path(int unit) const {
-  const auto found = files.find(unit);
-  return found == files.end() ? "" : found->second->path;
+  const File* f = fileOf(unit);
+  return f ? f->path : "";
 }
 
 int Units::line(int unit) const {
-  const auto found = files.find(unit);
-  return found == files.end() ? 0 : found->second->line;
+  const File* f = fileOf(unit);
+  return f ? f->line : 0;
 }
 
 std::string Units::lastRead() const { return latest ? latest->place() : ""; }
@@ -406,13 +210,13 @@ void Units::noteClosed(const File& f) {
   if (before == &f) before = nullptr;
 }
 
-Units::File& Units::find(int unit) {
+File& Units::find(int unit) {
   const auto found = files.find(unit);
   if (found == files.end()) refuse("USING UNIT " + std::to_string(unit), "NO FILE IS OPEN ON THIS UNIT");
   return *found->second;
 }
 
-Units::File& Units::find(int unit, Form form) {
+File& Units::find(int unit, Form form) {
   File& f = find(unit);
   if (f.form == form) return f;
   refuse("USING " + f.name(), form == Form::Formatted ? "THE FILE IS BINARY, BUT TEXT IS READ OR WRITTEN"
@@ -420,7 +224,7 @@ Units::File& Units::find(int unit, Form form) {
 }
 
 // A model doesn't wait for the keyboard: only `tryReadLine` asks it.
-Units::File& Units::findInput(int unit) {
+File& Units::findInput(int unit) {
   if (unit == 0) refuse("USING UNIT 0", "FILES HAVE UNITS FROM 1 ON");
   return find(unit, Form::Formatted);
 }

@@ -8,6 +8,7 @@
 #include "records/format.h"
 #include "records/stop.h"
 
+class File;
 class Pen;
 
 enum class Form { Formatted, Binary };             // Binary: values one after another, without record markers
@@ -27,8 +28,13 @@ class Units {
   int LIST = 0;    // listing of the present pass; 0 before it is open, so that messages reach the screen
   int GLOBAL = 0;  // listing of what is read once; the same unit as LIST when the name file gives only one
 
+  // Units that no file of a model can have.
   static constexpr int ERRUNIT = 96;  // the error file: fatal errors of solvers are described there, too
-  int ERRFLAG = 0;  // 0 nothing recorded in it, 1 or more an error, -1 a warning
+  static constexpr int BATCHREPORT = 97, BATCHLIST = 98;
+  static constexpr int NAMEUNIT = 99;  // the name file, and later every file that OPEN/CLOSE names in the input
+  static constexpr bool isReserved(int unit) { return unit >= ERRUNIT && unit <= NAMEUNIT; }
+
+  int ERRFLAG = 0;  // what the error file records: 0 nothing, 1 or more an error, -1 a warning
 
   Units();
   ~Units();
@@ -39,13 +45,12 @@ class Units {
   bool tryOpen(int unit, const std::string& path, Form form, Status status, Action action,
                const char** why = nullptr);  // gets the reason of a failure
   void open(int unit, const std::string& path, Form form, Status status, Action action);
-  bool tryOpenScratch(int unit, Form form);  // a file without a name that vanishes when it is closed
-  int openScratch(Form form);                // the same on the first free unit
+  int openScratch(Form form);  // a file without a name that vanishes when it is closed, on the first free unit
   void rewind(int unit);
   void backspace(int unit);    // the line read last will be read again
   void close(int unit);        // nothing happens when the unit isn't open
   void closeAndDelete(int unit);
-  void closeRun();             // every unit but 96 to 98, which the next name file of a batch goes on using
+  void closeRun();             // all but the error file and those of a batch, which the next name file goes on using
   bool closeAll();             // false when a file could not be written to its end; the screen then says so
   bool isOpen(int unit) const;
   int unitOf(const std::string& path) const;  // 0 when no unit has that file
@@ -105,10 +110,10 @@ class Units {
   void getBinary(int unit, std::span<const InItem> items);
   Outcome tryGetBinary(int unit, std::span<const InItem> items);
 
-  class File;
   const char* connect(int unit, const std::string& path, Form form, Status status, Action action);  // why it failed
   Pen& penOf(File& f);
-  File& find(int unit);
+  const File* fileOf(int unit) const;  // nullptr when the unit isn't open
+  File& find(int unit);                // stops the run then
   File& find(int unit, Form form);
   File& findInput(int unit);
   template <class Work>
@@ -121,9 +126,10 @@ class Units {
   [[noreturn]] void fail(const std::string& doing, const std::string& what, const std::string& line = "");
   [[noreturn]] void refuse(const std::string& doing, const std::string& what);  // what the line read last may ask for
 
-  std::unordered_map<int, std::unique_ptr<File>> files;
   void noteRead(const File& f);
   void noteClosed(const File& f);
+
+  std::unordered_map<int, std::unique_ptr<File>> files;
   int told = 0;                  // the screen or a listing, whichever was written last
   bool heard = false;            // something was read since then
   const File* latest = nullptr;  // the file that was read last

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int ownUnit = 99;  // for files that a control record names
-
 // What the control record of an array says.
 template <class T>
 struct Control {
@@ -54,16 +52,16 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
     if (place == "EXTERNAL") c.unit = record.integer();
     if (place == "OPEN/CLOSE") {
       c.opened = true;
-      c.unit = ownUnit;
+      c.unit = Units::NAMEUNIT;
       file = record.word();
-      units.write(IOUT, "(1X,/,1X,'OPENING FILE ON UNIT ',I4,':',/,1X,A)"_f, ownUnit, file);
+      units.write(IOUT, "(1X,/,1X,'OPENING FILE ON UNIT ',I4,':',/,1X,A)"_f, Units::NAMEUNIT, file);
     }
     c.multiplier = number<T>(record);
     if (c.unit == 0) return c;
     c.format = record.keyword();
     c.format.resize(20, ' ');
     binary = binary && c.format.starts_with("(BINARY) ");
-    if (c.opened) units.open(ownUnit, file, binary ? Form::Binary : Form::Formatted, Status::Old, Action::Read);
+    if (c.opened) units.open(Units::NAMEUNIT, file, binary ? Form::Binary : Form::Formatted, Status::Old, Action::Read);
     if (binary && c.unit > 0) c.unit = -c.unit;
     c.CODE = record.integer();
   } else {
@@ -145,7 +143,7 @@ void readPlane(std::span<T> A, std::string_view LABEL, int NROWS, int NCOLS, int
                 LABEL, forLayer(LAYERCODE), -c.unit);
     readBinary(A, NROWS, NCOLS, -c.unit, IOUT, units);
   }
-  if (c.opened) units.close(ownUnit);
+  if (c.opened) units.close(Units::NAMEUNIT);
   multiply(A, c.multiplier, LABEL, IOUT, units);
   if (c.CODE < 0) return;
   if constexpr (integer) UPRINT2DINT(A, NCOLS, NROWS, c.CODE, IOUT, units);
@@ -173,7 +171,7 @@ void UREAD1DREAL(std::span<Real> A, std::string_view LABEL, int IN, int IOUT, Un
   }
   units.write(IOUT, "(1X,/,/,/,11X,A,/,1X,'READING ON UNIT ',I4,' WITH FORMAT: ',A20)"_f, LABEL, c.unit, c.format);
   readValues(A, c, units);
-  if (c.opened) units.close(ownUnit);
+  if (c.opened) units.close(Units::NAMEUNIT);
   multiply(A, c.multiplier, LABEL, IOUT, units);
   if (c.CODE == 0) units.write(IOUT, "(1(1X,1P,G12.5,9(1X,G12.5)))"_f, A);
   if (c.CODE > 0) units.write(IOUT, "(1(1X,1P,G12.5,4(1X,G12.5)))"_f, A);

@@ -5,12 +5,6 @@
 
 using Parameter = Parameters::Parameter;
 
-namespace {
-
-constexpr int ownUnit = 99;  // for files that a block names
-
-}  // namespace
-
 ListLines::ListLines(int IN, int IOUT, bool print, Units& units) : unit(IN), IOUT(IOUT), units(units) {
   Words line(IN, IOUT, units);
   const std::string place = line.keyword();
@@ -19,7 +13,7 @@ ListLines::ListLines(int IN, int IOUT, bool print, Units& units) : unit(IN), IOU
     if (print) units.write(IOUT, "(1X,'Reading list on unit ',I4)"_f, unit);
     line = Words(unit, IOUT, units);
   } else if (place == "OPEN/CLOSE") {
-    unit = ownUnit;
+    unit = Units::NAMEUNIT;
     const std::string file = line.word();
     if (print) units.write(IOUT, "(1X,/,1X,'OPENING FILE ON UNIT ',I4,':',/,1X,A)"_f, unit, file);
     units.open(unit, file, Form::Formatted, Status::Old, Action::Read);
@@ -39,7 +33,7 @@ Words ListLines::next() {
 }
 
 void ListLines::close() {
-  if (unit == ownUnit) units.close(unit);
+  if (unit == Units::NAMEUNIT) units.close(unit);
 }
 
 void printScaling(Real SFAC, int field, int IOUT, Units& units) {

@@ -1,0 +1,57 @@
+#pragma once
+#include <cstddef>
+#include <cstdio>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "records/records.h"
+#include "records/units.h"
+
+// A file at work: what a unit number stands for. It is read through a buffer of its own, line by line or as bytes, and
+// written through a Pen. Reading and writing take turns at one place in the file, as a tape does.
+class File : public Source {
+ public:
+  File(int unit, std::FILE* stream, std::string path, Form form, bool readOnly);
+  ~File() { finish(); }
+  File(const File&) = delete;
+
+  bool next(std::string_view& text) override;
+  void bytes(void* to, std::size_t count);
+  Pen& write();  // the pen, with the file cut where it stands
+  void show();   // at once, for whoever looks at the screen
+  void rewind();
+  void backspace();
+  bool finish();       // false when the file doesn't take what was written
+  std::string tail();  // what was written last, from `answer` on; nothing of a file that can't be read again
+
+  bool isScreen() const { return unit == 0; }
+  std::string name() const;
+  std::string place() const;  // of the line read last
+
+  const int unit;
+  const std::string path;  // empty for the screen and scratch files
+  const Form form;
+  const bool readOnly;
+  bool written = false;      // or going to be, as far as one can tell when it is opened
+  std::size_t answer = 0;    // of a listing: what stood in it when input was read last
+  int line = 0;              // number of the line read last, from 1
+  std::string_view current;  // that line
+  Pen pen;
+
+ private:
+  bool typed(std::string_view& text);
+  void take(std::string_view& text);
+  void startReading();
+  bool fill();
+  void cut(std::size_t size);
+  void cutScratch(std::size_t size);
+
+  std::FILE* stream;
+  enum { Ready, Reading, Writing } state = Ready;
+  std::vector<char> room;
+  std::size_t from = 0, full = 0;  // room[from .. full) is read ahead
+  std::size_t last = 0;            // where the line read last begins
+  std::size_t offset = 0;          // of room[full] in the file
+  std::string keyboard;            // the line typed last
+};
