@@ -12,7 +12,7 @@
 #include "state/space.h"
 #include "state/time.h"
 
-// The basic package: cell status, starting heads, time steps, and the output that every run has.
+// The basic package: cell status, starting heads and time steps. What it prints and saves is in output.h.
 struct Basic {
   std::array<std::string, 2> HEADING{std::string(80, ' '), std::string(80, ' ')};
   bool XSECFLAG = false;  // the model is one cross-section: its arrays are given as one array whose rows are the layers
@@ -27,16 +27,3 @@ void GWF1BAS6ST(Time& time, Units& units);  // start of stress period time.KPER
 void GWF1BAS6AD(Time& time, Flow& flow);    // start of time step time.KSTP
 void GWF1BAS6FM(Flow& flow);                // start of an outer iteration
 bool UZEROCHECK(const Cells<Real>& rightSide, const Cells<double>& heads);  // is there anything to solve?
-
-// How the flow solution of a time step came out.
-struct StepResult {
-  bool converged = false;
-  bool equationPresent = true;  // false when all heads and right-hand sides were 0
-};
-// Heads, drawdowns, cell status, the budget table and the time summary, as output control wants them.
-void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, const Time& time, Flow& flow,
-                OutputControl& oc, const Budget& budget, Units& units);
-void SGWF1BAS6BUDGETOT(const Budget& budget, const Time& time, int IOUT, Units& units);
-// Stops the run when times or water volumes have outgrown their type: they go on into all later steps.
-void requireFinite(const Budget& budget, const Time& time, int IOUT, Units& units);
-void SGWF1BAS6TIMEOT(const Time& time, int IOUT, Units& units);

@@ -1,7 +1,7 @@
 #include <cmath>
 #include <span>
 
-#include "driver/basic.h"
+#include "driver/output.h"
 
 namespace {
 

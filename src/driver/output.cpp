@@ -1,7 +1,8 @@
+#include "driver/output.h"
+
 #include <type_traits>
 #include <vector>
 
-#include "driver/basic.h"
 #include "util/printers.h"
 #include "util/words.h"
 

@@ -2,6 +2,7 @@
 // The order in which packages are called differs from phase to phase, and each order is meant.
 
 #include "driver/global.h"
+#include "driver/output.h"
 #include "driver/run.h"
 #include "flow/bcf.h"
 #include "flow/lpf.h"
@@ -34,8 +35,8 @@ FlowPackage& Run::flowPackage() const {
 
 namespace {
 
-// Lists the solvers in use. Several of them share one limit of outer iterations, the one that was read last: DE4's, when
-// it is among them. SOR and PCG report it in what they read next.
+// Lists the solvers in use. Several of them share one limit of outer iterations, the one that was read last: DE4's,
+// when it is among them. SOR and PCG report it when they read their second record.
 void gatherSolvers(Run& r) {
   for (Solver* s : std::initializer_list<Solver*>{r.sip.get(), r.de4.get(), r.sor.get(), r.pcg.get()})
     if (s) r.solvers.push_back(s);
@@ -167,10 +168,6 @@ bool improveHeads(Run& r) {
   return closed;
 }
 
-void UPROGRESS(std::string_view solving, std::string_view what, Units& units) {
-  units.write(units.LIST, "(/,1X,A,/,1X,A)"_f, solving, what);
-}
-
 StepResult solveHeads(Run& r) {
   const int MXITER = r.solvers.front()->MXITER;
   int& KOUTER = r.flow.KOUTER;
@@ -213,21 +210,33 @@ void accountFlows(Run& r) {
   if (r.drt) GWF1DRT1BD(*r.drt, r.grid, r.time, r.flow, saving, r.budget, r.units);
 }
 
-void runStep(Run& r) {
-  const int KPER = r.time.KPER, KSTP = r.time.KSTP;
-  advance(r);
+void UPROGRESS(std::string_view solving, std::string_view what, Units& units) {
+  units.write(units.LIST, "(/,1X,A,/,1X,A)"_f, solving, what);
+}
+
+void announceStep(const Run& r) {
   UPROGRESS("SOLVING FOR HEAD", " ", r.units);
-  if (r.names.SHOWPROGFLAG)
-    r.units.write(0, "('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,'Ground-Water Flow Eqn.')"_f, KPER, KSTP);
+  if (!r.names.SHOWPROGFLAG) return;
+  r.units.write(0, "('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,'Ground-Water Flow Eqn.')"_f, r.time.KPER,
+                r.time.KSTP);
+}
+
+[[noreturn]] void stopUnconverged(const Run& r) {
+  UERRSTOP(r.units, "The heads of time step " + std::to_string(r.time.KSTP) + " in stress period " +
+                        std::to_string(r.time.KPER) + " did not converge.\n");
+}
+
+void runStep(Run& r) {
+  advance(r);
+  announceStep(r);
   const StepResult result = solveHeads(r);
 
   GWF1BAS6OCRP(r.output, r.time, result.converged, r.basic.XSECFLAG, r.names.FREEFLAG, r.units);
   r.units.forgetLastRead();
   accountFlows(r);
   GWF1BAS6OT(result, r.basic, r.grid, r.time, r.flow, r.output, r.budget, r.units);
-  if (result.converged) return requireFinite(r.budget, r.time, r.units.LIST, r.units);
-  UERRSTOP(r.units, "The heads of time step " + std::to_string(KSTP) + " in stress period " + std::to_string(KPER) +
-                        " did not converge.\n");
+  if (!result.converged) stopUnconverged(r);
+  requireFinite(r.budget, r.time, r.units.LIST, r.units);
 }
 
 void runPass(Run& r, int ITERP) {

@@ -17,8 +17,8 @@ inline void addInflow(const Inflow& q, int cell, Flow& flow) {
   flow.RIGHTSIDE[cell] -= q.rate + q.slope * q.level;
 }
 
-// Leakage through a bed with the conductance C, whose upper side is under water up to `stage`. Once the head is below the
-// bottom of the bed, it draws no more water.
+// Leakage through a bed with the conductance C that lies under water up to `stage`. Once the head is below the bottom of
+// the bed, it draws no more water.
 inline Inflow throughBed(double C, double stage, double bottom, double h) {
   if (h > bottom) return {.slope = C, .level = stage};
   return {.rate = C * (stage - bottom)};

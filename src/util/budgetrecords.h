@@ -35,8 +35,8 @@ inline void saveEntry(int UNIT, int cell, double value, std::span<const Real> au
   units.writeBinary(UNIT, cell + 1, static_cast<Real>(value), aux);
 }
 
-// What a package does with the flows of its cells in this time step: above 0 CBUNIT is the unit they are saved on, below 0
-// they are printed.
+// What a package does with the flows of its cells in this time step: above 0 CBUNIT is the unit they are saved on,
+// below 0 they are printed.
 struct FlowOutput {
   bool print = false, saveArray = false, saveList = false;
   FlowOutput(int CBUNIT, const BudgetSaving& saving)

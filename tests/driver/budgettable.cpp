@@ -1,4 +1,4 @@
-#include "driver/basic.h"
+#include "driver/output.h"
 #include "files.h"
 
 namespace {

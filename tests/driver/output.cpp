@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "driver/basic.h"
+#include "driver/output.h"
 #include "files.h"
 
 namespace {

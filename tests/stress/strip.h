@@ -7,8 +7,8 @@
 #include "state/time.h"
 #include "util/parameters.h"
 
-// A row of active cells with an area of 2 · 5, in one layer or more, and all that a package is handed besides. Its file is
-// on unit 11.
+// A row of active cells with an area of 2 · 5, in one layer or more, and all that a package is handed besides. Its file
+// is on unit 11.
 struct Strip {
   Files files;
   Units& units = files.units;
