@@ -7,6 +7,7 @@
 
 #include "util/arrays.h"
 #include "util/words.h"
+#include "util/zones.h"
 
 namespace {
 

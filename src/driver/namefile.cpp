@@ -15,11 +15,6 @@ constexpr std::string_view notBuilt[] = {
     "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",  "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB",
     "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1", "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
 
-std::string padded(std::string text, std::size_t width) {
-  text.resize(std::max(width, text.size()), ' ');
-  return text;
-}
-
 // The next line that lists a file. Comments among the entries are copied to GLOBAL.
 std::optional<Words> nextEntry(Units& units, bool echo) {
   std::string line;
@@ -222,7 +217,7 @@ void parameterTable(const PassHeading& heading, const Parameters& parameters, Un
                     "' ----------  ---------  ------------  -----')"_f);
   for (std::size_t n = 0; n < heading.ISENS.size(); ++n) {
     const Parameters::Parameter& p = parameters.table[n];
-    units.write(IOUT, "(1X,A,5X,A,4X,1P,G12.5,4X,A)"_f, padded(p.PARNAM, 10), padded(p.PARTYP, 4), p.B,
+    units.write(IOUT, "(1X,A,5X,A,4X,1P,G12.5,4X,A)"_f, nameColumns(p.PARNAM), typeColumns(p.PARTYP), p.B,
                 heading.ISENS[n] > 0 ? "*" : " ");
   }
   units.write(IOUT, "(' ------------------------------------------',/,' * INDICATES VALUE ADJUSTABLE BY PARAMETER-',/,"

@@ -32,8 +32,7 @@ void echoUnits(const OutputControl& oc, Units& units) {
 
 // format ["LABEL"]
 void readSaveFormat(Words& words, const char* what, std::string& format, bool& label, Units& units) {
-  format = words.word();
-  format.resize(20, ' ');
+  format = padded(words.word(), 20);
   units.write(units.LIST, "(1X,A,' WILL BE SAVED WITH FORMAT: ',A)"_f, what, format);
   if (!isBlank(format) && !Format::fromUser(format)) {
     units.write(units.LIST, "(1X,'THIS IS NOT A FORMAT OF AT MOST 20 CHARACTERS')"_f);

@@ -7,6 +7,7 @@
 #include "flow/flowterms.h"
 #include "flow/interblock.h"
 #include "util/arrays.h"
+#include "util/parameterarrays.h"
 
 namespace {
 

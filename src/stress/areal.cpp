@@ -2,6 +2,7 @@
 
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
+#include "util/parameterarrays.h"
 #include "util/words.h"
 
 bool chooseOption(ArealPackage& package, int OPTION, std::initializer_list<std::string_view> texts, const Grid& grid,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "util/parameterarrays.h"
 #include "util/words.h"
 
 namespace {

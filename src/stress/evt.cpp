@@ -1,5 +1,6 @@
 #include "stress/evt.h"
 
+#include "util/parameterarrays.h"
 #include "util/words.h"
 
 namespace {

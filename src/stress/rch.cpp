@@ -1,5 +1,6 @@
 #include "stress/rch.h"
 
+#include "util/parameterarrays.h"
 #include "util/words.h"
 
 namespace {

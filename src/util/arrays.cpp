@@ -58,8 +58,7 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
     }
     c.multiplier = number<T>(record);
     if (c.unit == 0) return c;
-    c.format = record.keyword();
-    c.format.resize(20, ' ');
+    c.format = padded(record.keyword(), 20);
     binary = binary && c.format.starts_with("(BINARY) ");
     if (c.opened) units.open(Units::NAMEUNIT, file, binary ? Form::Binary : Form::Formatted, Status::Old, Action::Read);
     if (binary && c.unit > 0) c.unit = -c.unit;

@@ -1,5 +1,7 @@
 #include "util/budgetrecords.h"
 
+#include "util/words.h"
+
 namespace {
 
 void header(std::string_view TEXT, int UNIT, int NLAY, const Grid& grid, const Time& time, Units& units) {
@@ -58,9 +60,6 @@ void UBDSV4(std::string_view TEXT, int UNIT, std::span<const std::string> AUXNAM
             const Time& time, Units& units) {
   compactHeader("UBDSV4", 5, TEXT, UNIT, grid, time, units);
   units.writeBinary(UNIT, static_cast<int>(AUXNAMES.size()) + 1);
-  for (std::string name : AUXNAMES) {
-    name.resize(16, ' ');
-    units.writeBinary(UNIT, name);
-  }
+  for (const std::string& name : AUXNAMES) units.writeBinary(UNIT, padded(name, 16));
   units.writeBinary(UNIT, NLIST);
 }

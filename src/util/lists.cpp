@@ -43,10 +43,7 @@ void printScaling(Real SFAC, int field, int IOUT, Units& units) {
 
 std::string listHeading(std::string_view LABEL, std::span<const std::string> AUXNAMES) {
   std::string heading = std::string(LABEL) + "         ";
-  for (std::string name : AUXNAMES) {
-    name.resize(16, ' ');
-    heading += name;
-  }
+  for (const std::string& name : AUXNAMES) heading += padded(name, 16);
   return heading;
 }
 

@@ -1,10 +1,8 @@
 #include "util/parameters.h"
 
 #include <algorithm>
-#include <limits>
 
 using Parameter = Parameters::Parameter;
-using Cluster = Parameters::Cluster;
 
 Parameter* Parameters::find(std::string_view name) {
   for (Parameter& p : table)
@@ -21,18 +19,6 @@ bool Parameters::hasType(std::string_view type) const {
 void Parameters::deactivate(std::string_view type) {
   for (Parameter& p : table)
     if (sameName(p.PARTYP, type, 4)) p.PARINST = 0;
-}
-
-std::string nameColumns(std::string_view name) {
-  std::string columns(name);
-  columns.resize(10, ' ');
-  return columns;
-}
-
-std::string typeColumns(std::string_view type) {
-  std::string columns(type);
-  columns.resize(4, ' ');
-  return columns;
 }
 
 // ---- Definitions ----
@@ -83,13 +69,14 @@ void printValue(const Parameter& parameter, Real value, int IOUT, Units& units) 
 }
 
 void takeInstances(Parameter& parameter, int NUMINST, int IOUT, Parameters& parameters, Units& units) {
-  const long names = static_cast<long>(parameters.instanceNames) + NUMINST;
+  long names = NUMINST;
+  for (const Parameter& p : parameters.table)
+    if (&p != &parameter) names += p.NUMINST;
   if (names > Parameters::MXINSTNAM) {
     units.write(IOUT, "(1X,'EXCEEDED THE MAXIMUM NUMBER OF INSTANCES:',/,1X,I5,' instances have been specified',/,"
                       "1X,'The maximum number of instances is',I5)"_f, names, Parameters::MXINSTNAM);
     USTOP();
   }
-  parameters.instanceNames += NUMINST;
   parameter.NUMINST = NUMINST;
   parameter.INSTNAM.assign(static_cast<std::size_t>(NUMINST), "");
 }
@@ -107,199 +94,7 @@ void UINSRP(Parameter& parameter, int instance, int ITERP, int IN, int IOUT, Uni
   USTOP();
 }
 
-// ---- Clusters of array parameters ----
-
-namespace {
-
-constexpr std::string_view tooManyParameters = " The number of parameters has exceeded the maximum";
-
-// Gives the parameter the next `count` cluster records.
-void takeClusters(Parameter& p, long count, const Definition& d, int IOUT, Parameters& parameters, Units& units) {
-  const long last = parameters.PARCLUSTER.size() + count;
-  if (d.count < 0) {
-    units.write(IOUT, "(1X,'The number of clusters of parameter \"',A,'\" is below 0:',I6)"_f, d.name, d.count);
-    USTOP();
-  }
-  p.first = parameters.PARCLUSTER.size() + 1;
-  p.last = static_cast<int>(std::min<long>(last, std::numeric_limits<int>::max()));
-  p.NUMINST = d.NUMINST;
-  if (last > Parameters::MXCLUSTER) {
-    int number = 1;
-    while (&parameters.table[static_cast<std::size_t>(number) - 1] != &p) ++number;
-    units.write(IOUT, "(1X,I5,' CLUSTERS WERE SPECIFIED, BUT THERE IS SPACE FOR ONLY',I5)"_f, last,
-                Parameters::MXCLUSTER);
-    units.writeFree(IOUT, number, d.count);
-    units.write(IOUT, "(A)"_f, p.PARNAM);
-    int slot = 1;
-    for (const Parameter& q : parameters.table) {
-      units.write(IOUT, "(4I10)"_f, q.first, q.last, q.NUMINST, slot);
-      slot += q.NUMINST;
-    }
-    USTOP();
-  }
-  parameters.PARCLUSTER.resize(p.last);
-}
-
-// At most 10 values; a 0 or anything that is no integer ends them.
-std::vector<int> zoneValues(Words& record) {
-  std::vector<int> zones;
-  while (zones.size() < 10) {
-    const std::optional<int> value = record.integerIfAny();
-    if (value.value_or(0) == 0) break;
-    zones.push_back(*value);
-  }
-  return zones;
-}
-
-template <class T>
-int numberOf(const std::string& name, const Numbered<Parameters::NamedArray<T>>& arrays) {
-  for (int n = 1; n <= arrays.size(); ++n)
-    if (sameName(arrays[n].name, name)) return n;
-  return 0;
-}
-
-// Finds the arrays that a cluster names.
-void findArrays(Cluster& c, const std::string& multiplier, const std::string& zone, int IOUT,
-                const Parameters& parameters, Units& units) {
-  if (!sameName(multiplier, "NONE")) {
-    c.multiplier = numberOf(multiplier, parameters.MULTARRAY);
-    if (c.multiplier == 0) {
-      units.write(IOUT, "(' Multiplier array has not been defined')"_f);
-      USTOP();
-    }
-  }
-  if (sameName(zone, "ALL")) return;
-  if (c.zones.empty()) {
-    units.write(IOUT, "(1X,'There were no zone values specified in the cluster',/,"
-                      "1X,'At least one zone must be specified')"_f);
-    USTOP();
-  }
-  units.write(IOUT, "(1X,'               ZONE VALUES:',10I5)"_f, std::span<const int>(c.zones));
-  c.zone = numberOf(zone, parameters.ZONEARRAY);
-  if (c.zone == 0) {
-    units.write(IOUT, "(' Zone array has not been defined')"_f);
-    USTOP();
-  }
-}
-
-void checkLayer(int layer, const std::string& type, const Grid& grid, int IOUT, Units& units) {
-  if (layer < 1 || layer > grid.NLAY) {
-    units.write(IOUT, "(1X,'Layer',I6,' of the cluster is outside of the grid, which has',I4,' layers')"_f, layer,
-                grid.NLAY);
-    USTOP();
-  }
-  if (type == "VKCB" && layer == grid.NLAY) {
-    units.write(IOUT, "(1X,'Layer',I4,' is the bottom layer: no confining bed can lie below it')"_f, layer);
-    USTOP();
-  }
-}
-
-Cluster readCluster(bool layers, const std::string& type, int IN, int IOUT, const Grid& grid,
-                    const Parameters& parameters, Units& units) {
-  Words record(IN, IOUT, units);
-  Cluster c;
-  if (layers) c.layer = record.integer();
-  const std::string multiplier = record.word(), zone = record.word();
-  c.zones = zoneValues(record);
-  if (layers)
-    units.write(IOUT, "(16X,'LAYER: ',I3,'    MULTIPLIER ARRAY: ',A,'    ZONE ARRAY: ',A)"_f, c.layer,
-                nameColumns(multiplier), nameColumns(zone));
-  else
-    units.write(IOUT, "(16X,'MULTIPLIER ARRAY: ',A,'    ZONE ARRAY: ',A)"_f, nameColumns(multiplier), nameColumns(zone));
-  if (layers) checkLayer(c.layer, type, grid, IOUT, units);
-  findArrays(c, multiplier, zone, IOUT, parameters, units);
-  return c;
-}
-
-// Number of the hydrogeologic unit that a cluster names; 0 for an unknown one, so that the cluster applies nowhere.
-int readUnit(Words& record, const std::string& type, int IOUT, std::span<const std::string> HGUNAM, Units& units) {
-  if (type == "LVDA") return record.integerIfAny().value_or(0);
-  const std::string name = record.word();
-  if (type == "SYTP") return 1;
-  const auto unit = std::find_if(HGUNAM.begin(), HGUNAM.end(), [&](const auto& u) { return sameName(u, name); });
-  if (unit == HGUNAM.end()) return 0;
-  const int number = static_cast<int>(unit - HGUNAM.begin()) + 1;
-  units.write(IOUT, "('UNIT ',A,'CORRESPONDS TO UNIT NO. ',I5)"_f, nameColumns(*unit), number);
-  return number;
-}
-
-}  // namespace
-
-Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, bool instances, int ITERP, Parameters& parameters,
-                     Units& units) {
-  const Definition d = readDefinition(IN, IOUT, instances, "UPARARRRP", units);
-  Parameter& p = defineParameter(d, tooManyParameters, IOUT, parameters, units);
-  if (ITERP == 1) {
-    takeClusters(p, static_cast<long>(d.count) * std::max(d.NUMINST, 1), d, IOUT, parameters, units);
-    units.write(IOUT, "(1X,/,1X,'PARAMETER NAME:',A,'   TYPE:',A,'   CLUSTERS:',I4)"_f, nameColumns(p.PARNAM),
-                typeColumns(p.PARTYP), d.count);
-    printValue(p, d.value, IOUT, units);
-    if (d.NUMINST > 0) units.write(IOUT, "(3X,'NUMBER OF INSTANCES: ',I4)"_f, d.NUMINST);
-    takeInstances(p, d.NUMINST, IOUT, parameters, units);
-  }
-  p.PARINST = 0;
-  for (int instance = 1; instance <= p.instances(); ++instance) {
-    if (p.NUMINST > 0) UINSRP(p, instance, ITERP, IN, IOUT, units);
-    for (int n = 0; n < p.perInstance(); ++n) {
-      if (ITERP == 1)
-        parameters.PARCLUSTER[p.firstOf(instance) + n] =
-            readCluster(layers, p.PARTYP, IN, IOUT, grid, parameters, units);
-      else
-        units.readLine(IN);
-    }
-  }
-  return p;
-}
-
-Parameter& UPARHUFRP(int IN, int IOUT, std::span<const std::string> HGUNAM, int ITERP, Parameters& parameters,
-                     Units& units) {
-  Definition d = readDefinition(IN, IOUT, false, "UPARHUFRP", units);
-  UPCASE(d.name);
-  Parameter& p = defineParameter(d, tooManyParameters, IOUT, parameters, units);
-  if (p.last < p.first) takeClusters(p, d.count, d, IOUT, parameters, units);
-
-  units.write(IOUT, "(1X,/,1X,'PARAMETER NAME:',A,'   TYPE:',A,' UNITS:',I4)"_f, nameColumns(p.PARNAM),
-              typeColumns(p.PARTYP), d.count);
-  units.write(IOUT, "(1X,'The parameter value from the package file is:',1P,G13.5)"_f, d.value);
-  if (p.B != d.value && ITERP == 1)
-    units.write(IOUT, "(1X,'This parameter value has been replaced by the value from the',/,"
-                      "1X,'Sensitivity Process file:',1P,G13.5)"_f, p.B);
-  if (p.B != d.value && ITERP > 1)
-    units.write(IOUT, "(1X,'This parameter value has been replaced by the value estimated by',/,"
-                      "1X,'the Parameter Estimation Process:',1P,G13.5)"_f, p.B);
-  p.PARINST = 0;
-  for (int n = p.first; n <= p.last; ++n) {
-    Words record(IN, IOUT, units);
-    Cluster c;
-    c.layer = readUnit(record, p.PARTYP, IOUT, HGUNAM, units);
-    const std::string multiplier = record.keyword(), zone = record.keyword();
-    c.zones = zoneValues(record);
-    units.write(IOUT, "(1X,'               UNIT:',I3,'   MULTIPLIER:',A,'   ZONE ARRAY:',A)"_f, c.layer,
-                nameColumns(multiplier), nameColumns(zone));
-    findArrays(c, multiplier, zone, IOUT, parameters, units);
-    parameters.PARCLUSTER[n] = c;
-  }
-  return p;
-}
-
-void printParameterCount(int NP, int IOUT, Units& units) {
-  if (NP > 0) units.write(IOUT, "(1X,I5,' Named Parameters     ')"_f, NP);
-  else units.write(IOUT, "(' No named parameters')"_f);
-}
-
-int UPARARRCOUNT(int IN, int IOUT, std::string& line, Units& units) {
-  if (IN <= 0) return 0;
-  Words record(line, IN, IOUT, units);
-  int NP = 0;
-  if (record.keyword() == "PARAMETER") {
-    NP = std::max(record.integer(), 0);
-    line = readDataLine(IN, units);
-  }
-  printParameterCount(NP, IOUT, units);
-  return NP;
-}
-
-void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units) {
+void GLO1BAS6CK(int IOUT, const Parameters& parameters, Units& units) {
   const int NPARDEF = static_cast<int>(parameters.table.size());
   if (NPARDEF == 0) return;
   units.write(IOUT, "(/,1X,I4,A,' DEFINED IN ALL PACKAGES.',/,' (SPACE IS ALLOCATED FOR ',I4,' PARAMETERS.)')"_f, NPARDEF,

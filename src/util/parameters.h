@@ -1,6 +1,5 @@
 #pragma once
 #include <deque>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -51,7 +50,6 @@ struct Parameters {
   int NMULT = 0, NZONE = 0;                 // numbers of the arrays below, which grow as they are read
   Numbered<NamedArray<Real>> MULTARRAY;     // multiplier arrays
   Numbered<NamedArray<int>> ZONEARRAY;      // zone arrays
-  int instanceNames = 0;                    // instance names in use, of all parameters together
   bool PARCHECKED = false;                  // definitions are complete: meeting a name again is no duplicate
 
   Parameter* find(std::string_view name);   // nullptr when none has that name
@@ -60,43 +58,8 @@ struct Parameters {
   void deactivate(std::string_view type);   // at the start of a period's input: PARINST = 0
 };
 
-// Zone and multiplier arrays, read once and echoed to GLOBAL.
-void SGLO1BAS6ZONEMULTAL(int ZONE, int MULT, Parameters& parameters, Units& units);                // their numbers
-void SGLO1BAS6ZONEMULTRP(int ZONE, int MULT, const Grid& grid, Parameters& parameters, Units& units);  // the arrays
-
-// Reads the definition of one array parameter; clusters begin with a layer number where `layers` is set. The caller
-// checks the type of the parameter returned. ITERP is the pass of the run, from 1.
-Parameters::Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, bool instances, int ITERP,
-                                 Parameters& parameters, Units& units);
-// The same for parameters whose clusters name hydrogeologic units, numbered by their place in HGUNAM from 1.
-Parameters::Parameter& UPARHUFRP(int IN, int IOUT, std::span<const std::string> HGUNAM, int ITERP,
-                                 Parameters& parameters, Units& units);
-
-// The optional "PARAMETER" record of an array package: returns the number of parameters; `line` is left holding the
-// package's own first record.
-int UPARARRCOUNT(int IN, int IOUT, std::string& line, Units& units);
-void printParameterCount(int NP, int IOUT, Units& units);  // for packages that give it in a record of their own
-
-// Adds B × multiplier array to the cells of A that the parameter's clusters name in the layer (0 for packages without
-// layers); of a parameter with several instances, the clusters of the active one. Returns the number of additions.
-long UPARARRADD(std::span<Real> A, const Parameters::Parameter& parameter, int layer, const Parameters& parameters);
-
-// Builds the array of a layer (0 for packages without layers) from all parameters of a type.
-void UPARARRSUB1(std::span<Real> A, int layer, std::string_view type, int IOUT, std::string_view LABEL, int CODE,
-                 const Grid& grid, const Parameters& parameters, Units& units);
-
-// Reads NUMPAR activation records and builds a stress array from the parameters they name. CODE is the print code, which
-// the records may change.
-void UPARARRSUB2(std::span<Real> A, int layer, int NUMPAR, int IN, int IOUT, std::string_view type,
-                 std::string_view LABEL, std::string_view package, int& CODE, const Grid& grid, Parameters& parameters,
-                 Units& units);
-
-// Stops the run when an active cell of the layer is in no zone of any parameter of the type.
-void UPARARRCK(const Cells<int>& IBOUND, int IOUT, int layer, const Grid& grid, std::string_view type,
-               const Parameters& parameters, Units& units);
-
 // Called once, after every package has defined its parameters.
-void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units);
+void GLO1BAS6CK(int IOUT, const Parameters& parameters, Units& units);
 
 // ---- What the definitions of array and list parameters have in common ----
 
@@ -135,5 +98,5 @@ void activate(Parameters::Parameter& parameter, Words& record, std::string_view 
               std::string_view routine, int IOUT, Units& units);
 
 // A name or type in the listing fills the columns of its table: 10 for names, 4 for types.
-std::string nameColumns(std::string_view name);
-std::string typeColumns(std::string_view type);
+inline std::string nameColumns(std::string_view name) { return padded(name, 10); }
+inline std::string typeColumns(std::string_view type) { return padded(type, 4); }

@@ -106,6 +106,17 @@ void printConstant(double value, std::string_view LABEL, int LAYERCODE, int IOUT
   units.write(IOUT, "(1X,/,1X,A,' =',1P,G14.6,A)"_f, LABEL, value, forLayer(LAYERCODE));
 }
 
+bool uniform(std::span<const Real> A) {
+  return std::all_of(A.begin(), A.end(), [&](Real a) { return a == A[0]; });
+}
+
+void printCalculated(std::span<const Real> A, std::string_view LABEL, int LAYERCODE, int CODE, int NCOL, int NROW,
+                     int IOUT, Units& units) {
+  if (uniform(A)) return printConstant(A[0], LABEL, LAYERCODE, IOUT, units);
+  units.write(IOUT, "(1X,/,/,11X,A,A)"_f, LABEL, forLayer(LAYERCODE));
+  if (CODE >= 0) UPRINT2DREAL(A, LABEL, 0, 0, NCOL, NROW, 0, CODE, IOUT, units);
+}
+
 std::string forLayer(int LAYERCODE) {
   if (LAYERCODE > 0) return formatText("(' FOR LAYER',I4)"_f, LAYERCODE);
   return LAYERCODE < 0 ? " FOR CROSS SECTION" : "";

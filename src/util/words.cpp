@@ -77,6 +77,12 @@ std::string upper(std::string_view word) {
   return copy;
 }
 
+std::string padded(std::string_view text, std::size_t columns) {
+  std::string copy(text);
+  copy.resize(columns, ' ');
+  return copy;
+}
+
 bool isBlank(std::string_view text) { return text.find_first_not_of(" \t\r") == std::string_view::npos; }
 
 bool sameName(std::string_view a, std::string_view b, std::size_t length) {

@@ -20,6 +20,7 @@ std::string UREADCOMMENT(int IN, int IOUT, Units& units);
 
 void UPCASE(std::string& word);
 std::string upper(std::string_view word);
+std::string padded(std::string_view text, std::size_t columns);  // with blanks, or cut
 bool isBlank(std::string_view text);
 bool sameName(std::string_view a, std::string_view b, std::size_t length = 10);  // whatever the case of letters
 

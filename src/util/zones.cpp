@@ -1,9 +1,9 @@
-// Zone and multiplier arrays, from which array parameters build the arrays of a model.
+#include "util/zones.h"
+
 #include <algorithm>
 #include <functional>
 
 #include "util/arrays.h"
-#include "util/parameters.h"
 #include "util/printers.h"
 
 namespace {
@@ -48,13 +48,7 @@ void calculate(int n, std::string_view label, int IN, const Grid& grid, Paramete
 
   int CODE = 0;
   if (operation.size() >= 20 || !scanText(operation, "(I20)"_f, CODE)) CODE = 0;
-  if (CODE < 0) return;
-  if (std::all_of(result.begin(), result.end(), [&](Real a) { return a == result[0]; })) {
-    printConstant(result[0], label, 0, IOUT, units);
-    return;
-  }
-  units.write(IOUT, "(1X,//,11X,A)"_f, label);
-  UPRINT2DREAL(result, label, 0, 0, grid.NCOL, grid.NROW, 0, CODE, IOUT, units);
+  if (CODE >= 0) printCalculated(result, label, 0, CODE, grid.NCOL, grid.NROW, IOUT, units);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
-#include "util/parameters.h"
+#include "util/parameterarrays.h"
 
 #include "files.h"
+#include "util/zones.h"
 
 namespace {
 
