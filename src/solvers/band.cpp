@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "solvers/cellequations.h"
+#include "solvers/wide.h"
 
 void Band::start(const std::vector<int>& last) {
   const int equations = static_cast<int>(last.size()), groups = (equations + 3) / 4;
@@ -30,13 +31,6 @@ namespace {
 double share(double coupling, double pivot) { return coupling == 0 ? 0 : coupling / pivot; }
 
 }  // namespace
-
-// Processors with wider registers take more numbers at a time. The results are the same.
-#if defined(__x86_64__) && defined(__gnu_linux__)
-#define ALSO_WIDE [[gnu::target_clones("avx2", "default")]]
-#else
-#define ALSO_WIDE
-#endif
 
 // Row t loses U(k, t)·A(k, c) in every column c, for every pivot row k before it. Taking four pivot rows at a time,
 // each number of the matrix is fetched and stored once instead of four times; the differences are taken in the same

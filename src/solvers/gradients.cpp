@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "solvers/wide.h"
+
 // The loops below are laid out for the compiler's vector instructions, which need no more than independent steps. Sums
 // and maxima take four turns, always in the same order, so that every machine gets the same numbers.
 
@@ -11,7 +13,7 @@ namespace {
 
 using Peak = Gradients::Peak;
 
-double dot(const double* x, const double* y, int count) {
+ALSO_WIDE double dot(const double* x, const double* y, int count) {
   double sum[4] = {};
   int j = 0;
   for (; j + 4 <= count; j += 4)
@@ -20,7 +22,7 @@ double dot(const double* x, const double* y, int count) {
   return (sum[0] + sum[2]) + (sum[1] + sum[3]);
 }
 
-double largestMagnitude(const double* x, int count) {
+ALSO_WIDE double largestMagnitude(const double* x, int count) {
   double largest[4] = {};
   int j = 0;
   for (; j + 4 <= count; j += 4)
@@ -32,12 +34,12 @@ double largestMagnitude(const double* x, int count) {
   return std::max(std::max(largest[0], largest[1]), std::max(largest[2], largest[3]));
 }
 
-// Looks at cells n to n + count − 1 after all cells before them. The cells of a symmetric model can differ by rounding
-// errors only; they count as equal, so that the listing names the same one whatever the order of a sum.
+// Looks at cells n to n + count − 1. The cells of a symmetric model can differ by rounding errors only; they count as
+// equal, and the first one is named whatever the order of a sum.
 void compare(Peak& largest, const Cells<double>& x, int n, int count) {
   constexpr double equal = 1 + 1e-10;
-  const double size = largestMagnitude(&x[n], count);
-  if (size <= equal * std::abs(largest.value)) return;
+  const double size = largestMagnitude(&x[n], count), before = std::abs(largest.value);
+  if (equal * size < before || (size <= equal * before && n > largest.cell)) return;
   while (equal * std::abs(x[n]) < size) ++n;
   largest = {x[n], n};
 }
@@ -46,7 +48,7 @@ void compare(Peak& largest, const Cells<double>& x, int n, int count) {
 // where the pointers are to the last cell. As each x needs the one before, the processor would wait in every cell. Four
 // cells at a time are therefore expressed by the one before them all: x = known' + factor'·x₀.
 template <int step>
-void solveRow(double* x, const double* known, const double* factor, int count) {
+[[gnu::always_inline]] inline void solveRow(double* x, const double* known, const double* factor, int count) {
   double x0 = 0;
   int j = 0;
   for (; j + 4 <= count; j += 4, x += 4 * step, known += 4 * step, factor += 4 * step) {
@@ -65,66 +67,53 @@ void solveRow(double* x, const double* known, const double* factor, int count) {
 }  // namespace
 
 Gradients::Gradients(const Grid& grid)
-    : NCOL(grid.NCOL), plane(grid.plane()), nodes(grid.nodes()), r(grid.cells<double>()), p(grid.cells<double>()),
-      w(grid.cells<double>()) {}
+    : NCOL(grid.NCOL), NROW(grid.NROW), plane(grid.plane()), nodes(grid.nodes()), r(grid.cells<double>()),
+      p(grid.cells<double>()), w(grid.cells<double>()), depth(std::clamp(4096 / NCOL, 1, NROW)),
+      slabs((NROW + depth - 1) / depth) {}
 
 // Leaves nothing in the matrix that belongs to no-flow cells, and makes a no-flow cell of each variable-head cell
 // without any conductance.
 void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
   Cells<int>& IBOUND = flow.IBOUND;
   Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT, &HCOEF = flow.HCOEF;
-  for (int n = NCOL - 1; n < nodes; n += NCOL) CONDROW[n] = 0;
-  for (int n = plane; n <= nodes; n += plane) std::fill_n(&CONDCOL[n - NCOL], NCOL, Real(0));
-  std::fill_n(&CONDVERT[nodes - plane], plane, Real(0));
   for (int n = 0; n < nodes; ++n) {
     if (IBOUND[n] != 0) continue;
-    CONDROW[n] = CONDROW[n - 1] = CONDCOL[n] = CONDCOL[n - NCOL] = CONDVERT[n] = CONDVERT[n - plane] = 0;
+    for (Real* x : {&CONDROW[n], &CONDROW[n - 1], &CONDCOL[n], &CONDCOL[n - NCOL], &CONDVERT[n], &CONDVERT[n - plane]})
+      if (*x != 0) *x = 0;  // memory that nobody wrote to takes no room
     HCOEF[n] = rightSide[n] = 0;
   }
 
-  for (int n = 0; n < nodes; ++n) {
-    r[n] = 0;
-    if (IBOUND[n] <= 0) continue;
-    const double a = CONDROW[n - 1], b = CONDCOL[n - NCOL], c = CONDVERT[n - plane];
-    const double d = CONDROW[n], e = CONDCOL[n], f = CONDVERT[n];
-    if (a + b + c + d + e + f == 0) {
-      IBOUND[n] = 0;
-      HCOEF[n] = rightSide[n] = 0;
-      continue;
+  const auto findInRow = [&](int first) {
+    for (int n = first; n < first + NCOL; ++n) {
+      r[n] = 0;
+      if (IBOUND[n] <= 0) continue;
+      const double a = CONDROW[n - 1], b = CONDCOL[n - NCOL], c = CONDVERT[n - plane];
+      const double d = CONDROW[n], e = CONDCOL[n], f = CONDVERT[n];
+      if (a + b + c + d + e + f == 0) {
+        IBOUND[n] = 0;
+        HCOEF[n] = rightSide[n] = 0;
+        continue;
+      }
+      const double inflow = a * (h[n - 1] - h[n]) + b * (h[n - NCOL] - h[n]) + c * (h[n - plane] - h[n]) +
+                            d * (h[n + 1] - h[n]) + e * (h[n + NCOL] - h[n]) + f * (h[n + plane] - h[n]);
+      r[n] = rightSide[n] - inflow - HCOEF[n] * h[n];
     }
-    const double inflow = a * (h[n - 1] - h[n]) + b * (h[n - NCOL] - h[n]) + c * (h[n - plane] - h[n]) +
-                          d * (h[n + 1] - h[n]) + e * (h[n + NCOL] - h[n]) + f * (h[n + plane] - h[n]);
-    r[n] = rightSide[n] - inflow - HCOEF[n] * h[n];
-  }
+  };
+  for (int slab = 0; slab < slabs; ++slab) forRows(slab, findInRow);
 }
 
 // ---- incomplete Cholesky factor
 
 CholeskyGradients::CholeskyGradients(const Grid& grid, double RELAXFAC)
-    : Gradients(grid), RELAXFAC(RELAXFAC), toColumn(grid.cells<Real>()), toRow(grid.cells<Real>()),
-      toLayer(grid.cells<Real>()), outside(grid.cells<double>()), PIVOT(grid.cells<double>()) {
+    : Gradients(grid), RELAXFAC(RELAXFAC), PIVOT(grid.cells<double>()) {
   for (std::vector<double>* x : {&Dx, &known, &factors}) x->resize(static_cast<std::size_t>(NCOL));
 }
 
 bool CholeskyGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
   findResidual(h, rightSide, flow);
-  const Cells<int>& IBOUND = flow.IBOUND;
-  for (int n = 0; n < nodes; ++n) {
-    p[n] = w[n] = outside[n] = 0;
-    toColumn[n] = toRow[n] = toLayer[n] = PIVOT[n] = 0;
-    if (IBOUND[n] <= 0) continue;
-    if (IBOUND[n + 1] > 0) toColumn[n] = flow.CONDROW[n];
-    if (IBOUND[n + NCOL] > 0) toRow[n] = flow.CONDCOL[n];
-    if (IBOUND[n + plane] > 0) toLayer[n] = flow.CONDVERT[n];
-    double given = 0;
-    if (IBOUND[n - 1] < 0) given += flow.CONDROW[n - 1];
-    if (IBOUND[n + 1] < 0) given += flow.CONDROW[n];
-    if (IBOUND[n - NCOL] < 0) given += flow.CONDCOL[n - NCOL];
-    if (IBOUND[n + NCOL] < 0) given += flow.CONDCOL[n];
-    if (IBOUND[n - plane] < 0) given += flow.CONDVERT[n - plane];
-    if (IBOUND[n + plane] < 0) given += flow.CONDVERT[n];
-    outside[n] = flow.HCOEF[n] - given;
-  }
+  given.clear();
+  for (int n = 0; n < nodes; ++n)
+    if (flow.IBOUND[n] < 0) given.push_back(n);
   for (double raise = 0; raise <= 0.5; raise = 1.5 * raise + 0.001)
     if (factor(raise, flow)) return true;
   return false;
@@ -136,107 +125,109 @@ bool CholeskyGradients::factor(double raise, const Flow& flow) {
   const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
   constexpr double rounding = 100 * std::numeric_limits<double>::epsilon();
   double sign = 0;
-  for (int n = 0; n < nodes; ++n) {
-    if (flow.IBOUND[n] <= 0) continue;
-    const int a = n - 1, b = n - NCOL, c = n - plane;
-    const double A = toColumn[a], B = toRow[b], C = toLayer[c];
-    const double diagonal = outside[n] - (A + B + C + toColumn[n] + toRow[n] + toLayer[n]);
-    // Eliminating a neighbour changes the diagonal and couples this cell to the neighbour's two other later neighbours.
-    const double fromA = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
-    const double fromB = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
-    const double fromC = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
-    const double pivot = (1 + raise) * diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * PIVOT[a];
-    if (sign == 0) sign = std::copysign(1, pivot);
-    if (!(pivot * sign > rounding * std::abs(diagonal))) return false;
-    PIVOT[n] = 1 / pivot;
-  }
-  return true;
+  bool sound = true;
+  const auto factorRow = [&](int first) {
+    for (int n = first; n < first + NCOL && sound; ++n) {
+      PIVOT[n] = 0;
+      if (flow.IBOUND[n] <= 0) continue;
+      const int a = n - 1, b = n - NCOL, c = n - plane;
+      const double A = CONDROW[a], B = CONDCOL[b], C = CONDVERT[c];
+      const double diagonal = flow.HCOEF[n] - (A + B + C + CONDROW[n] + CONDCOL[n] + CONDVERT[n]);
+      // Eliminating a neighbour changes the diagonal and couples this cell to the neighbour's two other later neighbours.
+      const double fromA = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
+      const double fromB = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
+      const double fromC = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
+      const double pivot = (1 + raise) * diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * PIVOT[a];
+      if (sign == 0) sign = std::copysign(1, pivot);
+      sound = pivot * sign > rounding * std::abs(diagonal);
+      PIVOT[n] = 1 / pivot;
+    }
+  };
+  for (int slab = 0; slab < slabs; ++slab) forRows(slab, factorRow);
+  return sound;
 }
 
-Gradients::Step CholeskyGradients::advance(double alpha, Cells<double>& h) {
+Gradients::Step CholeskyGradients::advance(double alpha, Cells<double>& h, const Flow& flow) {
   Step step;
-  for (int n = 0; n < nodes; n += NCOL) {
-    double *hn = &h[n], *rn = &r[n];
-    const double *pn = &p[n], *wn = &w[n];
-#pragma GCC ivdep
-    for (int j = 0; j < NCOL; ++j) {
-      hn[j] += alpha * pn[j];
-      rn[j] -= alpha * wn[j];
-    }
-    compare(step.change, p, n, NCOL);
-    compare(step.residual, r, n, NCOL);
-    step.rz += substituteForward(n);
-  }
+  for (int slab = 0; slab < slabs; ++slab)
+    forRows(slab, [&](int n) {
+      move(n, alpha, h);
+      compare(step.change, p, n, NCOL);
+      compare(step.residual, r, n, NCOL);
+      step.rz += substituteForward(n, flow);
+    });
   step.change.value *= alpha;
   return step;
 }
 
+// Heads and residual of a row.
+ALSO_WIDE void CholeskyGradients::move(int n, double alpha, Cells<double>& h) {
+  double *hn = &h[n], *rn = &r[n];
+  const double *pn = &p[n], *wn = &w[n];
+#pragma GCC ivdep
+  for (int j = 0; j < NCOL; ++j) {
+    hn[j] += alpha * pn[j];
+    rn[j] -= alpha * wn[j];
+  }
+}
+
 // Solves (D + L)·x = r along a row: D·x = r − L·x. Then r·z = x·D·x, which it returns.
-double CholeskyGradients::substituteForward(int n) {
+ALSO_WIDE double CholeskyGradients::substituteForward(int n, const Flow& flow) {
   double *x = &w[n], *rest = Dx.data(), *k = known.data(), *f = factors.data();
-  const double *rn = &r[n], *xRow = &w[n - NCOL], *xLayer = &w[n - plane];
-  const Real *fromColumn = &toColumn[n - 1], *fromRow = &toRow[n - NCOL], *fromLayer = &toLayer[n - plane];
-  const double* d = &PIVOT[n];
+  const double *rn = &r[n], *xRow = &w[n - NCOL], *xLayer = &w[n - plane], *d = &PIVOT[n];
+  const Real *column = &flow.CONDROW[n - 1], *row = &flow.CONDCOL[n - NCOL], *layer = &flow.CONDVERT[n - plane];
 #pragma GCC ivdep
   for (int j = 0; j < NCOL; ++j) {
     const double pivot = d[j];
-    rest[j] = rn[j] - fromRow[j] * xRow[j] - fromLayer[j] * xLayer[j];
+    rest[j] = rn[j] - row[j] * xRow[j] - layer[j] * xLayer[j];
     k[j] = rest[j] * pivot;
-    f[j] = fromColumn[j] * pivot;
+    f[j] = column[j] * pivot;
   }
   solveRow<1>(x, k, f, NCOL);
 #pragma GCC ivdep
-  for (int j = 0; j < NCOL; ++j) rest[j] -= fromColumn[j] * x[j - 1];
+  for (int j = 0; j < NCOL; ++j) rest[j] -= column[j] * x[j - 1];
   return dot(x, rest, NCOL);
 }
 
-// Solves (D + Lᵀ)·z = D·x along a row: z = x − D⁻¹·Lᵀ·z.
-void CholeskyGradients::substituteBackward(int n) {
-  double *z = &w[n], *k = known.data(), *f = factors.data();
-  const double *zRow = &w[n + NCOL], *zLayer = &w[n + plane];
-  const Real *column = &toColumn[n], *toNextRow = &toRow[n], *toNextLayer = &toLayer[n];
-  const double* d = &PIVOT[n];
+double CholeskyGradients::turn(double beta, const Flow& flow) {
+  double pw = 0;
+  for (int slab = slabs - 1; slab >= -1; --slab) {
+    if (slab >= 0) forRowsBackwards(slab, [&](int n) { substituteBackward(n, beta, flow); });
+    // A·p needs p in the slab before, too, and takes the place of z, which only this slab has still asked for.
+    if (slab + 1 < slabs) forRowsBackwards(slab + 1, [&](int n) { pw += multiply(n, flow); });
+  }
+  for (int n : given) w[n] = 0;  // there is no equation for them
+  return pw;
+}
+
+// Solves (D + Lᵀ)·z = D·x along a row: z = x − D⁻¹·Lᵀ·z. Then p = z + β·p.
+ALSO_WIDE void CholeskyGradients::substituteBackward(int n, double beta, const Flow& flow) {
+  double *z = &w[n], *pn = &p[n], *k = known.data(), *f = factors.data();
+  const double *zRow = &w[n + NCOL], *zLayer = &w[n + plane], *d = &PIVOT[n];
+  const Real *column = &flow.CONDROW[n], *row = &flow.CONDCOL[n], *layer = &flow.CONDVERT[n];
 #pragma GCC ivdep
   for (int j = NCOL - 1; j >= 0; --j) {
     const double pivot = d[j];
-    k[j] = z[j] - (toNextRow[j] * zRow[j] + toNextLayer[j] * zLayer[j]) * pivot;
+    k[j] = z[j] - (row[j] * zRow[j] + layer[j] * zLayer[j]) * pivot;
     f[j] = column[j] * pivot;
   }
   solveRow<-1>(z + NCOL - 1, k + NCOL - 1, f + NCOL - 1, NCOL);
+#pragma GCC ivdep
+  for (int j = NCOL - 1; j >= 0; --j) pn[j] = z[j] + beta * pn[j];
 }
 
-double CholeskyGradients::turn(double beta) {
-  double pw = 0;
-  for (int layer = nodes - plane; layer >= 0; layer -= plane) {
-    for (int n = layer + plane - NCOL; n >= layer; n -= NCOL) {
-      substituteBackward(n);
-      double* pn = &p[n];
-      const double* z = &w[n];
+// w = A·p along a row; returns its part of p·w.
+ALSO_WIDE double CholeskyGradients::multiply(int n, const Flow& flow) {
+  double* wn = &w[n];
+  const double* x = &p[n];
+  const Real *own = &flow.HCOEF[n], *column = &flow.CONDROW[n], *row = &flow.CONDCOL[n], *layer = &flow.CONDVERT[n];
+  const Real *lastRow = row - NCOL, *lastLayer = layer - plane;
 #pragma GCC ivdep
-      for (int j = NCOL - 1; j >= 0; --j) pn[j] = z[j] + beta * pn[j];
-    }
-    // A·p needs p in the layer above, too, and takes the place of z, which only this layer has still asked for.
-    if (layer + plane < nodes) pw += multiply(layer + plane);
-  }
-  return pw + multiply(0);
-}
-
-// w = A·p in a layer; returns its part of p·w.
-double CholeskyGradients::multiply(int layer) {
-  double pw = 0;
-  for (int n = layer + plane - NCOL; n >= layer; n -= NCOL) {
-    double* wn = &w[n];
-    const double *x = &p[n], *o = &outside[n];
-    const Real *column = &toColumn[n], *nextRow = &toRow[n], *nextLayer = &toLayer[n];
-    const Real *lastRow = nextRow - NCOL, *lastLayer = nextLayer - plane;
-#pragma GCC ivdep
-    for (int j = NCOL - 1; j >= 0; --j)
-      wn[j] = o[j] * x[j] + column[j] * (x[j + 1] - x[j]) + column[j - 1] * (x[j - 1] - x[j]) +
-              nextRow[j] * (x[j + NCOL] - x[j]) + lastRow[j] * (x[j - NCOL] - x[j]) +
-              nextLayer[j] * (x[j + plane] - x[j]) + lastLayer[j] * (x[j - plane] - x[j]);
-    pw += dot(wn, x, NCOL);
-  }
-  return pw;
+  for (int j = NCOL - 1; j >= 0; --j)
+    wn[j] = own[j] * x[j] + column[j] * (x[j + 1] - x[j]) + column[j - 1] * (x[j - 1] - x[j]) +
+            row[j] * (x[j + NCOL] - x[j]) + lastRow[j] * (x[j - NCOL] - x[j]) +
+            layer[j] * (x[j + plane] - x[j]) + lastLayer[j] * (x[j - plane] - x[j]);
+  return dot(wn, x, NCOL);
 }
 
 // ---- polynomial of the scaled matrix
@@ -276,56 +267,58 @@ bool PolynomialGradients::start(const Cells<double>& h, Cells<Real>& rightSide, 
   return sound;
 }
 
-// y = c·r + A·x in a layer
-void PolynomialGradients::multiply(int layer, double c, const Cells<double>& from, Cells<double>& to) {
-  if (layer < 0 || layer >= nodes) return;
-  double* y = &to[layer];
-  const double *x = &from[layer], *rn = &r[layer];
-  const double *column = &toColumn[layer], *nextRow = &toRow[layer], *nextLayer = &toLayer[layer];
-  const double *lastRow = nextRow - NCOL, *lastLayer = nextLayer - plane;
+// y = c·r + A·x in a slab
+void PolynomialGradients::multiply(int slab, double c, const Cells<double>& from, Cells<double>& to) {
+  if (slab >= 0 && slab < slabs) forRows(slab, [&](int n) { multiplyRow(n, c, &from[n], &to[n]); });
+}
+ALSO_WIDE void PolynomialGradients::multiplyRow(int n, double c, const double* x, double* y) {
+  const double *rn = &r[n], *column = &toColumn[n], *row = &toRow[n], *layer = &toLayer[n];
+  const double *lastRow = row - NCOL, *lastLayer = layer - plane;
 #pragma GCC ivdep
-  for (int j = 0; j < plane; ++j)
-    y[j] = c * rn[j] - x[j] + column[j] * x[j + 1] + column[j - 1] * x[j - 1] + nextRow[j] * x[j + NCOL] +
-           lastRow[j] * x[j - NCOL] + nextLayer[j] * x[j + plane] + lastLayer[j] * x[j - plane];
+  for (int j = 0; j < NCOL; ++j)
+    y[j] = c * rn[j] - x[j] + column[j] * x[j + 1] + column[j - 1] * x[j - 1] + row[j] * x[j + NCOL] +
+           lastRow[j] * x[j - NCOL] + layer[j] * x[j + plane] + lastLayer[j] * x[j - plane];
 }
 
-// Each factor of the polynomial follows a layer behind the one before it.
-Gradients::Step PolynomialGradients::advance(double alpha, Cells<double>& h) {
+// Each factor of the polynomial follows a slab behind the one before it.
+Gradients::Step PolynomialGradients::advance(double alpha, Cells<double>& h, const Flow&) {
   const double c1 = 2.25 * BPOLY, c2 = 1.6875 * BPOLY * BPOLY, c3 = 0.46875 * BPOLY * BPOLY * BPOLY;
   Step step;
-  for (int layer = 0; layer < nodes + 3 * plane; layer += plane) {
-    if (layer < nodes) {
-      double *hn = &h[layer], *rn = &r[layer];
-      const double *pn = &p[layer], *wn = &w[layer], *s = &scale[layer];
+  for (int slab = 0; slab < slabs + 3; ++slab) {
+    if (slab < slabs)
+      forRows(slab, [&](int n) {
+        double *hn = &h[n], *rn = &r[n];
+        const double *pn = &p[n], *wn = &w[n], *s = &scale[n];
 #pragma GCC ivdep
-      for (int j = 0; j < plane; ++j) {
-        hn[j] += alpha * pn[j] * s[j];
-        rn[j] -= alpha * wn[j];
-      }
-      compare(step.change, p, layer, plane);
-      compare(step.residual, r, layer, plane);
-    }
-    multiply(layer - plane, c1, r, z);
-    multiply(layer - 2 * plane, c2, z, w);
-    multiply(layer - 3 * plane, c3, w, z);
-    if (layer >= 3 * plane) step.rz += dot(&r[layer - 3 * plane], &z[layer - 3 * plane], plane);
+        for (int j = 0; j < NCOL; ++j) {
+          hn[j] += alpha * pn[j] * s[j];
+          rn[j] -= alpha * wn[j];
+        }
+        compare(step.change, p, n, NCOL);
+        compare(step.residual, r, n, NCOL);
+      });
+    multiply(slab - 1, c1, r, z);
+    multiply(slab - 2, c2, z, w);
+    multiply(slab - 3, c3, w, z);
+    if (slab >= 3) forRows(slab - 3, [&](int n) { step.rz += dot(&r[n], &z[n], NCOL); });
   }
   if (step.change.cell >= 0) step.change.value *= alpha * scale[step.change.cell];
   if (step.residual.cell >= 0) step.residual.value /= scale[step.residual.cell];
   return step;
 }
 
-double PolynomialGradients::turn(double beta) {
+double PolynomialGradients::turn(double beta, const Flow&) {
   double pw = 0;
-  for (int layer = nodes - plane; layer >= -plane; layer -= plane) {
-    if (layer >= 0) {
-      double* pn = &p[layer];
-      const double* zn = &z[layer];
+  for (int slab = slabs - 1; slab >= -1; --slab) {
+    if (slab >= 0)
+      forRowsBackwards(slab, [&](int n) {
+        double* pn = &p[n];
+        const double* zn = &z[n];
 #pragma GCC ivdep
-      for (int j = plane - 1; j >= 0; --j) pn[j] = zn[j] + beta * pn[j];
-    }
-    multiply(layer + plane, 0, p, w);
-    if (layer + plane < nodes) pw += dot(&p[layer + plane], &w[layer + plane], plane);
+        for (int j = NCOL - 1; j >= 0; --j) pn[j] = zn[j] + beta * pn[j];
+      });
+    multiply(slab + 1, 0, p, w);
+    if (slab + 1 < slabs) forRowsBackwards(slab + 1, [&](int n) { pw += dot(&p[n], &w[n], NCOL); });
   }
   return pw;
 }

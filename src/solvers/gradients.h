@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <vector>
 
 #include "state/flow.h"
@@ -13,10 +14,10 @@
 //   r −= α·w
 //
 // On all but small grids the time goes into bringing the vectors to the processor, not into the arithmetic. So an
-// iteration is two sweeps over the grid that do all they can with a row or a layer before they go on; α and β, which
-// need sums over all cells, are what separates the sweeps. The second one runs backwards and finds in the cache what
-// the first one left there. Cells that aren't solved for have no couplings and zeros in all vectors, so no loop asks
-// for them.
+// iteration is two sweeps over the grid that do all they can with a part of it before they go on; α and β, which need
+// sums over all cells, are what separates the sweeps. The second one runs backwards and finds in the cache what the
+// first one left there. The matrix is that of the flow equation, without a copy. Cells that aren't solved for have zeros
+// in all vectors, so no loop asks for them.
 class Gradients {
  public:
   struct Peak {  // the value of largest magnitude in a vector, the first one of equals; the cell is -1 when all are 0
@@ -33,9 +34,9 @@ class Gradients {
   // Takes over the equations. False when no M can be made of them.
   virtual bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) = 0;
   // Moves h and r by α, prepares z.
-  virtual Step advance(double alpha, Cells<double>& h) = 0;
+  virtual Step advance(double alpha, Cells<double>& h, const Flow& flow) = 0;
   // Completes z, makes p and w; returns p·w.
-  virtual double turn(double beta) = 0;
+  virtual double turn(double beta, const Flow& flow) = 0;
 
   // Bound of the largest eigenvalue that M has been made with; 0 when it needs none.
   virtual double bound() const { return 0; }
@@ -45,8 +46,25 @@ class Gradients {
 
   void findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow);
 
-  const int NCOL, plane, nodes;
+  const int NCOL, NROW, plane, nodes;
   Cells<double> r, p, w;
+
+  // The grid is taken slab by slab. A slab is a few rows next to each other, in all layers: small enough to stay in the
+  // cache until its neighbour is done, and with long enough runs of cells for memory to be read ahead.
+  const int depth;  // rows of a slab
+  const int slabs;
+  template <class Work>
+  void forRows(int slab, Work work) const {  // calls work(first cell) for each row of each layer
+    const int first = slab * depth, end = std::min(first + depth, NROW);
+    for (int layer = 0; layer < nodes; layer += plane)
+      for (int i = first; i < end; ++i) work(layer + i * NCOL);
+  }
+  template <class Work>
+  void forRowsBackwards(int slab, Work work) const {
+    const int first = slab * depth, end = std::min(first + depth, NROW);
+    for (int layer = nodes - plane; layer >= 0; layer -= plane)
+      for (int i = end; i-- > first;) work(layer + i * NCOL);
+  }
 };
 
 // M is the modified incomplete Cholesky factor: M = (D + L)·D⁻¹·(D + Lᵀ), with L the part of A before the diagonal. The
@@ -56,19 +74,21 @@ class CholeskyGradients : public Gradients {
  public:
   CholeskyGradients(const Grid& grid, double RELAXFAC);
   bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) override;
-  Step advance(double alpha, Cells<double>& h) override;
-  double turn(double beta) override;
+  Step advance(double alpha, Cells<double>& h, const Flow& flow) override;
+  double turn(double beta, const Flow& flow) override;
 
  private:
   bool factor(double raise, const Flow& flow);
-  double substituteForward(int n);
-  void substituteBackward(int n);
-  double multiply(int layer);
+  // Along the row that begins with cell n:
+  void move(int n, double alpha, Cells<double>& h);
+  double substituteForward(int n, const Flow& flow);
+  void substituteBackward(int n, double beta, const Flow& flow);
+  double multiply(int n, const Flow& flow);
 
   const double RELAXFAC;
-  Cells<Real> toColumn, toRow, toLayer;    // couplings of the matrix to the next column, row and layer
-  Cells<double> outside;                   // what couples a cell to heads that are given: part of the diagonal of A
-  Cells<double> PIVOT;                     // 1/D; 4 bytes would not tell a weak connection from a rounding error
+  Cells<double> PIVOT;                     // 1/D, 0 in cells that aren't solved for; 4 bytes would not tell a weak
+                                           // connection from a rounding error
+  std::vector<int> given;                  // constant-head cells
   std::vector<double> Dx, known, factors;  // of the row that is being substituted
 };
 
@@ -77,13 +97,14 @@ class PolynomialGradients : public Gradients {
  public:
   PolynomialGradients(const Grid& grid, int POLYOPT);
   bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) override;
-  Step advance(double alpha, Cells<double>& h) override;
-  double turn(double beta) override;
+  Step advance(double alpha, Cells<double>& h, const Flow& flow) override;
+  double turn(double beta, const Flow& flow) override;
 
   double bound() const override { return BPOLY; }
 
  private:
-  void multiply(int layer, double c, const Cells<double>& from, Cells<double>& to);
+  void multiply(int slab, double c, const Cells<double>& from, Cells<double>& to);
+  void multiplyRow(int n, double c, const double* x, double* y);
 
   const int POLYOPT;
   double BPOLY = 2;     // bound of the largest eigenvalue of −A

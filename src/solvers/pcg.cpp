@@ -138,7 +138,7 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
   Gradients& cg = *pcg.gradients;
   const auto notFinite = [&](int cell) { return reportNotFinite(std::max(cell, 0), request, flow, grid, units); };
   const bool sound = cg.start(HNEW, request.rightSide, flow);
-  Gradients::Step step = cg.advance(0, HNEW);
+  Gradients::Step step = cg.advance(0, HNEW, flow);
   if (!std::isfinite(step.rz)) return notFinite(step.residual.cell);
   if (!sound)
     return reportFailure(units,
@@ -149,13 +149,13 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
   for (int k = 1; k <= pcg.ITER1; ++k) {
     const double beta = rz != 0 ? step.rz / rz : 0;
     rz = step.rz;
-    const double pw = cg.turn(beta);
+    const double pw = cg.turn(beta, flow);
     if (!std::isfinite(pw)) return notFinite(step.residual.cell);
     if (pw == 0 && pcg.MXITER == 1 && step.residual.cell >= 0)  // without any residual there is nothing left to do
       return reportFailure(units,
                            "(/,' CONJUGATE-GRADIENT METHOD FAILED.',/,"
                            "' SET MXITER GREATER THAN ONE AND TRY AGAIN.  STOP EXECUTION')"_f);
-    step = cg.advance(pw != 0 ? rz / pw : 1, HNEW);
+    step = cg.advance(pw != 0 ? rz / pw : 1, HNEW, flow);
     if (!std::isfinite(step.rz) || !std::isfinite(step.change.value)) return notFinite(step.change.cell);
 
     const Largest change(pcg.DAMPFAC * step.change.value, step.change.cell, grid);
