@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "flow/flowterms.h"
 #include "util/budgetrecords.h"
 
 namespace {
@@ -22,27 +23,12 @@ void storageBudget(const FlowPackage& package, const Grid& grid, const Time& tim
   constexpr auto TEXT = "         STORAGE";
   if (time.steady()) return budget.add(TEXT, {}, time.DELT);
 
-  const double RATE = 1.0 / time.DELT;
   Rates rates;
   for (int k = 1; k <= grid.NLAY; ++k) {
-    const bool limited = package.headLimitedByTop(k);
-    const int* IBOUND = flow.IBOUND.layer(k).data();
-    const double* HNEW = flow.HNEW.layer(k).data();
-    const Real* HOLD = flow.HOLD.layer(k).data();
-    const Real* TOP = grid.top(k).data();
-    const Real* S1 = package.primaryStorage(k).data();
-    const Real* S2 = package.secondaryStorage(k).data();
-    Real* BUFF = budget.BUFF.layer(k).data();
-    for (int n = 0; n < grid.plane(); ++n) {
-      double Q = 0;
-      if (IBOUND[n] > 0 && limited) {
-        const double SOLD = RATE * (HOLD[n] > TOP[n] ? S1[n] : S2[n]);
-        const double SNEW = RATE * (HNEW[n] > TOP[n] ? S1[n] : S2[n]);
-        Q = SOLD * (HOLD[n] - TOP[n]) + SNEW * (TOP[n] - HNEW[n]);
-      } else if (IBOUND[n] > 0) {
-        Q = S1[n] * RATE * (HOLD[n] - HNEW[n]);
-      }
-      BUFF[n] = Q;
+    const Storage storage(package, k, grid, time, flow);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      const double Q = flow.IBOUND[n] > 0 ? storage(t).at(flow.HNEW[n]) : 0;
+      budget.BUFF[n] = Q;
       rates.add(Q);
     }
   }

@@ -7,8 +7,8 @@
 //
 //   Σ over its six neighbours m of conductance(n, m) · (HNEW[m] − HNEW[n]) + HCOEF[n] · HNEW[n] = RIGHTSIDE[n]
 //
-// A package that takes the outflow a + b·h from a cell subtracts b from HCOEF and adds a to RIGHTSIDE; one that brings
-// the inflow q subtracts q from RIGHTSIDE. A conductance is kept at the first cell of a pair. CONDROW of the last
+// What comes into a cell from outside is added with addInflow (see inflow.h). A conductance is kept at the first cell of a
+// pair. CONDROW of the last
 // column, CONDCOL of the last row, CONDVERT of the last layer and all conductances to no-flow cells are 0.
 struct Flow {
   Cells<int> IBOUND;       // below 0 constant head, 0 no flow (or dry), above 0 variable head

@@ -10,7 +10,7 @@
 #include "state/grid.h"
 #include "state/space.h"
 #include "state/time.h"
-#include "stress/inflow.h"
+#include "state/inflow.h"
 #include "util/parameters.h"
 
 // What the packages have in common that act on the map: recharge, evapotranspiration, reservoirs. They have one value

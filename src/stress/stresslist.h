@@ -13,7 +13,7 @@
 #include "state/grid.h"
 #include "state/space.h"
 #include "state/time.h"
-#include "stress/inflow.h"
+#include "state/inflow.h"
 #include "util/budgetrecords.h"
 #include "util/lists.h"
 

@@ -1,10 +1,10 @@
 #pragma once
 #include "state/flow.h"
 
-// What a boundary brings into a cell whose head is near h: rate + slope · (level − h). Below 0 it takes water out.
+// What comes into a cell from outside while its head is near h: rate + slope · (level − h). Below 0 it goes out.
 //
-// A package says in one function, `inflow`, how its water flows. The equation of the cell and the budget both come from
-// that, so they can't disagree.
+// A boundary package says in one function, `inflow`, how its water flows. The equation of the cell and the budget both come
+// from that, so they can't disagree.
 struct Inflow {
   double rate = 0;   // length³/time
   double slope = 0;  // length²/time
