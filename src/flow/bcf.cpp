@@ -128,20 +128,6 @@ bool isolated(const Bcf& bcf, int k, int t, bool canWet, const Grid& grid, const
   return horizontal <= 0 && (k == grid.NLAY || toNext(k) == 0) && (k == 1 || toNext(k - 1) == 0);
 }
 
-void eliminateIsolatedCells(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
-  for (int k = 1; k <= grid.NLAY; ++k)
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      const bool canWet = !bcf.WETDRY[k].empty() && bcf.WETDRY[k][t] != 0;
-      if ((flow.IBOUND[n] == 0 && !canWet) || !isolated(bcf, k, t, canWet, grid, flow)) continue;
-      flow.IBOUND[n] = 0;
-      flow.HNEW[n] = flow.HNOFLO;
-      if (canWet) bcf.WETDRY[k][t] = 0;
-      const Place at = grid.place(n);
-      units.write(units.LIST, "(1X,'NODE (LAYER,ROW,COL)',3I4,' ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0')"_f,
-                  at.layer, at.row, at.column);
-    }
-}
-
 void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
   const int NRC = grid.plane();
   for (int k = 1; k < grid.NLAY; ++k) {
@@ -153,7 +139,9 @@ void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n] == 0) flow.CONDVERT[n] = flow.CONDVERT[n - NRC] = 0;
 
-  eliminateIsolatedCells(bcf, grid, flow, units);
+  eliminateCells([&](int k, int t, bool canWet) { return isolated(bcf, k, t, canWet, grid, flow); }, bcf.WETDRY,
+                 "(1X,'NODE (LAYER,ROW,COL)',3I4,' ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0')"_f, grid, flow,
+                 units);
 
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!bcf.thicknessFollowsHead(k)) {
@@ -269,8 +257,7 @@ void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, U
 }  // namespace
 
 void GWF1BCF6AD(const Bcf& bcf, const Grid& grid, const Time& time, Flow& flow) {
-  if (time.steady()) return;
-  for (int k = 1; k <= grid.NLAY; ++k) startFromBottom(bcf.WETDRY[k], k, grid, flow);
+  startFromBottom(bcf.WETDRY, grid, time, flow);
 }
 
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {

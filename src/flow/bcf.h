@@ -17,8 +17,6 @@
 // same; 3 confined or unconfined. In types 1 and 3 the transmissivity follows the head and cells can go dry; in types 2
 // and 3 storage changes at the top of the cell, and so does the leakage from above. A cell of type 1 has no top.
 struct Bcf final : FlowPackage {
-  using Planes = Numbered<std::vector<Real>>;  // by layer, one value per column and row; empty where not needed
-
   explicit Bcf(int NLAY)
       : LTBCF(NLAY), LAVBCF(NLAY), ANICOLROW(NLAY), TRANSMIS(NLAY), HYDCONDR(NLAY), STORCAP1(NLAY), STORCAP2(NLAY),
         WETDRY(NLAY), CONDVERTSAVE(NLAY) {}

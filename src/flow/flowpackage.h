@@ -1,7 +1,11 @@
 #pragma once
 #include <span>
+#include <vector>
 
+#include "state/cells.h"
 #include "state/real.h"
+
+using Planes = Numbered<std::vector<Real>>;  // by layer, one value per column and row; empty where not needed
 
 // What the rest of the program may ask the layer flow package in use, whatever that package stores. Layers count from
 // 1; a plane has one value per column and row. Nobody else indexes a flow package's arrays: who needs another property

@@ -395,19 +395,9 @@ bool isolated(const Lpf& lpf, int k, int t, const Grid& grid) {
 
 // Takes isolated cells out of the model; then conductances that depend on no head.
 void SGWF1LPF1ELIM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  for (int k = 1; k <= grid.NLAY; ++k)
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      const bool canWet = lpf.LAYWET[k] != 0 && lpf.WETDRY[k][t] != 0;
-      if ((flow.IBOUND[n] == 0 && !canWet) || !isolated(lpf, k, t, grid)) continue;
-      flow.HNEW[n] = flow.HNOFLO;
-      flow.IBOUND[n] = 0;
-      if (canWet) lpf.WETDRY[k][t] = 0;
-      const Place at = grid.place(n);
-      units.write(units.LIST,
-                  "(1X,'NODE (LAYER,ROW,COL) ',I3,2(1X,I5),' ELIMINATED BECAUSE ALL HYDRAULIC',/,"
-                  "' CONDUCTIVITIES TO NODE ARE 0')"_f,
-                  at.layer, at.row, at.column);
-    }
+  eliminateCells([&](int k, int t, bool) { return isolated(lpf, k, t, grid); }, lpf.WETDRY,
+                 "(1X,'NODE (LAYER,ROW,COL) ',I3,2(1X,I5),' ELIMINATED BECAUSE ALL HYDRAULIC',/,"
+                 "' CONDUCTIVITIES TO NODE ARE 0')"_f, grid, flow, units);
   for (int k = 1; k <= grid.NLAY; ++k)
     if (lpf.LAYTYP[k] == 0) SGWF1LPF1HCOND(lpf, k, grid, time, flow, units);
   for (int k = 1; k < grid.NLAY; ++k)
@@ -447,8 +437,7 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
 // ---- Time steps ----
 
 void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) {
-  if (time.steady()) return;
-  for (int k = 1; k <= grid.NLAY; ++k) startFromBottom(lpf.WETDRY[k], k, grid, flow);
+  startFromBottom(lpf.WETDRY, grid, time, flow);
 }
 
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {

@@ -18,8 +18,6 @@
 // A layer is confined (its saturated thickness is that of the cell) or convertible (thickness follows the water table;
 // cells can go dry). Conductances that depend on no head are made once in a pass, all others in every iteration.
 struct Lpf final : FlowPackage {
-  using Planes = Numbered<std::vector<Real>>;  // by layer, one value per column and row; empty where not needed
-
   explicit Lpf(int NLAY)
       : LAYTYP(NLAY), LAYAVG(NLAY), LAYVKA(NLAY), LAYWET(NLAY), CHANI(NLAY), HK(NLAY), HANI(NLAY), VKA(NLAY),
         VKCB(NLAY), SSCAP(NLAY), SYCAP(NLAY), WETDRY(NLAY), LPFPRINTCODE(NLAY) {}

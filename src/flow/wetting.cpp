@@ -23,12 +23,15 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
   return {};
 }
 
-void startFromBottom(std::span<const Real> WETDRY, int layer, const Grid& grid, Flow& flow) {
-  const auto BOT = grid.bottom(layer);
-  const auto IBOUND = flow.IBOUND.layer(layer);
-  const auto HOLD = flow.HOLD.layer(layer);
-  for (std::size_t t = 0; t < WETDRY.size(); ++t)
-    if (IBOUND[t] == 0 && WETDRY[t] != 0) HOLD[t] = BOT[t];
+void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow) {
+  if (time.steady()) return;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const auto BOT = grid.bottom(k);
+    const auto IBOUND = flow.IBOUND.layer(k);
+    const auto HOLD = flow.HOLD.layer(k);
+    for (std::size_t t = 0; t < WETDRY[k].size(); ++t)
+      if (IBOUND[t] == 0 && WETDRY[k][t] != 0) HOLD[t] = BOT[t];
+  }
 }
 
 void Conversions::add(const char* marker, int cell) {

@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "flow/flowpackage.h"
 #include "records/units.h"
 #include "state/flow.h"
 #include "state/grid.h"
@@ -24,9 +25,25 @@ struct Wetting {
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
 };
 
-// A dry cell that becomes wet during a transient time step fills its storage from its bottom.
-// WETDRY is empty in a layer whose dry cells stay dry.
-void startFromBottom(std::span<const Real> WETDRY, int layer, const Grid& grid, Flow& flow);
+// A dry cell that becomes wet during a transient time step fills its storage from its bottom. WETDRY is empty in layers
+// whose dry cells stay dry.
+void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow);
+
+// Takes the cells out of the model that no water can reach or leave: isolated(layer, t, canWet) tells which, t being the
+// number of the cell in its layer. `line` takes layer, row, column.
+template <class Isolated>
+void eliminateCells(Isolated isolated, Planes& WETDRY, const Format& line, const Grid& grid, Flow& flow, Units& units) {
+  for (int k = 1; k <= grid.NLAY; ++k)
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      const bool canWet = !WETDRY[k].empty() && WETDRY[k][t] != 0;
+      if ((flow.IBOUND[n] == 0 && !canWet) || !isolated(k, t, canWet)) continue;
+      flow.IBOUND[n] = 0;
+      flow.HNEW[n] = flow.HNOFLO;
+      if (canWet) WETDRY[k][t] = 0;
+      const Place at = grid.place(n);
+      units.write(units.LIST, line, at.layer, at.row, at.column);
+    }
+}
 
 // The cells of one layer that went dry or became wet in one iteration, listed five to a line under one heading.
 class Conversions {
