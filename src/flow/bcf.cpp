@@ -13,7 +13,7 @@
 namespace {
 
 void readOptions(Bcf& bcf, bool FREEFLAG, bool anyTransient, Units& units) {
-  const int IN = bcf.IN, LIST = units.LIST;
+  const int IN = bcf.IN, IOUT = units.LIST;
   Wetting& w = bcf.wetting;
   if (FREEFLAG)
     units.readFree(IN, bcf.CBUNIT, bcf.HDRY, bcf.IWETFLAG, w.WETFACTOR, w.WETINTERVAL, w.IHDWET);
@@ -21,30 +21,30 @@ void readOptions(Bcf& bcf, bool FREEFLAG, bool anyTransient, Units& units) {
     units.read(IN, "(I10,F10.0,I10,F10.0,2I10)"_f, bcf.CBUNIT, bcf.HDRY, bcf.IWETFLAG, w.WETFACTOR, w.WETINTERVAL,
                w.IHDWET);
 
-  units.write(LIST, "(1X,A)"_f, anyTransient ? "TRANSIENT SIMULATION" : "STEADY-STATE SIMULATION");
+  units.write(IOUT, "(1X,A)"_f, anyTransient ? "TRANSIENT SIMULATION" : "STEADY-STATE SIMULATION");
   if (bcf.CBUNIT < 0)
-    units.write(LIST, "(1X,'CONSTANT-HEAD CELL-BY-CELL FLOWS WILL BE PRINTED',' WHEN ICBCFL IS NOT 0')"_f);
-  if (bcf.CBUNIT > 0) units.write(LIST, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT',I3)"_f, bcf.CBUNIT);
-  units.write(LIST, "(1X,'HEAD AT CELLS THAT CONVERT TO DRY=',G13.5)"_f, bcf.HDRY);
+    units.write(IOUT, "(1X,'CONSTANT-HEAD CELL-BY-CELL FLOWS WILL BE PRINTED',' WHEN ICBCFL IS NOT 0')"_f);
+  if (bcf.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT',I3)"_f, bcf.CBUNIT);
+  units.write(IOUT, "(1X,'HEAD AT CELLS THAT CONVERT TO DRY=',G13.5)"_f, bcf.HDRY);
   if (bcf.IWETFLAG == 0) {
-    units.write(LIST, "(1X,'WETTING CAPABILITY IS NOT ACTIVE')"_f);
+    units.write(IOUT, "(1X,'WETTING CAPABILITY IS NOT ACTIVE')"_f);
     return;
   }
   w.WETINTERVAL = std::max(1, w.WETINTERVAL);
-  units.write(LIST, "(1X,'WETTING CAPABILITY IS ACTIVE')"_f);
-  units.write(LIST, "(1X,'WETTING FACTOR=',F10.5,'     WETTING ITERATION INTERVAL=',I4)"_f, w.WETFACTOR, w.WETINTERVAL);
-  units.write(LIST, "(1X,'FLAG THAT SPECIFIES THE EQUATION TO USE FOR HEAD',' AT WETTED CELLS=',I4)"_f, w.IHDWET);
+  units.write(IOUT, "(1X,'WETTING CAPABILITY IS ACTIVE')"_f);
+  units.write(IOUT, "(1X,'WETTING FACTOR=',F10.5,'     WETTING ITERATION INTERVAL=',I4)"_f, w.WETFACTOR, w.WETINTERVAL);
+  units.write(IOUT, "(1X,'FLAG THAT SPECIFIES THE EQUATION TO USE FOR HEAD',' AT WETTED CELLS=',I4)"_f, w.IHDWET);
 }
 
 void readLayerCodes(Bcf& bcf, bool FREEFLAG, const Grid& grid, Flow& flow, Units& units) {
-  const int LIST = units.LIST;
+  const int IOUT = units.LIST;
   Numbered<int> codes(grid.NLAY);
   if (FREEFLAG)
     units.readFree(bcf.IN, codes.all());
   else
     units.read(bcf.IN, "(40I2)"_f, codes.all());
 
-  units.write(LIST, "(6X,'LAYER  LAYER-TYPE CODE     INTERBLOCK T',/,6X,44('-'))"_f);
+  units.write(IOUT, "(6X,'LAYER  LAYER-TYPE CODE     INTERBLOCK T',/,6X,44('-'))"_f);
   constexpr const char* mean[] = {"HARMONIC    ", "ARITHMETIC  ", "LOGARITHMIC ", "*UNCONFINED*"};
   for (int k = 1; k <= grid.NLAY; ++k) {
     int code = codes[k];
@@ -52,17 +52,17 @@ void readLayerCodes(Bcf& bcf, bool FREEFLAG, const Grid& grid, Flow& flow, Units
     bcf.LAVBCF[k] = code / 10 * 10;
     bcf.LTBCF[k] = code - bcf.LAVBCF[k];
     if (bcf.LAVBCF[k] < 0 || bcf.LAVBCF[k] > 30) {
-      units.write(LIST, "(1X,'INVALID INTERBLOCK T CODE:',I4)"_f, bcf.LAVBCF[k]);
+      units.write(IOUT, "(1X,'INVALID INTERBLOCK T CODE:',I4)"_f, bcf.LAVBCF[k]);
       USTOP();
     }
-    units.write(LIST, "(1X,I9,I13,I11,' -- ',A)"_f, k, bcf.LTBCF[k], bcf.LAVBCF[k], mean[code / 10]);
+    units.write(IOUT, "(1X,I9,I13,I11,' -- ',A)"_f, k, bcf.LTBCF[k], bcf.LAVBCF[k], mean[code / 10]);
     if (bcf.LTBCF[k] < 0 || bcf.LTBCF[k] > 3) {
-      units.write(LIST, "(1X,'INVALID LAYER TYPE:',I4)"_f, bcf.LTBCF[k]);
+      units.write(IOUT, "(1X,'INVALID LAYER TYPE:',I4)"_f, bcf.LTBCF[k]);
       USTOP();
     }
     flow.LAYFLOWTYPE[k] = bcf.thicknessFollowsHead(k);
     if (bcf.LTBCF[k] == 1 && k != 1) {
-      units.write(LIST, "(/1X,'LAYER TYPE 1 IS ONLY ALLOWED IN TOP LAYER')"_f);
+      units.write(IOUT, "(/1X,'LAYER TYPE 1 IS ONLY ALLOWED IN TOP LAYER')"_f);
       USTOP();
     }
   }
@@ -70,17 +70,17 @@ void readLayerCodes(Bcf& bcf, bool FREEFLAG, const Grid& grid, Flow& flow, Units
 
 // The listing counts the room as if some arrays shared theirs in steady-state runs.
 void countSpace(const Bcf& bcf, bool anyTransient, const Grid& grid, Space& space, Units& units) {
-  const long NRC = grid.plane(), NODES = grid.nodes();
+  const long plane = grid.plane();
   long KT = 0, KB = 0;
   for (int k = 1; k <= grid.NLAY; ++k) {
     KT += bcf.thicknessFollowsHead(k);
     KB += bcf.headLimitedByTop(k);
   }
   const bool wetting = bcf.IWETFLAG != 0;
-  long elements = grid.NLAY + NODES;
-  if (anyTransient) elements += NRC * (KB + KT);
-  if (anyTransient && wetting) elements += NRC * (KT + grid.NLAY - 1);
-  if (!anyTransient && wetting) elements += 2 * NRC * KT;
+  long elements = grid.NLAY * (plane + 1);
+  if (anyTransient) elements += plane * (KB + KT);
+  if (anyTransient && wetting) elements += plane * (KT + grid.NLAY - 1);
+  if (!anyTransient && wetting) elements += 2 * plane * KT;
   space.RX += elements;
   units.write(units.LIST, "(1X,I10,' ELEMENTS IN RX ARRAY ARE USED BY BCF')"_f, elements);
 }
@@ -129,7 +129,7 @@ bool isolated(const Bcf& bcf, int k, int t, bool canWet, const Grid& grid, const
 }
 
 void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
-  const int NRC = grid.plane();
+  const int plane = grid.plane();
   for (int k = 1; k < grid.NLAY; ++k) {
     const auto CONDVERT = flow.CONDVERT.layer(k);
     multiplyByArea(CONDVERT, grid);
@@ -137,7 +137,7 @@ void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
     if (bcf.IWETFLAG != 0) bcf.CONDVERTSAVE[k].assign(CONDVERT.begin(), CONDVERT.end());
   }
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] == 0) flow.CONDVERT[n] = flow.CONDVERT[n - NRC] = 0;
+    if (flow.IBOUND[n] == 0) flow.CONDVERT[n] = flow.CONDVERT[n - plane] = 0;
 
   eliminateCells([&](int k, int t, bool canWet) { return isolated(bcf, k, t, canWet, grid, flow); }, bcf.WETDRY,
                  "(1X,'NODE (LAYER,ROW,COL)',3I4,' ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0')"_f, grid, flow,
@@ -146,7 +146,7 @@ void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!bcf.thicknessFollowsHead(k)) {
       const auto IBOUND = flow.IBOUND.layer(k);
-      for (int t = 0; t < NRC; ++t) bcf.conducted[t] = IBOUND[t] == 0 ? 0 : bcf.TRANSMIS[k][t];
+      for (int t = 0; t < plane; ++t) bcf.conducted[t] = IBOUND[t] == 0 ? 0 : bcf.TRANSMIS[k][t];
       conduct(bcf, k, grid, flow);
     }
     if (!bcf.STORCAP1[k].empty()) multiplyByArea(bcf.STORCAP1[k], grid);
@@ -157,16 +157,16 @@ void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
 }  // namespace
 
 void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  const int LIST = units.LIST;
-  const auto NRC = static_cast<std::size_t>(grid.plane());
-  UREAD1DREAL(bcf.ANICOLROW.all(), "COLUMN TO ROW ANISOTROPY", bcf.IN, LIST, units);
+  const int IOUT = units.LIST;
+  const auto plane = static_cast<std::size_t>(grid.plane());
+  UREAD1DREAL(bcf.ANICOLROW.all(), "COLUMN TO ROW ANISOTROPY", bcf.IN, IOUT, units);
 
   for (int k = 1; k <= grid.NLAY; ++k) {
     const auto read = [&](std::span<Real> A, std::string_view LABEL) {
-      UREAD2DREAL(A, LABEL, grid.NROW, grid.NCOL, k, bcf.IN, LIST, units);
+      UREAD2DREAL(A, LABEL, grid.NROW, grid.NCOL, k, bcf.IN, IOUT, units);
     };
     const auto readNew = [&](std::vector<Real>& A, std::string_view LABEL) {
-      A.resize(NRC);
+      A.resize(plane);
       read(A, LABEL);
     };
     if (time.anyTransient()) readNew(bcf.STORCAP1[k], "    PRIMARY STORAGE COEF");
@@ -178,8 +178,8 @@ void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
     if (time.anyTransient() && bcf.headLimitedByTop(k)) readNew(bcf.STORCAP2[k], "  SECONDARY STORAGE COEF");
     if (bcf.IWETFLAG != 0 && bcf.thicknessFollowsHead(k)) readNew(bcf.WETDRY[k], "        WETDRY PARAMETER");
   }
-  bcf.thickness.resize(NRC);
-  bcf.conducted.resize(NRC);
+  bcf.thickness.resize(plane);
+  bcf.conducted.resize(plane);
   SGWF1BCF6ELIM(bcf, grid, flow, units);
 }
 
@@ -188,11 +188,11 @@ void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
 namespace {
 
 void becomeWet(const Bcf& bcf, int k, int n, double head, const Grid& grid, Flow& flow) {
-  const int NRC = grid.plane(), t = n % NRC;
+  const int plane = grid.plane(), t = n % plane;
   flow.HNEW[n] = head;
   flow.IBOUND[n] = Wetting::JUST_WET;
-  if (k < grid.NLAY && flow.IBOUND[n + NRC] != 0) flow.CONDVERT[n] = bcf.CONDVERTSAVE[k][t];
-  if (k > 1 && flow.IBOUND[n - NRC] != 0) flow.CONDVERT[n - NRC] = bcf.CONDVERTSAVE[k - 1][t];
+  if (k < grid.NLAY && flow.IBOUND[n + plane] != 0) flow.CONDVERT[n] = bcf.CONDVERTSAVE[k][t];
+  if (k > 1 && flow.IBOUND[n - plane] != 0) flow.CONDVERT[n - plane] = bcf.CONDVERTSAVE[k - 1][t];
 }
 
 void goDry(const Bcf& bcf, int n, const Grid& grid, const Time& time, Flow& flow, Units& units) {

@@ -40,7 +40,7 @@ void constantHeadBudget(const FlowPackage& package, const Format& heading, const
                         const Time& time, const Flow& flow, const BudgetSaving& saving, Budget& budget, Units& units) {
   constexpr auto TEXT = "   CONSTANT HEAD";
   const FlowOutput output(package.CBUNIT, saving);
-  const int NRC = grid.plane(), NCOL = grid.NCOL;
+  const int plane = grid.plane(), NCOL = grid.NCOL;
   const Cells<int>& IBOUND = flow.IBOUND;
   const Cells<double>& HNEW = flow.HNEW;
   const Cells<Real>&CR = flow.CONDROW, &CC = flow.CONDCOL, &CV = flow.CONDVERT;
@@ -55,7 +55,7 @@ void constantHeadBudget(const FlowPackage& package, const Format& heading, const
   bool headed = false;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const HeadFromAbove here(package, k, grid, flow), below(package, std::min(k + 1, grid.NLAY), grid, flow);
-    for (int t = 0, n = grid.cell(1, 1, k); t < NRC; ++t, ++n) {
+    for (int t = 0, n = grid.cell(1, 1, k); t < plane; ++t, ++n) {
       if (IBOUND[n] >= 0) continue;
       double total = 0;
       const auto face = [&](int neighbour, double conductance, double fall) {
@@ -70,8 +70,8 @@ void constantHeadBudget(const FlowPackage& package, const Format& heading, const
       face(n + 1, CR[n], h - HNEW[n + 1]);
       face(n - NCOL, CC[n - NCOL], h - HNEW[n - NCOL]);
       face(n + NCOL, CC[n], h - HNEW[n + NCOL]);
-      face(n - NRC, CV[n - NRC], here(t) - HNEW[n - NRC]);
-      face(n + NRC, CV[n], h - below(t));
+      face(n - plane, CV[n - plane], here(t) - HNEW[n - plane]);
+      face(n + plane, CV[n], h - below(t));
       budget.BUFF[n] = total;
 
       if (output.saveList) saveEntry(package.CBUNIT, n, total, units);

@@ -353,7 +353,7 @@ void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& f
 // Vertical conductances between layer k and the next: the lower half of the one, the confining bed, the upper half of
 // the other, one after another. The upper half of a cell with a water table resists nothing.
 void SGWF1LPF1VCOND(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& units) {
-  const int NRC = grid.plane();
+  const int plane = grid.plane();
   const VerticalConductivity VK1(lpf, k), VK2(lpf, k + 1);
   const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
   const Real *TOP2 = grid.top(k + 1).data(), *BOT2 = grid.bottom(k + 1).data();
@@ -366,9 +366,9 @@ void SGWF1LPF1VCOND(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& 
     for (int j = 1; j <= grid.NCOL; ++j, ++t) {
       CONDVERT[t] = 0;
       const double K1 = VK1[t], K2 = VK2[t];
-      if (IBOUND[t] == 0 || IBOUND[t + NRC] == 0 || K1 <= 0 || K2 <= 0) continue;
+      if (IBOUND[t] == 0 || IBOUND[t + plane] == 0 || K1 <= 0 || K2 <= 0) continue;
       const double top = lpf.LAYTYP[k] != 0 && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t];
-      const bool waterTableBelow = lpf.LAYTYP[k + 1] != 0 && HNEW[t + NRC] < TOP2[t];
+      const bool waterTableBelow = lpf.LAYTYP[k + 1] != 0 && HNEW[t + plane] < TOP2[t];
       double resistance = (top - BOT[t]) / 2 / K1;
       if (!waterTableBelow) resistance += (double{TOP2[t]} - BOT2[t]) / 2 / K2;
       if (bed) {

@@ -42,8 +42,8 @@ void Conversions::add(const char* marker, int cell) {
 
 void Conversions::print() {
   if (pending.empty()) return;
-  const int LIST = units.LIST;
-  if (!headed) units.write(LIST, heading, flow.KOUTER, layer, time.KSTP, time.KPER);
+  const int IOUT = units.LIST;
+  if (!headed) units.write(IOUT, heading, flow.KOUTER, layer, time.KSTP, time.KPER);
   headed = true;
 
   const bool narrow = grid.NROW <= 999 && grid.NCOL <= 999;
@@ -51,12 +51,12 @@ void Conversions::print() {
   for (std::size_t n = 0; n < pending.size(); ++n) {
     const Entry& e = pending[n];
     if (!narrow && n == 4) {
-      units.write(LIST, "(A)"_f, line);
+      units.write(IOUT, "(A)"_f, line);
       line.assign(1, ' ');
     }
     line += narrow ? formatText("(A3,'(',I3,',',I3,')   ')"_f, e.marker, e.row, e.column)
                    : formatText("(3X,A3,'(',I5,',',I5,')')"_f, e.marker, e.row, e.column);
   }
-  units.write(LIST, "(A)"_f, line);
+  units.write(IOUT, "(A)"_f, line);
   pending.clear();
 }
