@@ -33,11 +33,6 @@ constexpr KindTexts headTexts = {
 
 constexpr std::string_view BUDNAM = " SPECIFIED FLOWS";
 
-std::string columns16(std::string name) {
-  name.resize(16, ' ');
-  return name;
-}
-
 // ---- First records of the file ----
 
 void defineAuxiliary(Fhb::Kind& kind, const KindTexts& texts, int IN, Units& units) {
@@ -50,7 +45,7 @@ void defineAuxiliary(Fhb::Kind& kind, const KindTexts& texts, int IN, Units& uni
     Words record(units.readLine(IN, 80), IN, IOUT, units);
     a.name = record.keyword().substr(0, 16);
     a.weight = record.real();
-    units.write(IOUT, "(1X,A,F11.2)"_f, columns16(a.name), a.weight);
+    units.write(IOUT, "(1X,A,F11.2)"_f, padded(a.name, 16), a.weight);
     if (a.weight >= 0 && a.weight <= 1) continue;
     units.write(IOUT, "(' Aborting. Weights for Auxiliary variables cannot',/,"
                       "' be less than 0.0 or greater than 1.0.')"_f);
@@ -200,7 +195,7 @@ void readAuxiliary(const Fhb& fhb, Fhb::Kind& kind, const KindTexts& texts, cons
   const std::size_t n = fhb.FHBTIMES.size();
   for (Fhb::Auxiliary& a : kind.AUX) {
     const Block block = readBlock(fhb, units);
-    units.write(units.LIST, "(1X,/,1X,A,A,I4,'.',/,' VALUES WILL BE MULTIPLIED BY',G12.4,'.')"_f, columns16(a.name),
+    units.write(units.LIST, "(1X,/,1X,A,A,I4,'.',/,' VALUES WILL BE MULTIPLIED BY',G12.4,'.')"_f, padded(a.name, 16),
                 texts.auxiliaryCells, block.unit, block.factor);
     if (block.print > 0) printSeriesHeading(a.name, fhb.NFHBTIME, units);
     a.now.resize(kind.cells.size());

@@ -12,9 +12,9 @@ namespace {
 namespace fs = std::filesystem;
 
 // Files in a folder of its own for each test.
-class Files : public testing::Test {
+class UnitsOfFiles : public testing::Test {
  protected:
-  Files() : folder(fs::path(BUILD_DIR) / "records" / testing::UnitTest::GetInstance()->current_test_info()->name()) {
+  UnitsOfFiles() : folder(fs::path(BUILD_DIR) / "records" / testing::UnitTest::GetInstance()->current_test_info()->name()) {
     fs::remove_all(folder);
     fs::create_directories(folder);
   }
@@ -34,7 +34,7 @@ class Files : public testing::Test {
   Units units;
 };
 
-TEST_F(Files, FirstWriteCutsTheFile) {
+TEST_F(UnitsOfFiles, FirstWriteCutsTheFile) {
   units.open(11, file("a.txt", "one\ntwo\nthree\nfour\n"), Form::Formatted, Status::Unknown, Action::ReadWrite);
   EXPECT_EQ(units.readLine(11, 0), "one");
   units.write(11, "('2')"_f);
@@ -48,7 +48,7 @@ TEST_F(Files, FirstWriteCutsTheFile) {
   EXPECT_EQ(content("a.txt"), "  7\n");
 }
 
-TEST_F(Files, LinesEndAsAnySystemEndsThem) {
+TEST_F(UnitsOfFiles, LinesEndAsAnySystemEndsThem) {
   file("a.txt", std::string("one\r\n\ntw\0o\r\nlast", 16));
   ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read));
   EXPECT_EQ(units.readLine(11, 0), "one");
@@ -71,7 +71,7 @@ TEST_F(Files, LinesEndAsAnySystemEndsThem) {
 }
 
 // Some editors begin a file with a mark of its encoding. It is no part of the first line, but tells of one that can't be read.
-TEST_F(Files, MarksOfEditors) {
+TEST_F(UnitsOfFiles, MarksOfEditors) {
   file("a.txt", "\xEF\xBB\xBF 7\n\xEF\xBB\xBF\n");
   file("b.txt", std::string("\xFF\xFE\67\0\n\0", 6));
   ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read) && open(12, "b.txt", Status::Old, Action::Read));
@@ -86,7 +86,7 @@ TEST_F(Files, MarksOfEditors) {
   EXPECT_NE(testing::internal::GetCapturedStdout().find("UTF-16: SAVE IT AS UTF-8"), std::string::npos);
 }
 
-TEST_F(Files, OpeningAsAsked) {
+TEST_F(UnitsOfFiles, OpeningAsAsked) {
   file("old.txt", "text\n");
   fs::create_directory(folder / "folder");
   const std::string longName(5000, 'x');
@@ -119,7 +119,7 @@ TEST_F(Files, OpeningAsAsked) {
   EXPECT_EQ(units.firstFree(11), 12);
 }
 
-TEST_F(Files, ScratchFile) {
+TEST_F(UnitsOfFiles, ScratchFile) {
   const int unit = units.openScratch(Form::Formatted);
   for (int pass = 1; pass <= 2; ++pass) {  // the second pass writes less
     for (int n = 0; n < 30 / pass; ++n) units.write(unit, "(I5)"_f, n);
@@ -138,7 +138,7 @@ TEST_F(Files, ScratchFile) {
   }
 }
 
-TEST_F(Files, BinaryValuesWithoutMarkers) {
+TEST_F(UnitsOfFiles, BinaryValuesWithoutMarkers) {
   const std::vector<double> many(100'000, 1.25);  // more than a buffer holds
   ASSERT_TRUE(open(11, "a.bin", Status::Replace, Action::ReadWrite, Form::Binary));
   units.writeBinary(11, 7, "            HEAD", 2.5f);
@@ -159,7 +159,7 @@ TEST_F(Files, BinaryValuesWithoutMarkers) {
   EXPECT_EQ(units.tryReadBinary(11, last), Outcome::EndOfFile);
 }
 
-TEST_F(Files, OneLongLine) {
+TEST_F(UnitsOfFiles, OneLongLine) {
   std::string text;
   for (int n = 0; n < 300'000; ++n) text += std::to_string(n) + (n % 3 == 0 ? ", " : "\t ");
   file("a.txt", "1\n" + text);
@@ -171,7 +171,7 @@ TEST_F(Files, OneLongLine) {
 }
 
 // What a fatal error tells, on the screen and in the listing alike.
-TEST_F(Files, ReportOfAnError) {
+TEST_F(UnitsOfFiles, ReportOfAnError) {
   file("a.txt", "1 2 3\n4 x5 6\n");
   file("b.txt", "   1.0 1.0.0\n   1.0\t2.0 3\n");
   ASSERT_TRUE(open(10, "list.txt", Status::Replace));
@@ -218,7 +218,7 @@ TEST_F(Files, ReportOfAnError) {
   }
 }
 
-TEST_F(Files, LastRead) {
+TEST_F(UnitsOfFiles, LastRead) {
   file("a.txt", "1\n2\n3\n");
   ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read));
   int a = 0, b = 0;
@@ -229,7 +229,7 @@ TEST_F(Files, LastRead) {
 }
 
 // Why a run stops stands at the end of a listing, and the screen hears it from there unless it knows already.
-TEST_F(Files, LastWords) {
+TEST_F(UnitsOfFiles, LastWords) {
   const auto open = [&](int unit, const char* name) {
     units.open(unit, in(name), Form::Formatted, Status::Replace, Action::ReadWrite);
   };
@@ -258,7 +258,7 @@ TEST_F(Files, LastWords) {
 }
 
 // A disk without room must not pass for success.
-TEST_F(Files, FullDisk) {
+TEST_F(UnitsOfFiles, FullDisk) {
   if (!fs::exists("/dev/full")) GTEST_SKIP();
   testing::internal::CaptureStdout();
   ASSERT_TRUE(units.tryOpen(11, "/dev/full", Form::Formatted, Status::Replace, Action::ReadWrite));
