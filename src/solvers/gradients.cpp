@@ -83,23 +83,33 @@ void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flo
     HCOEF[n] = rightSide[n] = 0;
   }
 
+  const auto connected = [&](int n) {
+    return CONDROW[n] != 0 || CONDCOL[n] != 0 || CONDVERT[n] != 0 || CONDROW[n - 1] != 0 || CONDCOL[n - NCOL] != 0 ||
+           CONDVERT[n - plane] != 0;
+  };
   const auto findInRow = [&](int first) {
+    findResidual(first, h, rightSide, flow);
     for (int n = first; n < first + NCOL; ++n) {
+      if (IBOUND[n] > 0 && connected(n)) continue;
       r[n] = 0;
-      if (IBOUND[n] <= 0) continue;
-      const double a = CONDROW[n - 1], b = CONDCOL[n - NCOL], c = CONDVERT[n - plane];
-      const double d = CONDROW[n], e = CONDCOL[n], f = CONDVERT[n];
-      if (a + b + c + d + e + f == 0) {
-        IBOUND[n] = 0;
-        HCOEF[n] = rightSide[n] = 0;
-        continue;
-      }
-      const double inflow = a * (h[n - 1] - h[n]) + b * (h[n - NCOL] - h[n]) + c * (h[n - plane] - h[n]) +
-                            d * (h[n + 1] - h[n]) + e * (h[n + NCOL] - h[n]) + f * (h[n + plane] - h[n]);
-      r[n] = rightSide[n] - inflow - HCOEF[n] * h[n];
+      if (IBOUND[n] > 0) IBOUND[n] = 0, HCOEF[n] = rightSide[n] = 0;
     }
   };
   for (int slab = 0; slab < slabs; ++slab) forRows(slab, findInRow);
+}
+
+// Along a row, whatever its cells are.
+ALSO_WIDE void Gradients::findResidual(int n, const Cells<double>& heads, const Cells<Real>& rightSide, const Flow& flow) {
+  double* rn = &r[n];
+  const double* h = &heads[n];
+  const Real *b = &rightSide[n], *own = &flow.HCOEF[n];
+  const Real *column = &flow.CONDROW[n], *row = &flow.CONDCOL[n], *layer = &flow.CONDVERT[n];
+  const Real *lastRow = row - NCOL, *lastLayer = layer - plane;
+#pragma GCC ivdep
+  for (int j = 0; j < NCOL; ++j)
+    rn[j] = b[j] - own[j] * h[j] - column[j] * (h[j + 1] - h[j]) - column[j - 1] * (h[j - 1] - h[j]) -
+            row[j] * (h[j + NCOL] - h[j]) - lastRow[j] * (h[j - NCOL] - h[j]) - layer[j] * (h[j + plane] - h[j]) -
+            lastLayer[j] * (h[j - plane] - h[j]);
 }
 
 // ---- incomplete Cholesky factor
@@ -127,9 +137,12 @@ bool CholeskyGradients::factor(double raise, const Flow& flow) {
   double sign = 0;
   bool sound = true;
   const auto factorRow = [&](int first) {
+    double last = 0;  // PIVOT of the cell before, which memory would give back too late
     for (int n = first; n < first + NCOL && sound; ++n) {
-      PIVOT[n] = 0;
-      if (flow.IBOUND[n] <= 0) continue;
+      if (flow.IBOUND[n] <= 0) {
+        last = PIVOT[n] = 0;
+        continue;
+      }
       const int a = n - 1, b = n - NCOL, c = n - plane;
       const double A = CONDROW[a], B = CONDCOL[b], C = CONDVERT[c];
       const double diagonal = flow.HCOEF[n] - (A + B + C + CONDROW[n] + CONDCOL[n] + CONDVERT[n]);
@@ -137,10 +150,10 @@ bool CholeskyGradients::factor(double raise, const Flow& flow) {
       const double fromA = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
       const double fromB = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
       const double fromC = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
-      const double pivot = (1 + raise) * diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * PIVOT[a];
+      const double pivot = (1 + raise) * diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * last;
       if (sign == 0) sign = std::copysign(1, pivot);
       sound = pivot * sign > rounding * std::abs(diagonal);
-      PIVOT[n] = 1 / pivot;
+      last = PIVOT[n] = 1 / pivot;
     }
   };
   for (int slab = 0; slab < slabs; ++slab) forRows(slab, factorRow);
