@@ -69,10 +69,7 @@ void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Tim
     for (int k = 1; k <= grid.NLAY; ++k)
       UREAD2DINT(flow.IBOUND.layer(k), status, grid.NROW, grid.NCOL, k, IN, IOUT, units);
 
-  if (names.FREEFLAG)
-    units.readFree(IN, flow.HNOFLO);
-  else
-    units.read(IN, "(F10.0)"_f, flow.HNOFLO);
+  units.readEither(names.FREEFLAG, IN, "(F10.0)"_f, flow.HNOFLO);
   units.write(IOUT, "(1X,/,1X,'AQUIFER HEAD WILL BE SET TO ',1P,G11.5,' AT ALL NO-FLOW NODES (IBOUND=0).')"_f,
               flow.HNOFLO);
 

@@ -99,10 +99,7 @@ void SGWF1BAS6OCWORDS(OutputControl& oc, Words words, std::string first, Units& 
 std::array<int, 4> readFour(int IN, bool FREEFLAG, Units& units) {
   std::array<int, 4> n{};
   std::span<int> four(n);
-  if (FREEFLAG)
-    units.readFree(IN, four);
-  else
-    units.read(IN, "(4I10)"_f, four);
+  units.readEither(FREEFLAG, IN, "(4I10)"_f, four);
   return n;
 }
 

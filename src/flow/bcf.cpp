@@ -13,13 +13,10 @@
 namespace {
 
 void readOptions(Bcf& bcf, bool FREEFLAG, bool anyTransient, Units& units) {
-  const int IN = bcf.IN, IOUT = units.LIST;
+  const int IOUT = units.LIST;
   Wetting& w = bcf.wetting;
-  if (FREEFLAG)
-    units.readFree(IN, bcf.CBUNIT, bcf.HDRY, bcf.IWETFLAG, w.WETFACTOR, w.WETINTERVAL, w.IHDWET);
-  else
-    units.read(IN, "(I10,F10.0,I10,F10.0,2I10)"_f, bcf.CBUNIT, bcf.HDRY, bcf.IWETFLAG, w.WETFACTOR, w.WETINTERVAL,
-               w.IHDWET);
+  units.readEither(FREEFLAG, bcf.IN, "(I10,F10.0,I10,F10.0,2I10)"_f, bcf.CBUNIT, bcf.HDRY, bcf.IWETFLAG, w.WETFACTOR,
+                   w.WETINTERVAL, w.IHDWET);
 
   units.write(IOUT, "(1X,A)"_f, anyTransient ? "TRANSIENT SIMULATION" : "STEADY-STATE SIMULATION");
   if (bcf.CBUNIT < 0)
@@ -39,10 +36,7 @@ void readOptions(Bcf& bcf, bool FREEFLAG, bool anyTransient, Units& units) {
 void readLayerCodes(Bcf& bcf, bool FREEFLAG, const Grid& grid, Flow& flow, Units& units) {
   const int IOUT = units.LIST;
   Numbered<int> codes(grid.NLAY);
-  if (FREEFLAG)
-    units.readFree(bcf.IN, codes.all());
-  else
-    units.read(bcf.IN, "(40I2)"_f, codes.all());
+  units.readEither(FREEFLAG, bcf.IN, "(40I2)"_f, codes.all());
 
   units.write(IOUT, "(6X,'LAYER  LAYER-TYPE CODE     INTERBLOCK T',/,6X,44('-'))"_f);
   constexpr const char* mean[] = {"HARMONIC    ", "ARITHMETIC  ", "LOGARITHMIC ", "*UNCONFINED*"};

@@ -75,6 +75,12 @@ class Units {
   template <class... T>
   Outcome tryReadFree(int unit, T&&... items) { return tryGetFree(unit, In<T...>(items...)); }
 
+  // Many files of a model are in free form when the user says so, and formatted otherwise.
+  template <class... T>
+  void readEither(bool FREEFLAG, int unit, const Format& f, T&&... items) {
+    FREEFLAG ? getFree(unit, In<T...>(items...)) : get(unit, f, In<T...>(items...));
+  }
+
   // Values as they lie in memory; a text has its own length, and a std::string is read at the length it comes with.
   template <class... T>
   void writeBinary(int unit, const T&... items) { putBinary(unit, OutItems<T...>(items...)); }

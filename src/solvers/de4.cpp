@@ -368,7 +368,7 @@ Solved DE45AP(De4& de4, const SolveRequest& request, const Grid& grid, const Tim
       reportIterations(static_cast<int>(de4.changes.size()),
                        internal ? " INTERNAL ITERATIONS FOR TIME STEP" : " EXTERNAL ITERATIONS FOR TIME STEP", time,
                        units);
-    if (tableWanted(request.IQUIET, closed, time, de4.IPRTINT)) reportD4Changes(de4.changes, grid, units);
+    if (tableWanted(de4, request.IQUIET, closed, time)) reportD4Changes(de4.changes, grid, units);
   }
   return closed ? Solved::Closed : Solved::Open;
 }

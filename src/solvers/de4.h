@@ -18,12 +18,10 @@
 //
 // The factor is kept for as long as the matrix stays the same, whatever the reason why it might have changed.
 struct De4 : Solver {
-  int IN = 0;         // unit of the input file
-  int ITERMAX = 1;    // iterations at the most; 1 for a linear problem
-  int ITERINT = 1;    // those made in one call, with the same equations; the others are outer iterations
-  int IFREQ = 1;      // 3 when conductances follow the heads: iterations are outer ones then
-  double ACCEL = 1;   // every change is multiplied by it
-  int IPRTINT = 999;  // time steps between two tables of changes
+  int ITERMAX = 1;   // iterations at the most; 1 for a linear problem
+  int ITERINT = 1;   // those made in one call, with the same equations; the others are outer iterations
+  int IFREQ = 1;     // 3 when conductances follow the heads: iterations are outer ones then
+  double ACCEL = 1;  // every change is multiplied by it
   long MXUP = 0, MXLOW = 0, MXBW = 0;  // equations of both parts and width of the band that the user allows
 
   Cells<int> EQORDER;  // equation of every cell, from 1, the upper part first; 0 for cells without one

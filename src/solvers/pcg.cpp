@@ -11,14 +11,7 @@ std::unique_ptr<Pcg> PCG2AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
   pcg->IN = IN;
   const int IOUT = units.GLOBAL;
   units.write(IOUT, "(/,1X,'PCG2 -- CONJUGATE GRADIENT SOLUTION PACKAGE, VERSION 2.4, 12/29/98')"_f);
-  const std::string line = UREADCOMMENT(IN, IOUT, units);
-  if (FREEFLAG) {
-    Words words(line, IN, IOUT, units);
-    pcg->MXITER = words.integer(), pcg->ITER1 = words.integer(), pcg->IPRECOND = words.integer();
-  } else {
-    units.backspace(IN);
-    units.read(IN, "(3I10)"_f, pcg->MXITER, pcg->ITER1, pcg->IPRECOND);
-  }
+  readIntegers({&pcg->MXITER, &pcg->ITER1, &pcg->IPRECOND}, UREADCOMMENT(IN, IOUT, units), FREEFLAG, IN, IOUT, units);
   units.write(IOUT, "(' MAXIMUM OF ',I6,' CALLS OF SOLUTION ROUTINE')"_f, pcg->MXITER);
   units.write(IOUT, "(' MAXIMUM OF ',I6,' INTERNAL ITERATIONS PER CALL TO SOLUTION ROUTINE')"_f, pcg->ITER1);
   units.write(IOUT, "(' MATRIX PRECONDITIONING TYPE :',I5)"_f, pcg->IPRECOND);
@@ -33,12 +26,9 @@ std::unique_ptr<Pcg> PCG2AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
 }
 
 void PCG2RP(Pcg& pcg, const Grid& grid, bool FREEFLAG, Units& units) {
-  const int IN = pcg.IN, IOUT = units.GLOBAL;
-  if (FREEFLAG)
-    units.readFree(IN, pcg.HCLOSE, pcg.RCLOSE, pcg.RELAXFAC, pcg.POLYOPT, pcg.IPRTINT, pcg.IQUIET, pcg.DAMPFAC);
-  else
-    units.read(IN, "(3F10.0,3I10,F10.0)"_f, pcg.HCLOSE, pcg.RCLOSE, pcg.RELAXFAC, pcg.POLYOPT, pcg.IPRTINT, pcg.IQUIET,
-               pcg.DAMPFAC);
+  const int IOUT = units.GLOBAL;
+  units.readEither(FREEFLAG, pcg.IN, "(3F10.0,3I10,F10.0)"_f, pcg.HCLOSE, pcg.RCLOSE, pcg.RELAXFAC, pcg.POLYOPT,
+                   pcg.IPRTINT, pcg.IQUIET, pcg.DAMPFAC);
   if (pcg.IPRTINT < 1) pcg.IPRTINT = 999;
   if (pcg.DAMPFAC <= 0) pcg.DAMPFAC = 1;
 
@@ -130,7 +120,7 @@ void report(const Pcg& pcg, int IQUIET, bool closed, const Grid& grid, const Tim
                 "(I6,' CALLS TO PCG ROUTINE FOR TIME STEP',I4,' IN STRESS PERIOD ',I4,/,I6,' TOTAL ITERATIONS')"_f,
                 flow.KOUTER, time.KSTP, time.KPER, static_cast<int>(pcg.history.size()));
   }
-  if (tableWanted(IQUIET, closed, time, pcg.IPRTINT)) SPCG2PR(pcg, IQUIET, grid, units);
+  if (tableWanted(pcg, IQUIET, closed, time)) SPCG2PR(pcg, IQUIET, grid, units);
 }
 
 Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& flow, Units& units) {

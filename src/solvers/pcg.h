@@ -15,9 +15,7 @@ struct Pcg : Solver {
   int IPRECOND = 1;     // 1 incomplete Cholesky factor, 2 polynomial
   double RELAXFAC = 1;  // weight of what the incomplete factor leaves out
   int POLYOPT = 2;      // 2: the largest eigenvalue is taken for 2; any other value: a bound is computed in every call
-  int IPRTINT = 999;    // time steps between two tables of changes
   double DAMPFAC = 1;   // share of the head change of a call that is applied
-  int IN = 0;           // unit of the input file
 
   struct Inner {
     Largest change, residual;  // both times DAMPFAC

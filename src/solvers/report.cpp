@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-bool tableWanted(int IQUIET, bool closed, const Time& time, int IPRTINT) {
+bool tableWanted(const Solver& solver, int IQUIET, bool closed, const Time& time) {
   if (IQUIET > 0) return IQUIET == 3 && !closed;
-  return !closed || time.lastStep() || time.KSTP % IPRTINT == 0;
+  return !closed || time.lastStep() || time.KSTP % solver.IPRTINT == 0;
 }
 
 void reportIterations(int count, std::string_view text, const Time& time, Units& units) {
@@ -32,22 +32,22 @@ void reportChanges(std::span<const Largest> changes, Units& units) {
   units.write(LIST, "(1X)"_f);
 }
 
-void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, int IPRTINT, Units& units) {
+void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, Units& units) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT, "(1X,A47,I9)"_f, "MAXIMUM ITERATIONS ALLOWED FOR CLOSURE =", solver.MXITER);
   units.write(IOUT, "(1X,A47,G15.5)"_f, "ACCELERATION PARAMETER =", ACCEL);
   units.write(IOUT, "(1X,A47,E15.5)"_f, "HEAD CHANGE CRITERION FOR CLOSURE =", solver.HCLOSE);
-  units.write(IOUT, "(1X,A47,I9)"_f, interval, IPRTINT);
+  units.write(IOUT, "(1X,A47,I9)"_f, interval, solver.IPRTINT);
 }
 
 Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,
-                    const SolveRequest& request, int IPRTINT, const Time& time, const Flow& flow, Units& units) {
+                    const SolveRequest& request, const Time& time, const Flow& flow, Units& units) {
   changes.resize(static_cast<std::size_t>(flow.KOUTER - 1));
   changes.push_back(change);
   const bool closed = std::abs(change.value) <= request.HCLOSE;
   if (closed || flow.KOUTER == solver.MXITER) {
     if (request.IQUIET < 2) reportIterations(flow.KOUTER, " ITERATIONS FOR TIME STEP", time, units);
-    if (tableWanted(request.IQUIET, closed, time, IPRTINT)) reportChanges(changes, units);
+    if (tableWanted(solver, request.IQUIET, closed, time)) reportChanges(changes, units);
   }
   return closed ? Solved::Closed : Solved::Open;
 }

@@ -24,7 +24,7 @@ struct Largest {
 
 // Does the table of changes follow the number of iterations? A step that didn't close always gets it, others when they
 // are the last of their stress period or their number is a multiple of IPRTINT.
-bool tableWanted(int IQUIET, bool closed, const Time& time, int IPRTINT);
+bool tableWanted(const Solver& solver, int IQUIET, bool closed, const Time& time);
 
 // How many iterations a time step took: text is " ITERATIONS FOR TIME STEP" or a solver's own word for them.
 void reportIterations(int count, std::string_view text, const Time& time, Units& units);
@@ -33,12 +33,12 @@ void reportIterations(int count, std::string_view text, const Time& time, Units&
 void reportChanges(std::span<const Largest> changes, Units& units);
 
 // The settings that SIP and SOR have in common; `interval` names the last one.
-void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, int IPRTINT, Units& units);
+void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, Units& units);
 
 // Ends an outer iteration of SIP or SOR: keeps its largest change in the history of the time step, tells whether the
 // unknown has closed, and reports when the step is over.
 Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,
-                    const SolveRequest& request, int IPRTINT, const Time& time, const Flow& flow, Units& units);
+                    const SolveRequest& request, const Time& time, const Flow& flow, Units& units);
 
 // Why the equations can't be solved. The run stops after it.
 template <class... T>

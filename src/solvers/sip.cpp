@@ -13,14 +13,7 @@ std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
               "(/,1X,'SIP5 -- STRONGLY IMPLICIT PROCEDURE SOLUTION PACKAGE',/,"
               "20X,'VERSION 5, 9/1/93',' INPUT READ FROM UNIT ',I4)"_f,
               IN);
-  const std::string line = UREADCOMMENT(IN, IOUT, units);
-  if (FREEFLAG) {
-    Words words(line, IN, IOUT, units);
-    sip->MXITER = words.integer(), sip->NITERPARM = words.integer();
-  } else {
-    units.backspace(IN);
-    units.read(IN, "(2I10)"_f, sip->MXITER, sip->NITERPARM);
-  }
+  readIntegers({&sip->MXITER, &sip->NITERPARM}, UREADCOMMENT(IN, IOUT, units), FREEFLAG, IN, IOUT, units);
   if (sip->NITERPARM < 1 || sip->NITERPARM > 999) {
     units.write(IOUT, "(/,1X,'SIP NEEDS 1 TO 999 ITERATION PARAMETERS; NITERPARM IS',I11)"_f, sip->NITERPARM);
     USTOP();
@@ -201,17 +194,14 @@ class Sweep {
 }  // namespace
 
 void SIP5RP(Sip& sip, bool FREEFLAG, Units& units) {
-  const int IN = sip.IN, IOUT = units.GLOBAL;
+  const int IOUT = units.GLOBAL;
   double WSEED = 0;
-  if (FREEFLAG)
-    units.readFree(IN, sip.ACCEL, sip.HCLOSE, sip.ISEEDCALC, WSEED, sip.IPRTINT);
-  else
-    units.read(IN, "(2F10.0,I10,F10.0,I10)"_f, sip.ACCEL, sip.HCLOSE, sip.ISEEDCALC, WSEED, sip.IPRTINT);
+  units.readEither(FREEFLAG, sip.IN, "(2F10.0,I10,F10.0,I10)"_f, sip.ACCEL, sip.HCLOSE, sip.ISEEDCALC, WSEED, sip.IPRTINT);
   if (sip.ACCEL == 0) sip.ACCEL = 1;
   if (sip.IPRTINT < 1) sip.IPRTINT = 999;
 
   units.write(IOUT, "(///,10X,'SOLUTION BY THE STRONGLY IMPLICIT PROCEDURE',/,10X,43('-'))"_f);
-  reportSettings(sip, sip.ACCEL, "SIP HEAD CHANGE PRINTOUT INTERVAL =", sip.IPRTINT, units);
+  reportSettings(sip, sip.ACCEL, "SIP HEAD CHANGE PRINTOUT INTERVAL =", units);
   if (sip.ISEEDCALC != 0) {
     units.write(IOUT, "(/,5X,'CALCULATE ITERATION PARAMETERS FROM MODEL',' CALCULATED WSEED')"_f);
     return;
@@ -230,7 +220,7 @@ static Solved SIP5AP(Sip& sip, const SolveRequest& request, const Grid& grid, co
   if (const int n = sweep.factor(); n >= 0) return reportZeroPivot("SIP", grid.place(n), units);
   sweep.substitute();
   if (!std::isfinite(sweep.largest)) return reportNotFinite(sweep.at, request, flow, grid, units);
-  return endIteration({sweep.largest, sweep.at, grid}, sip.changes, sip, request, sip.IPRTINT, time, flow, units);
+  return endIteration({sweep.largest, sweep.at, grid}, sip.changes, sip, request, time, flow, units);
 }
 
 Solved Sip::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {

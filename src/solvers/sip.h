@@ -12,12 +12,10 @@
 // with a weight that differs from iteration to iteration, and rows and layers are taken in alternating directions, so
 // that each kind of error has its turn.
 struct Sip : Solver {
-  int IN = 0;                  // unit of the input file
   int NITERPARM = 0;           // number of weights, used in turn
   std::vector<double> ITPARM;  // the weights: 0 first, then nearer and nearer to 1
   double ACCEL = 1;            // every change is multiplied by it
   int ISEEDCALC = 0;           // not 0: the weights are still to be made from the conductances of the first solve
-  int IPRTINT = 999;           // time steps between two tables of changes
 
   // Upper triangle: coupling to the next column, row and layer of the sweep. The pivots are small differences of these:
   // with 4 bytes nothing would be left of them where layers are thin.

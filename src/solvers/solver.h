@@ -1,6 +1,4 @@
 #pragma once
-#include <vector>
-
 #include "records/units.h"
 #include "state/flow.h"
 #include "state/grid.h"
@@ -21,8 +19,11 @@ struct SolveRequest {
 enum class Solved { Closed, Open, Failed };  // Failed: the equations can't be solved; the listing says why
 
 struct Solver {
-  // The user's settings, for the flow equation. Others that ask the solver for a solution give their own.
+  int IN = 0;         // unit of the input file
   int MXITER = 0;     // outer iterations of a time step at the most
+  int IPRTINT = 999;  // time steps between two tables of changes
+
+  // The user's settings for the flow equation. Others that ask the solver for a solution give their own.
   double HCLOSE = 0;  // largest change of the heads that counts as closed, length
   double RCLOSE = 0;  // largest residual that does, length³/time
   int IQUIET = 0;     // see SolveRequest
@@ -33,6 +34,6 @@ struct Solver {
   // into no-flow cells, and clears what belongs to no-flow cells in the matrix.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
-  // Change of the unknown in every cell in the last outer iteration; empty when the solver doesn't keep it.
+  // Change of the unknown in every cell in the last outer iteration; nullptr when the solver doesn't keep it.
   virtual const Cells<double>* lastHeadChange() const { return nullptr; }
 };

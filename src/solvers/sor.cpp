@@ -14,13 +14,7 @@ std::unique_ptr<Sor> SOR5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
               "(/,1X,'SOR5 -- SLICE-SUCCESSIVE OVERRELAXATION SOLUTION PACKAGE',/,"
               "20X,'VERSION 5, 9/1/93 INPUT READ FROM UNIT ',I4)"_f,
               IN);
-  const std::string line = UREADCOMMENT(IN, IOUT, units);
-  if (FREEFLAG) {
-    sor->MXITER = Words(line, IN, IOUT, units).integer();
-  } else {
-    units.backspace(IN);
-    units.read(IN, "(I10)"_f, sor->MXITER);
-  }
+  readIntegers({&sor->MXITER}, UREADCOMMENT(IN, IOUT, units), FREEFLAG, IN, IOUT, units);
   units.write(IOUT, "(1X,I5,' ITERATIONS ALLOWED FOR SOR CLOSURE')"_f, sor->MXITER);
 
   const long S = static_cast<long>(grid.NCOL) * grid.NLAY;
@@ -40,15 +34,11 @@ void Sor::prepare(const Grid& grid, std::size_t kept) {
 }
 
 void SOR5RP(Sor& sor, bool FREEFLAG, Units& units) {
-  const int IN = sor.IN;
-  if (FREEFLAG)
-    units.readFree(IN, sor.ACCEL, sor.HCLOSE, sor.IPRTINT);
-  else
-    units.read(IN, "(2F10.0,I10)"_f, sor.ACCEL, sor.HCLOSE, sor.IPRTINT);
+  units.readEither(FREEFLAG, sor.IN, "(2F10.0,I10)"_f, sor.ACCEL, sor.HCLOSE, sor.IPRTINT);
   if (sor.ACCEL == 0) sor.ACCEL = 1;
   if (sor.IPRTINT < 1) sor.IPRTINT = 999;
   units.write(units.GLOBAL, "(///,10X,'SOLUTION BY SLICE-SUCCESSIVE OVERRELAXATION',/,10X,43('-'))"_f);
-  reportSettings(sor, sor.ACCEL, "SOR HEAD CHANGE PRINTOUT INTERVAL =", sor.IPRTINT, units);
+  reportSettings(sor, sor.ACCEL, "SOR HEAD CHANGE PRINTOUT INTERVAL =", units);
 }
 
 namespace {
@@ -187,7 +177,7 @@ Solved SOR5AP(Sor& sor, const SolveRequest& request, const Grid& grid, const Tim
     });
     if (!std::isfinite(largest)) return reportNotFinite(at, request, flow, grid, units);
   }
-  return endIteration({largest, at, grid}, sor.changes, sor, request, sor.IPRTINT, time, flow, units);
+  return endIteration({largest, at, grid}, sor.changes, sor, request, time, flow, units);
 }
 
 }  // namespace

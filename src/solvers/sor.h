@@ -15,9 +15,7 @@
 // Equations of a slice are numbered down each column of cells, so a cell is coupled to none more than NLAY equations
 // away.
 struct Sor : Solver {
-  int IN = 0;         // unit of the input file
-  double ACCEL = 1;   // above 1 for overrelaxation
-  int IPRTINT = 999;  // time steps between two tables of changes
+  double ACCEL = 1;  // above 1 for overrelaxation
 
   // A slice's matrix is eliminated only when it has changed since the last time. The factors take NLAY + 1 numbers for
   // each cell: they are kept for as many slices as there is room for, and the last one's place serves all others, too.

@@ -23,18 +23,6 @@ void refuseLayer(const ArealPackage& package, int spot, std::string_view name, c
 
 // ---- Definition ----
 
-std::vector<int> readOptions(const ArealRates& package, const std::string& line, int count, Units& units) {
-  std::vector<int> options(count);
-  if (package.FREEFLAG) {
-    Words record(line, package.IN, units.LIST, units);
-    for (int& option : options) option = record.integer();
-  } else {
-    units.backspace(package.IN);
-    units.read(package.IN, "(4I10)"_f, std::span(options));
-  }
-  return options;
-}
-
 void announceSaving(const ArealRates& package, Units& units) {
   if (package.CBUNIT > 0)
     units.write(units.LIST, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT ',I4)"_f, package.CBUNIT);
@@ -63,8 +51,7 @@ void defineParameters(const ArealRates& package, const Grid& grid, int ITERP, Pa
 
 std::vector<int> readFlags(const ArealRates& package, int count, Units& units) {
   std::vector<int> flags(count);
-  if (package.FREEFLAG) units.readFree(package.IN, std::span(flags));
-  else units.read(package.IN, "(5I10)"_f, std::span(flags));
+  units.readEither(package.FREEFLAG, package.IN, "(5I10)"_f, std::span(flags));
   return flags;
 }
 

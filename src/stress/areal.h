@@ -91,8 +91,6 @@ struct ArealRates : ArealPackage {
   int PRCODE;     // print code of rates that come from parameters; the records that name these can change it
 };
 
-// The numbers of the record that `line` holds, which was read last.
-std::vector<int> readOptions(const ArealRates& package, const std::string& line, int count, Units& units);
 void announceSaving(const ArealRates& package, Units& units);
 void countSpace(const ArealRates& package, long realArrays, const Grid& grid, Space& space, Units& units);
 void defineParameters(const ArealRates& package, const Grid& grid, int ITERP, Parameters& parameters, Units& units);

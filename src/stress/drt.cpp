@@ -130,14 +130,8 @@ std::unique_ptr<Drt> GWF1DRT1AL(int IN, bool FREEFLAG, Space& space, Units& unit
   units.write(IOUT, "(1X,/,1X,'DRT1 -- DRAIN RETURN PACKAGE, VERSION 1, 5/2/2000',/,1X,'INPUT READ FROM UNIT ',I4)"_f,
               IN);
   auto drt = std::make_unique<Drt>(texts, IN, FREEFLAG);
-  Words record(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
-  if (FREEFLAG) {
-    for (int* item : {&drt->MXACT, &drt->CBUNIT, &drt->NLISTPAR, &drt->NPARENTRIES}) *item = record.integer();
-  } else {
-    units.backspace(IN);
-    units.read(IN, "(4I10)"_f, drt->MXACT, drt->CBUNIT, drt->NLISTPAR, drt->NPARENTRIES);
-    record.goTo(41);
-  }
+  Words record = readIntegers({&drt->MXACT, &drt->CBUNIT, &drt->NLISTPAR, &drt->NPARENTRIES},
+                              UREADCOMMENT(IN, IOUT, units), FREEFLAG, IN, IOUT, units);
   if (drt->NLISTPAR < 0 || drt->NPARENTRIES < 0) {
     units.write(IOUT, "(1X,'ERROR: THE DRT PACKAGE CANNOT HAVE',I6,' PARAMETERS WITH',I6,' LIST ENTRIES')"_f,
                 drt->NLISTPAR, drt->NPARENTRIES);

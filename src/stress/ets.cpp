@@ -32,19 +32,19 @@ std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space&
   units.write(units.LIST, "(1X,/,1X,'ETS1 -- EVAPOTRANSPIRATION SEGMENTS PACKAGE, VERSION 1, 5/2/2000',/,"
                           "9X,'INPUT READ FROM UNIT ',I4)"_f, IN);
   auto ets = std::make_unique<Ets>(texts, IN, FREEFLAG, 20);
-  const std::vector<int> options = readOptions(*ets, UREADCOMMENT(IN, units.LIST, units), 4, units);
-  if (!chooseOption(*ets, options[0],
+  int NETSOP;
+  readIntegers({&NETSOP, &ets->CBUNIT, &ets->NPAR, &ets->NETSEG}, UREADCOMMENT(IN, units.LIST, units), FREEFLAG, IN,
+               units.LIST, units);
+  if (!chooseOption(*ets, NETSOP,
                     {"EVAPOTRANSPIRATION FROM TOP LAYER",
                      "EVAPOTRANSPIRATION FROM ONE SPECIFIED NODE IN EACH VERTICAL COLUMN"},
                     grid, units)) {
     units.write(units.LIST, "(1X,'ILLEGAL ET OPTION CODE. SIMULATION ABORTING')"_f);
     USTOP();
   }
-  ets->CBUNIT = options[1];
   announceSaving(*ets, units);
-  ets->NPAR = std::max(options[2], 0);
+  ets->NPAR = std::max(ets->NPAR, 0);
   printParameterCount(ets->NPAR, units.LIST, units);
-  ets->NETSEG = options[3];
   announceCurve(ets->NETSEG, units);
 
   const int points = ets->NETSEG - 1;

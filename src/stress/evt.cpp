@@ -20,9 +20,9 @@ std::unique_ptr<Evt> GWF1EVT6AL(int IN, bool FREEFLAG, const Grid& grid, Space& 
   auto evt = std::make_unique<Evt>(texts, IN, FREEFLAG, 20);
   std::string line = UREADCOMMENT(IN, units.LIST, units);
   evt->NPAR = UPARARRCOUNT(IN, units.LIST, line, units);
-  const std::vector<int> options = readOptions(*evt, line, 2, units);
-  evt->CBUNIT = options[1];
-  if (!chooseOption(*evt, options[0],
+  int NEVTOP;
+  readIntegers({&NEVTOP, &evt->CBUNIT}, line, FREEFLAG, IN, units.LIST, units);
+  if (!chooseOption(*evt, NEVTOP,
                     {"EVAPOTRANSPIRATION FROM TOP LAYER",
                      "EVAPOTRANSPIRATION FROM ONE SPECIFIED NODE IN EACH VERTICAL COLUMN",
                      "EVAPOTRANSPIRATION FROM HIGHEST ACTIVE NODE IN EACH VERTICAL COLUMN"},

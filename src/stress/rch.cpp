@@ -19,9 +19,8 @@ std::unique_ptr<Rch> GWF1RCH6AL(int IN, bool FREEFLAG, const Grid& grid, Space& 
   auto rch = std::make_unique<Rch>(texts, IN, FREEFLAG, 0);
   std::string line = UREADCOMMENT(IN, units.LIST, units);
   rch->NPAR = UPARARRCOUNT(IN, units.LIST, line, units);
-  const std::vector<int> options = readOptions(*rch, line, 2, units);
-  const int NRCHOP = options[0];
-  rch->CBUNIT = options[1];
+  int NRCHOP;
+  readIntegers({&NRCHOP, &rch->CBUNIT}, line, FREEFLAG, IN, units.LIST, units);
   if (!chooseOption(*rch, NRCHOP,
                     {"RECHARGE TO TOP LAYER", "RECHARGE TO ONE SPECIFIED NODE IN EACH VERTICAL COLUMN",
                      "RECHARGE TO HIGHEST ACTIVE NODE IN EACH VERTICAL COLUMN"},

@@ -11,16 +11,10 @@ void defineList(ListPackage& list, int NFIXED, Space& space, Units& units) {
   list.NPARENTRIES = counts.MXL;
 
   const bool hasFlows = !list.texts.BUDNAM.empty();
-  Words record(line, list.IN, units.LIST, units);
-  if (list.FREEFLAG) {
-    list.MXACT = record.integer();
-    if (hasFlows) list.CBUNIT = record.integer();
-  } else {
-    units.backspace(list.IN);
-    if (hasFlows) units.read(list.IN, "(2I10)"_f, list.MXACT, list.CBUNIT);
-    else units.read(list.IN, "(I10)"_f, list.MXACT);
-    record.goTo(hasFlows ? 21 : 11);
-  }
+  const auto read = [&](std::initializer_list<int*> items) {
+    return readIntegers(items, line, list.FREEFLAG, list.IN, units.LIST, units);
+  };
+  Words record = hasFlows ? read({&list.MXACT, &list.CBUNIT}) : read({&list.MXACT});
   announceList(list, units);
   readOptions(record, list, units);
   countList(list, NFIXED + static_cast<int>(list.AUXNAMES.size()) + list.CBCALLOC, space, units);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "records/numbers.h"
 
@@ -136,4 +137,19 @@ std::optional<int> Words::integerIfAny() {
   UPARSEWORD(line, ICOL, first, last, 2, n, r, -1, IN, *units);
   if (first == static_cast<int>(line.size()) || line.back() == 'E') return std::nullopt;
   return n;
+}
+
+Words readIntegers(std::initializer_list<int*> items, std::string line, bool FREEFLAG, int IN, int IOUT, Units& units) {
+  Words record(std::move(line), IN, IOUT, units);
+  if (FREEFLAG) {
+    for (int* item : items) *item = record.integer();
+    return record;
+  }
+  std::vector<int> values(items.size());
+  units.backspace(IN);
+  units.read(IN, "(10I10)"_f, std::span(values));
+  std::size_t n = 0;
+  for (int* item : items) *item = values[n++];
+  record.goTo(10 * static_cast<int>(n) + 1);
+  return record;
 }

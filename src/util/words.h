@@ -1,4 +1,5 @@
 #pragma once
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -52,3 +53,7 @@ class Words {
   int ICOL = 1, IN, IOUT;
   Units* units;
 };
+
+// Reads the integers that a package's first record begins with: one after another in free form, otherwise each in 10
+// columns. `line` is that record, the one that unit IN has read last. Returns what follows them.
+Words readIntegers(std::initializer_list<int*> items, std::string line, bool FREEFLAG, int IN, int IOUT, Units& units);
