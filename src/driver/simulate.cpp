@@ -235,6 +235,7 @@ void runStep(Run& r) {
   r.units.forgetLastRead();
   accountFlows(r);
   GWF1BAS6OT(result, r.basic, r.grid, r.time, r.flow, r.output, r.budget, r.units);
+  r.units.flush(r.units.LIST);  // for whoever watches a long run, or has to end it
   if (!result.converged) stopUnconverged(r);
   requireFinite(r.budget, r.time, r.units.LIST, r.units);
 }

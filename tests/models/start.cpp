@@ -172,6 +172,22 @@ TEST(Start, ResultsThatCannotBeWritten) {
   EXPECT_EQ(m.command("m.nam"), 1) << m.screen;
 }
 
+// The system ends the program when the file of heads grows too large, which is in the second time step.
+TEST(Start, AKilledRunKeepsTheListingOfItsSteps) {
+  Model m("start-killed");
+  m.package("DIS", "1 100 100 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n3 3 1 TR\n");
+  m.package("BAS6", "FREE\nCONSTANT 1\n999.\nCONSTANT 5\n").package("PCG", "20 30 1\n1E-6 1E-6 1 2 0 0 1\n");
+  m.package("LPF", "0 -1E30 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1E-5\n").saveAll();
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit small{100'000, usual.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const int status = m.run();
+  setrlimit(RLIMIT_FSIZE, &usual);
+  EXPECT_GT(status, 128) << m.listing();
+  EXPECT_TRUE(m.lists("TIME SUMMARY AT END OF TIME STEP   1")) << m.listing();
+}
+
 TEST(Start, NameFileListsTwoListingsCommentsAndData) {
   Model m("start-entries");
   writeDeck(m);
