@@ -76,8 +76,8 @@ struct Run {
   std::unique_ptr<Sor> sor;
   std::unique_ptr<Pcg> pcg;
 
-  FlowPackage& flowPackage() const;  // the layer flow package, of which there is one in each run
-  std::vector<Solver*> solvers;      // those in use, usually one; each outer iteration calls them in this order
+  const FlowPackage* flowPackage() const;  // the layer flow package, of which there is one in each run
+  std::vector<Solver*> solvers;            // those in use, usually one; each outer iteration calls them in this order
 };
 
 // Runs the model that a name file describes, from its first line to the end of the last time step.

@@ -28,9 +28,9 @@
 Run::Run(Units& units) : units(units) {}
 Run::~Run() = default;
 
-FlowPackage& Run::flowPackage() const {
-  if (bcf) return *bcf;
-  return *lpf;
+const FlowPackage* Run::flowPackage() const {
+  if (bcf) return bcf.get();
+  return lpf.get();
 }
 
 namespace {
@@ -55,7 +55,7 @@ void define(Run& r) {
   GLO1BAS6RP(r.names, r.grid, r.time, r.parameters, units);
 
   const bool FREEFLAG = r.names.FREEFLAG;
-  if (int IN = r.names.unit("LPF")) r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.flow, r.space, units);
+  if (int IN = r.names.unit("LPF")) r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.space, units);
   if (int IN = r.names.unit("SIP")) r.sip = SIP5AL(IN, r.grid, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("DE4")) r.de4 = DE45AL(IN, r.grid, r.space, units);
   if (int IN = r.names.unit("SOR")) r.sor = SOR5AL(IN, r.grid, FREEFLAG, r.space, units);
@@ -75,7 +75,7 @@ void preparePass(Run& r, int ITERP) {
   Units& units = r.units;
   GWF1BAS6AL(r.basic, r.names, r.grid, r.time, r.flow, r.space, units);
   const bool FREEFLAG = r.names.FREEFLAG;
-  if (int IN = r.names.unit("BCF6")) r.bcf = GWF1BCF6AL(IN, FREEFLAG, r.grid, r.time, r.flow, r.space, units);
+  if (int IN = r.names.unit("BCF6")) r.bcf = GWF1BCF6AL(IN, FREEFLAG, r.grid, r.time, r.space, units);
   if (int IN = r.names.unit("WEL")) r.wel = GWF1WEL6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("DRN")) r.drn = GWF1DRN6AL(IN, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("RIV")) r.riv = GWF1RIV6AL(IN, FREEFLAG, r.space, units);
@@ -105,7 +105,7 @@ void preparePass(Run& r, int ITERP) {
   if (r.fhb) GWF1FHB1RP(*r.fhb, r.grid, r.flow.IBOUND, units);
   if (r.str) GWF1STR6RPPA(*r.str, r.grid, ITERP, r.parameters, units);
   if (r.chd) GWF1CHD6RPPA(*r.chd, r.grid, ITERP, r.parameters, units);
-  if (r.hfb) GWF1HFB6RPPA(*r.hfb, r.grid, ITERP, r.parameters, r.flow, units);
+  if (r.hfb) GWF1HFB6RPPA(*r.hfb, r.flowPackage(), r.grid, ITERP, r.parameters, r.flow, units);
   if (r.ets) GWF1ETS1RPPA(*r.ets, r.grid, ITERP, r.parameters, units);
   if (r.drt) GWF1DRT1RPPA(*r.drt, r.grid, ITERP, r.parameters, units);
   units.forgetLastRead();
@@ -143,7 +143,7 @@ void formulate(Run& r) {
   GWF1BAS6FM(r.flow);
   if (r.bcf) GWF1BCF6FM(*r.bcf, r.grid, r.time, r.flow, r.units);
   if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, r.time, r.flow, r.units);
-  if (r.hfb) GWF1HFB6FM(*r.hfb, r.flowPackage(), r.grid, r.flow);
+  if (r.hfb) GWF1HFB6FM(*r.hfb, *r.flowPackage(), r.grid, r.flow);
   if (r.wel) GWF1WEL6FM(*r.wel, r.flow);
   if (r.drn) GWF1DRN6FM(*r.drn, r.flow);
   if (r.riv) GWF1RIV6FM(*r.riv, r.flow);

@@ -33,7 +33,7 @@ void readOptions(Bcf& bcf, bool FREEFLAG, bool anyTransient, Units& units) {
   units.write(IOUT, "(1X,'FLAG THAT SPECIFIES THE EQUATION TO USE FOR HEAD',' AT WETTED CELLS=',I4)"_f, w.IHDWET);
 }
 
-void readLayerCodes(Bcf& bcf, bool FREEFLAG, const Grid& grid, Flow& flow, Units& units) {
+void readLayerCodes(Bcf& bcf, bool FREEFLAG, const Grid& grid, Units& units) {
   const int IOUT = units.LIST;
   Numbered<int> codes(grid.NLAY);
   units.readEither(FREEFLAG, bcf.IN, "(40I2)"_f, codes.all());
@@ -54,7 +54,6 @@ void readLayerCodes(Bcf& bcf, bool FREEFLAG, const Grid& grid, Flow& flow, Units
       units.write(IOUT, "(1X,'INVALID LAYER TYPE:',I4)"_f, bcf.LTBCF[k]);
       USTOP();
     }
-    flow.LAYFLOWTYPE[k] = bcf.thicknessFollowsHead(k);
     if (bcf.LTBCF[k] == 1 && k != 1) {
       units.write(IOUT, "(/1X,'LAYER TYPE 1 IS ONLY ALLOWED IN TOP LAYER')"_f);
       USTOP();
@@ -81,8 +80,7 @@ void countSpace(const Bcf& bcf, bool anyTransient, const Grid& grid, Space& spac
 
 }  // namespace
 
-std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Flow& flow, Space& space,
-                                Units& units) {
+std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Space& space, Units& units) {
   units.write(units.LIST,
               "(/1X,'BCF6 -- BLOCK-CENTERED FLOW PACKAGE, VERSION 6',', 1/11/2000',/9X,"
               "'INPUT READ FROM UNIT',I3)"_f,
@@ -90,7 +88,7 @@ std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const T
   auto bcf = std::make_unique<Bcf>(grid.NLAY);
   bcf->IN = IN;
   readOptions(*bcf, FREEFLAG, time.anyTransient(), units);
-  readLayerCodes(*bcf, FREEFLAG, grid, flow, units);
+  readLayerCodes(*bcf, FREEFLAG, grid, units);
   countSpace(*bcf, time.anyTransient(), grid, space, units);
   return bcf;
 }

@@ -38,7 +38,7 @@ void multiplyByVolume(std::vector<Real>& A, int k, const Grid& grid) {
 
 namespace {
 
-void readLayerFlags(Lpf& lpf, const Grid& grid, Flow& flow, Units& units) {
+void readLayerFlags(Lpf& lpf, const Grid& grid, Units& units) {
   const int IN = lpf.IN, IOUT = units.GLOBAL;
   units.readFree(IN, lpf.LAYTYP.all());
   units.readFree(IN, lpf.LAYAVG.all());
@@ -51,7 +51,6 @@ void readLayerFlags(Lpf& lpf, const Grid& grid, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k) {
     units.write(IOUT, "(1X,I4,2I14,1P,E14.3,2I14)"_f, k, lpf.LAYTYP[k], lpf.LAYAVG[k], lpf.CHANI[k], lpf.LAYVKA[k],
                 lpf.LAYWET[k]);
-    flow.LAYFLOWTYPE[k] = lpf.LAYTYP[k] != 0;
   }
 }
 
@@ -105,7 +104,7 @@ void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, Space& space, 
 
 }  // namespace
 
-std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Flow& flow, Space& space, Units& units) {
+std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Space& space, Units& units) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT,
               "(1X,/1X,'LPF1 -- LAYER PROPERTY FLOW PACKAGE, VERSION 1',', 1/11/2000',/9X,"
@@ -125,7 +124,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Flow
   units.write(IOUT, "(1X,'HEAD AT CELLS THAT CONVERT TO DRY=',1P,G13.5)"_f, lpf->HDRY);
   printParameterCount(lpf->NLPFPAR, IOUT, units);
 
-  readLayerFlags(*lpf, grid, flow, units);
+  readLayerFlags(*lpf, grid, units);
   interpretLayerFlags(*lpf, grid, units);
   reservePlanes(*lpf, grid, time.anyTransient(), space, units);
   return lpf;

@@ -21,8 +21,6 @@ struct Flow {
   Cells<Real> HCOEF;       // factor of the cell's own head
   Cells<Real> RIGHTSIDE;
   Real HNOFLO = 0;         // head shown in cells that were no-flow cells from the start
-  Numbered<int> LAYFLOWTYPE;  // by layer: 1 when conductances follow the head, 0 when they don't, -1 before a flow
-                              // package has said so
   bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too
   int KOUTER = 0;             // outer iteration of the time step, from 1
 
@@ -30,5 +28,5 @@ struct Flow {
   explicit Flow(const Grid& g)
       : IBOUND(g.cells<int>()), HNEW(g.cells<double>()), HOLD(g.cells<Real>()), STRT(g.cells<Real>()),
         CONDROW(g.cells<Real>()), CONDCOL(g.cells<Real>()), CONDVERT(g.cells<Real>()), HCOEF(g.cells<Real>()),
-        RIGHTSIDE(g.cells<Real>()), LAYFLOWTYPE(g.NLAY, -1) {}
+        RIGHTSIDE(g.cells<Real>()) {}
 };

@@ -133,19 +133,20 @@ void activateParameters(Hfb& hfb, const Grid& grid, Parameters& parameters, Unit
 }
 
 // Height of the water in a cell.
-double thickness(int n, const Grid& grid, const Flow& flow) {
+double thickness(int n, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow) {
   const double TOP = grid.topOf(n), BOT = grid.bottomOf(n);
-  return (flow.LAYFLOWTYPE[grid.layerOf(n)] != 0 ? std::min(flow.HNEW[n], TOP) : TOP) - BOT;
+  return (flowPackage.thicknessFollowsHead(grid.layerOf(n)) ? std::min(flow.HNEW[n], TOP) : TOP) - BOT;
 }
 
 // C = C·B/(C + B), where the barrier conducts B = HYDCHR · mean thickness · width of the face.
-void putIn(Hfb::Barrier& barrier, const Grid& grid, Flow& flow) {
+void putIn(Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, Flow& flow) {
   Real& C = barrier.inRow ? flow.CONDROW[barrier.cell] : flow.CONDCOL[barrier.cell];
   if (C == 0) return;
   const Place at = grid.place(barrier.cell);
   const int next = barrier.cell + (barrier.inRow ? 1 : grid.NCOL);
   const double width = barrier.inRow ? grid.DELC[at.row] : grid.DELR[at.column];
-  const double b = (thickness(barrier.cell, grid, flow) + thickness(next, grid, flow)) / 2;
+  const double b =
+      (thickness(barrier.cell, flowPackage, grid, flow) + thickness(next, flowPackage, grid, flow)) / 2;
   const double B = std::max(0.0, barrier.HYDCHR * b * width);
   barrier.conductance = C;
   C = C * B / (C + B);
@@ -179,8 +180,9 @@ std::unique_ptr<Hfb> GWF1HFB6AL(int IN, Space& space, Units& units) {
   return hfb;
 }
 
-void GWF1HFB6RPPA(Hfb& hfb, const Grid& grid, int ITERP, Parameters& parameters, Flow& flow, Units& units) {
-  if (flow.LAYFLOWTYPE[1] < 0) {
+void GWF1HFB6RPPA(Hfb& hfb, const FlowPackage* flowPackage, const Grid& grid, int ITERP, Parameters& parameters,
+                  Flow& flow, Units& units) {
+  if (!flowPackage) {
     units.write(units.LIST, "(1X,/,' ERROR: SELECTED FLOW PACKAGE DOES NOT SUPPORT HFB PACKAGE',/,"
                             "' -- STOP EXECUTION (GWF1HFB6RPPA)')"_f);
     USTOP();
@@ -189,11 +191,11 @@ void GWF1HFB6RPPA(Hfb& hfb, const Grid& grid, int ITERP, Parameters& parameters,
   readBarriers(hfb, grid, units);
   activateParameters(hfb, grid, parameters, units);
   for (Hfb::Barrier& b : hfb.active)
-    if (flow.LAYFLOWTYPE[grid.layerOf(b.cell)] == 0) putIn(b, grid, flow);
+    if (!flowPackage->thicknessFollowsHead(grid.layerOf(b.cell))) putIn(b, *flowPackage, grid, flow);
   units.write(units.LIST, "(1X,/,1X,I6,' HFB BARRIERS')"_f, hfb.active.size());
 }
 
 void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, Flow& flow) {
   for (Hfb::Barrier& b : hfb.active)
-    if (flowPackage.rebuiltConductances(grid.layerOf(b.cell))) putIn(b, grid, flow);
+    if (flowPackage.rebuiltConductances(grid.layerOf(b.cell))) putIn(b, flowPackage, grid, flow);
 }

@@ -38,7 +38,9 @@ struct Hfb {
 };
 
 std::unique_ptr<Hfb> GWF1HFB6AL(int IN, Space& space, Units& units);
-// Reads all barriers, and puts in those whose faces have conductances that stay the same.
-void GWF1HFB6RPPA(Hfb& hfb, const Grid& grid, int ITERP, Parameters& parameters, Flow& flow, Units& units);
+// Reads all barriers, and puts in those whose faces have conductances that stay the same. The run stops without a flow
+// package that knows which these are.
+void GWF1HFB6RPPA(Hfb& hfb, const FlowPackage* flowPackage, const Grid& grid, int ITERP, Parameters& parameters,
+                  Flow& flow, Units& units);
 // Puts in those whose faces have new conductances in this iteration.
 void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, Flow& flow);

@@ -46,12 +46,12 @@ struct Aquifer {
   void makeTransient() { time.SSFLAG[1] = 0; }
 
   void readLpf(const std::string& text) {
-    lpf = GWF1LPF1AL(files.input(11, text), grid, time, flow, space, units);
+    lpf = GWF1LPF1AL(files.input(11, text), grid, time, space, units);
     GWF1LPF1RPGD(*lpf, grid, time, parameters, units);
     GWF1LPF1RPPA(*lpf, grid, time, parameters, 1, flow, units);
   }
   void readBcf(const std::string& text) {
-    bcf = GWF1BCF6AL(files.input(11, text), true, grid, time, flow, space, units);
+    bcf = GWF1BCF6AL(files.input(11, text), true, grid, time, space, units);
     GWF1BCF6RP(*bcf, grid, time, flow, units);
   }
   void formulate(int KOUTER) {

@@ -27,7 +27,7 @@ TEST(Bcf, LayerCodes) {
        }) {
     Aquifer a(2, 1, {20, 10, 0});
     const int IN = a.files.input(11, "0 0. 0 0. 0 0\n" + std::string(c.codes) + "\n");
-    const auto define = [&] { GWF1BCF6AL(IN, true, a.grid, a.time, a.flow, a.space, a.units); };
+    const auto define = [&] { GWF1BCF6AL(IN, true, a.grid, a.time, a.space, a.units); };
     if (c.stops) {
       EXPECT_THROW(define(), Stop) << c.codes;
     } else {
@@ -40,7 +40,7 @@ TEST(Bcf, LayerCodes) {
 TEST(Bcf, FixedColumns) {
   Aquifer a(2, 1, {20, 10, 0});
   const int IN = a.files.input(11, "        -1      -888         1       0.5         0         1\n31 0\n");
-  const auto bcf = GWF1BCF6AL(IN, false, a.grid, a.time, a.flow, a.space, a.units);
+  const auto bcf = GWF1BCF6AL(IN, false, a.grid, a.time, a.space, a.units);
   EXPECT_EQ(bcf->CBUNIT, -1);
   EXPECT_EQ(bcf->HDRY, -888);
   EXPECT_EQ(bcf->wetting.WETFACTOR, 0.5);

@@ -6,9 +6,20 @@
 
 namespace {
 
+// A flow package with a water table in layer 1, which makes the conductances of some layers anew.
+struct Rebuilding : FlowPackage {
+  std::vector<int> layers;
+  explicit Rebuilding(std::vector<int> layers) : layers(std::move(layers)) {}
+  bool thicknessFollowsHead(int layer) const override { return layer == 1; }
+  bool headLimitedByTop(int) const override { return true; }
+  bool rebuiltConductances(int layer) const override { return std::ranges::count(layers, layer) > 0; }
+  std::span<const Real> primaryStorage(int) const override { return {}; }
+  std::span<const Real> secondaryStorage(int) const override { return {}; }
+};
+
 // Two layers, from 10 to 0 and on to -10, whose columns are 1, 2 and 4 wide and whose rows 1, 3 and 5. All faces conduct
 // 10. Heads follow the layer: 4 in layer 1, which has a water table, 99 in layer 2, which has none.
-struct Model {
+struct Site {
   Files files;
   Units& units = files.units;
   Grid grid;
@@ -17,7 +28,7 @@ struct Model {
   Space space;
   std::unique_ptr<Hfb> hfb;
 
-  explicit Model(const std::string& input) {
+  explicit Site(const std::string& input) {
     grid.NCOL = grid.NROW = 3, grid.NLAY = 2;
     grid.DELR = Numbered<Real>(3), grid.DELC = Numbered<Real>(3);
     for (int n = 1; n <= 3; ++n) grid.DELR[n] = 1 << (n - 1), grid.DELC[n] = 2 * n - 1;
@@ -25,7 +36,6 @@ struct Model {
     grid.BOTINDEX[1] = 1, grid.BOTINDEX[2] = 2;
     for (const Real z : {10, 0, -10}) grid.BOTELEV.insert(grid.BOTELEV.end(), 9, z);
     flow = Flow(grid);
-    flow.LAYFLOWTYPE[1] = 1, flow.LAYFLOWTYPE[2] = 0;
     std::ranges::fill(flow.HNEW.layer(1), 4), std::ranges::fill(flow.HNEW.layer(2), 99);
     rebuild(1), rebuild(2);
     files.input(11, input);
@@ -35,19 +45,9 @@ struct Model {
   }
   void read(int ITERP = 1) {
     hfb = GWF1HFB6AL(11, space, units);
-    GWF1HFB6RPPA(*hfb, grid, ITERP, parameters, flow, units);
+    const Rebuilding flowPackage({});
+    GWF1HFB6RPPA(*hfb, &flowPackage, grid, ITERP, parameters, flow, units);
   }
-};
-
-// A flow package that makes the conductances of some layers anew.
-struct Rebuilding : FlowPackage {
-  std::vector<int> layers;
-  explicit Rebuilding(std::vector<int> layers) : layers(std::move(layers)) {}
-  bool thicknessFollowsHead(int layer) const override { return layer == 1; }
-  bool headLimitedByTop(int) const override { return true; }
-  bool rebuiltConductances(int layer) const override { return std::ranges::count(layers, layer) > 0; }
-  std::span<const Real> primaryStorage(int) const override { return {}; }
-  std::span<const Real> secondaryStorage(int) const override { return {}; }
 };
 
 }  // namespace
@@ -60,7 +60,7 @@ TEST(Barriers, FacesByTheirCells) {
       {"2 1 2 2 2 0.5", false, 2, 1},                {"2 3 3 2 3 0.25", false, 3, 2},
   };
   for (const auto& c : cases) {
-    Model m("0 0 1\n" + std::string(c.input) + "\n");
+    Site m("0 0 1\n" + std::string(c.input) + "\n");
     m.read();
     const int face = m.grid.cell(c.column, c.row, 2);
     for (int n = 0; n < 18; ++n) {
@@ -73,7 +73,7 @@ TEST(Barriers, FacesByTheirCells) {
 
 // In the layer with a water table the barrier is 4 high, in the other one 10: 10·B/(10 + B) with B = 2.5 · 4 and 1 · 10.
 TEST(Barriers, ArePutInWhereConductancesAreNew) {
-  Model m("0 0 2\n1 1 1 1 2 2.5\n2 1 1 1 2 1.\n");
+  Site m("0 0 2\n1 1 1 1 2 2.5\n2 1 1 1 2 1.\n");
   m.read();
   const auto expect = [&](double layer1, double layer2) {
     EXPECT_EQ(m.flow.CONDROW[0], layer1);
@@ -100,7 +100,7 @@ TEST(Barriers, OfParameters) {
       "# a wall\n1 3 1 NOPRINT\nWALL HFB 0.5 3\nSFAC 2.\n2 1 1 1 2 0.1\n2 2 1 2 2 0.2\n2 3 2 3 1 0.1\n"
       "2 1 1 2 1 0.1\n1\nwall\n";
   for (const bool print : {false, true}) {
-    Model m(print ? std::string(input).erase(input.find(" NOPRINT"), 8) : input);
+    Site m(print ? std::string(input).erase(input.find(" NOPRINT"), 8) : input);
     m.read();
     EXPECT_EQ(m.space.RX, 7 * 7);
     const double HYDCHR[] = {0.1, 0.1, 0.2, 0.1};
@@ -148,12 +148,12 @@ TEST(Barriers, MistakesStopTheRun) {
       {"1 1 0\nWALL HFB 1. 1\n1 1 1 1 2 1.\n1\nFENCE\n", "The HFB  file specifies an undefined parameter:FENCE"},
   };
   for (const auto& c : cases) {
-    Model m(c.input);
+    Site m(c.input);
     EXPECT_THROW(m.read(), Stop) << c.input;
     EXPECT_NE(m.files.listing().find(c.message), std::string::npos) << c.input << m.files.listing();
   }
-  Model m("0 0 0\n");
-  m.flow.LAYFLOWTYPE[1] = -1;
-  EXPECT_THROW(m.read(), Stop);
+  Site m("0 0 0\n");
+  m.hfb = GWF1HFB6AL(11, m.space, m.units);
+  EXPECT_THROW(GWF1HFB6RPPA(*m.hfb, nullptr, m.grid, 1, m.parameters, m.flow, m.units), Stop);
   EXPECT_NE(m.files.listing().find("SELECTED FLOW PACKAGE DOES NOT SUPPORT HFB PACKAGE"), std::string::npos);
 }
