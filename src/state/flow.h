@@ -7,9 +7,9 @@
 //
 //   Σ over its six neighbours m of conductance(n, m) · (HNEW[m] − HNEW[n]) + HCOEF[n] · HNEW[n] = RIGHTSIDE[n]
 //
-// What comes into a cell from outside is added with addInflow (see inflow.h). A conductance is kept at the first cell of a
-// pair. CONDROW of the last
-// column, CONDCOL of the last row, CONDVERT of the last layer and all conductances to no-flow cells are 0.
+// What comes into a cell from outside is added with addInflow (see inflow.h). A conductance is kept at the first cell of
+// a pair. CONDROW of the last column, CONDCOL of the last row, CONDVERT of the last layer and all conductances to no-flow
+// cells are 0.
 struct Flow {
   Cells<int> IBOUND;       // below 0 constant head, 0 no flow (or dry), above 0 variable head
   Cells<double> HNEW;      // head of the present iteration
