@@ -66,7 +66,7 @@ void countSpace(const Bcf& bcf, bool anyTransient, const Grid& grid, Space& spac
   const long plane = grid.plane();
   long KT = 0, KB = 0;
   for (int k = 1; k <= grid.NLAY; ++k) {
-    KT += bcf.thicknessFollowsHead(k);
+    KT += bcf.LAYFLOWTYPE(k);
     KB += bcf.headLimitedByTop(k);
   }
   const bool wetting = bcf.IWETFLAG != 0;
@@ -115,7 +115,7 @@ void conduct(const Bcf& bcf, int k, const Grid& grid, Flow& flow) {
 
 // No conductance leads to the cell, nor will one when it becomes wet.
 bool isolated(const Bcf& bcf, int k, int t, bool canWet, const Grid& grid, const Flow& flow) {
-  const Real horizontal = bcf.thicknessFollowsHead(k) ? bcf.HYDCONDR[k][t] : bcf.TRANSMIS[k][t];
+  const Real horizontal = bcf.LAYFLOWTYPE(k) ? bcf.HYDCONDR[k][t] : bcf.TRANSMIS[k][t];
   const auto toNext = [&](int layer) { return canWet ? bcf.CONDVERTSAVE[layer][t] : flow.CONDVERT.layer(layer)[t]; };
   return horizontal <= 0 && (k == grid.NLAY || toNext(k) == 0) && (k == 1 || toNext(k - 1) == 0);
 }
@@ -136,7 +136,7 @@ void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
                  units);
 
   for (int k = 1; k <= grid.NLAY; ++k) {
-    if (!bcf.thicknessFollowsHead(k)) {
+    if (!bcf.LAYFLOWTYPE(k)) {
       const auto IBOUND = flow.IBOUND.layer(k);
       for (int t = 0; t < plane; ++t) bcf.conducted[t] = IBOUND[t] == 0 ? 0 : bcf.TRANSMIS[k][t];
       conduct(bcf, k, grid, flow);
@@ -162,13 +162,13 @@ void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
       read(A, LABEL);
     };
     if (time.anyTransient()) readNew(bcf.STORCAP1[k], "    PRIMARY STORAGE COEF");
-    if (bcf.thicknessFollowsHead(k))
+    if (bcf.LAYFLOWTYPE(k))
       readNew(bcf.HYDCONDR[k], "   HYD. COND. ALONG ROWS");
     else
       readNew(bcf.TRANSMIS[k], "    TRANSMIS. ALONG ROWS");
     if (k < grid.NLAY) read(flow.CONDVERT.layer(k), "VERT HYD COND /THICKNESS");
     if (time.anyTransient() && bcf.headLimitedByTop(k)) readNew(bcf.STORCAP2[k], "  SECONDARY STORAGE COEF");
-    if (bcf.IWETFLAG != 0 && bcf.thicknessFollowsHead(k)) readNew(bcf.WETDRY[k], "        WETDRY PARAMETER");
+    if (bcf.IWETFLAG != 0 && bcf.LAYFLOWTYPE(k)) readNew(bcf.WETDRY[k], "        WETDRY PARAMETER");
   }
   bcf.thickness.resize(plane);
   bcf.conducted.resize(plane);
@@ -254,7 +254,7 @@ void GWF1BCF6AD(const Bcf& bcf, const Grid& grid, const Time& time, Flow& flow) 
 
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k) {
-    if (!bcf.thicknessFollowsHead(k)) continue;
+    if (!bcf.LAYFLOWTYPE(k)) continue;
     saturate(bcf, k, grid, time, flow, units);
     conduct(bcf, k, grid, flow);
   }

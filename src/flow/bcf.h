@@ -38,7 +38,7 @@ struct Bcf final : FlowPackage {
   Planes WETDRY;        // wetting threshold: types 1 and 3, when dry cells may become wet
   Planes CONDVERTSAVE;  // conductances to the next layer that come back when a cell becomes wet
 
-  bool thicknessFollowsHead(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
+  bool LAYFLOWTYPE(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
   bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
   std::span<const Real> primaryStorage(int layer) const override { return STORCAP1[layer]; }
   std::span<const Real> secondaryStorage(int layer) const override { return STORCAP2[layer]; }

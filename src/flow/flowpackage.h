@@ -18,12 +18,12 @@ class FlowPackage {
   Real HDRY = 0;   // head given to a cell that goes dry
 
   // Two different sets of layers in BCF: transmissivity can follow the head without the head being limited by the top.
-  virtual bool thicknessFollowsHead(int layer) const = 0;
+  virtual bool LAYFLOWTYPE(int layer) const = 0;       // the layer conducts less as its head sinks
   virtual bool headLimitedByTop(int layer) const = 0;  // storage changes at the top; a head below it draws no more
                                                        // water from the layer above
 
   // The layer's horizontal conductances were made anew in this iteration: what others had done to them is gone.
-  virtual bool rebuiltConductances(int layer) const { return thicknessFollowsHead(layer); }
+  virtual bool rebuiltConductances(int layer) const { return LAYFLOWTYPE(layer); }
 
   // Volumes released per unit of head, length²: while the cell is full, and while it has a water table (only where
   // heads are limited by the top). Not there when all stress periods are steady state.

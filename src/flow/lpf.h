@@ -43,7 +43,7 @@ struct Lpf final : FlowPackage {
 
   Numbered<std::array<int, 6>> LPFPRINTCODE;  // of the arrays that parameters define: HK, VKA, SS, SY, VKCB, HANI
 
-  bool thicknessFollowsHead(int layer) const override { return LAYTYP[layer] != 0; }
+  bool LAYFLOWTYPE(int layer) const override { return LAYTYP[layer] != 0; }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
   std::span<const Real> primaryStorage(int layer) const override { return SSCAP[layer]; }
   std::span<const Real> secondaryStorage(int layer) const override { return SYCAP[layer]; }

@@ -135,7 +135,7 @@ void activateParameters(Hfb& hfb, const Grid& grid, Parameters& parameters, Unit
 // Height of the water in a cell.
 double thickness(int n, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow) {
   const double TOP = grid.topOf(n), BOT = grid.bottomOf(n);
-  return (flowPackage.thicknessFollowsHead(grid.layerOf(n)) ? std::min(flow.HNEW[n], TOP) : TOP) - BOT;
+  return (flowPackage.LAYFLOWTYPE(grid.layerOf(n)) ? std::min(flow.HNEW[n], TOP) : TOP) - BOT;
 }
 
 // C = C·B/(C + B), where the barrier conducts B = HYDCHR · mean thickness · width of the face.
@@ -191,7 +191,7 @@ void GWF1HFB6RPPA(Hfb& hfb, const FlowPackage* flowPackage, const Grid& grid, in
   readBarriers(hfb, grid, units);
   activateParameters(hfb, grid, parameters, units);
   for (Hfb::Barrier& b : hfb.active)
-    if (!flowPackage->thicknessFollowsHead(grid.layerOf(b.cell))) putIn(b, *flowPackage, grid, flow);
+    if (!flowPackage->LAYFLOWTYPE(grid.layerOf(b.cell))) putIn(b, *flowPackage, grid, flow);
   units.write(units.LIST, "(1X,/,1X,I6,' HFB BARRIERS')"_f, hfb.active.size());
 }
 

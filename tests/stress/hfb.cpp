@@ -10,7 +10,7 @@ namespace {
 struct Rebuilding : FlowPackage {
   std::vector<int> layers;
   explicit Rebuilding(std::vector<int> layers) : layers(std::move(layers)) {}
-  bool thicknessFollowsHead(int layer) const override { return layer == 1; }
+  bool LAYFLOWTYPE(int layer) const override { return layer == 1; }
   bool headLimitedByTop(int) const override { return true; }
   bool rebuiltConductances(int layer) const override { return std::ranges::count(layers, layer) > 0; }
   std::span<const Real> primaryStorage(int) const override { return {}; }
