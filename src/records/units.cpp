@@ -1,6 +1,7 @@
 #include "records/units.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
@@ -57,10 +58,11 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
     if (!stream && (status == Status::Replace || (status == Status::Unknown && !fs::exists(path, error))))
       stream = std::fopen(path.c_str(), "w+b");
   }
-  const bool readOnly = !stream && status != Status::Replace;  // a protected file, too, can be read
+  const bool readOnly = !stream && exists && status != Status::Replace;  // a protected file, too, can be read
   if (readOnly) stream = std::fopen(path.c_str(), "rb");
+  const char* const reason = std::strerror(errno);
   if (!stream && !fs::exists(fs::absolute(path, error).parent_path(), error)) return "THERE IS NO SUCH FOLDER";
-  if (!stream) return "THE SYSTEM DOES NOT OPEN IT";
+  if (!stream) return reason;
   files[unit] = std::make_unique<File>(unit, stream, path, form, readOnly);
   files[unit]->written = written;
   return nullptr;
