@@ -97,12 +97,12 @@ void readHeader(const NameFile& names, Grid& grid, Time& time, Units& units) {
   units.write(IOUT, "(1X,A,/,1X,A)"_f, timeUnits[time.ITIMEUNIT], lengthUnits[time.ILENGTHUNIT]);
 }
 
-// Asks the system for the memory of the flow grid in one piece. Array by array it would grant more than it has, and end
-// the program when the last one is used.
+// Asks the system for the memory of the flow grid in one piece, and for half as much again, which packages and solver
+// take at least. Array by array it would grant more than it has, and end the program when the last one is used.
 void tryMemory(const Space& space) {
   const long bytes = Space::elements(space.GX, sizeof(Real)) + Space::elements(space.GZ, sizeof(double)) +
                      Space::elements(space.IG, sizeof(int));
-  void* volatile all = ::operator new(static_cast<std::size_t>(bytes));
+  void* volatile all = ::operator new(static_cast<std::size_t>(bytes + bytes / 2));
   ::operator delete(all);
 }
 

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <functional>
 #include <set>
@@ -267,11 +268,15 @@ Outcome Units::tryReading(File& f, Work work) {
   }
 }
 
+void hideControls(std::string& text) {
+  for (char& c : text)
+    if ((c >= 0 && c < ' ' && c != '\n' && c != '\t') || c == 127) c = '?';
+}
+
 void Units::report(const std::string& doing, const std::string& what, const std::string& line) {
   std::string report = "\n ERROR " + doing + ":\n " + what + '\n' + line;
-  for (char& c : report)  // a binary file can hold anything; a tab would move the mark below the line
-    if (c == '\t') c = ' ';
-    else if ((c >= 0 && c < ' ' && c != '\n') || c == 127) c = '?';
+  hideControls(report);
+  std::ranges::replace(report, '\t', ' ');  // a tab would move the mark below the line
   for (int unit : std::set{0, LIST != 0 ? LIST : GLOBAL}) {
     const auto found = files.find(unit);
     if (found == files.end()) continue;

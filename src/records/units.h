@@ -141,3 +141,6 @@ class Units {
   const File* latest = nullptr;  // the file that was read last
   const File* before = nullptr;  // the one before it: when a file is closed after reading, that one had named it
 };
+
+// Binary files are taken for text now and then: their control characters would confuse the screen that shows a line.
+void hideControls(std::string& text);

@@ -36,6 +36,7 @@ class Words {
   Words(int IN, int IOUT, Units& units) : Words(readDataLine(IN, units), IN, IOUT, units) {}
   Words(std::string text, int IN, int IOUT, Units& units) : line(std::move(text)), IN(IN), IOUT(IOUT), units(&units) {
     if (line.empty() || line.back() != ' ') line += ' ';  // the column that UPARSEWORD doesn't read
+    hideControls(line);
   }
 
   std::string word();          // as typed; empty when none is left
