@@ -80,7 +80,6 @@ void DE45RP(De4& de4, Units& units) {
 
   const bool external = de4.IFREQ == 3;
   de4.MXITER = external ? de4.ITERMAX : 1;
-  de4.ITERINT = external ? 1 : de4.ITERMAX;
   if (de4.ITERMAX < 2) {
     units.write(IOUT, "(/,21X,'SOLUTION BY D4 DIRECT SOLVER WITH NO ITERATION',/,21X,46('-'),/)"_f);
     if (de4.IQUIET == 2) units.write(IOUT, "(1X,'PRINTOUT OF MAXIMUM HEAD CHANGE WILL BE SUPPRESSED')"_f);
@@ -271,7 +270,7 @@ class D4Equations {
   }
 
   bool zeroPivot(int n) {
-    reportZeroPivot("DE4", grid.place(n), units);
+    reportZeroPivot("DE4", n, grid, units);
     return false;
   }
 
@@ -301,20 +300,17 @@ class D4Equations {
     return true;
   }
 
-  bool update(Largest& result) {
-    double largest = 0;
-    int at = -1;
+  bool update(Largest& largest) {
+    largest = {};
     for (int n = 0; n < grid.nodes(); ++n) {
       if (EQORDER[n] == 0) continue;
       x[n] *= de4.ACCEL;
-      if (!(std::abs(x[n]) <= std::abs(largest))) largest = x[n], at = n;
-      if (!std::isfinite(largest)) {
-        reportNotFinite(at, request, flow, grid, units);
+      if (largest.meet(x[n], n) && !std::isfinite(x[n])) {
+        reportNotFinite(n, request, flow, grid, units);
         return false;
       }
       request.unknown[n] += x[n];
     }
-    result = {largest, at, grid};
     return true;
   }
 };
@@ -331,11 +327,10 @@ void reportD4Changes(const std::vector<Largest>& changes, const Grid& grid, Unit
   for (std::size_t i = 0; i < changes.size(); i += perLine) {
     std::string line;
     for (std::size_t j = i; j < std::min(i + perLine, changes.size()); ++j) {
-      const Largest& c = changes[j];
-      line += narrow ? formatText("(2X,1PG10.3,' (',I3,',',I3,',',I3,')')"_f, c.value, c.place.layer, c.place.row,
-                                  c.place.column)
-                     : formatText("(2X,1PG10.3,' (',I3,',',I5,',',I5,')')"_f, c.value, c.place.layer, c.place.row,
-                                  c.place.column);
+      const Place at = changes[j].place(grid);
+      const Format& entry = narrow ? "(2X,1PG10.3,' (',I3,',',I3,',',I3,')')"_f
+                                   : "(2X,1PG10.3,' (',I3,',',I5,',',I5,')')"_f;
+      line += formatText(entry, changes[j].value, at.layer, at.row, at.column);
     }
     units.write(units.LIST, "(2X,A)"_f, line);
   }
@@ -344,23 +339,24 @@ void reportD4Changes(const std::vector<Largest>& changes, const Grid& grid, Unit
 
 Solved DE45AP(De4& de4, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow,
               Units& units) {
-  const bool internal = de4.ITERINT > 1;
+  const bool internal = de4.ITERINT() > 1;
   de4.changes.resize(internal ? 0 : static_cast<std::size_t>(flow.KOUTER - 1));
   D4Equations equations(de4, request, grid, flow, units);
   Largest change;
   bool closed = false;
-  for (int i = 1; i <= de4.ITERINT && !closed; ++i) {
+  for (int i = 1; i <= de4.ITERINT() && !closed; ++i) {
     if (!equations.solve(change)) return Solved::Failed;
     de4.changes.push_back(change);
     closed = std::abs(change.value) <= request.HCLOSE;
   }
 
   if (!internal && de4.MXITER == 1) {
+    const Place at = change.place(grid);
     if (request.IQUIET < 2)
       units.write(units.LIST,
                   "(/,1X,'MAXIMUM HEAD CHANGE IN TIME STEP ',I3,' OF STRESS PERIOD ',I4,' =',G15.5,' AT LAYER =',I3,"
                   "', ROW =',I5,', COL=',I5)"_f,
-                  time.KSTP, time.KPER, change.value, change.place.layer, change.place.row, change.place.column);
+                  time.KSTP, time.KPER, change.value, at.layer, at.row, at.column);
     return Solved::Closed;
   }
   if (closed || internal || flow.KOUTER == de4.MXITER) {

@@ -19,7 +19,6 @@
 // The factor is kept for as long as the matrix stays the same, whatever the reason why it might have changed.
 struct De4 : Solver {
   int ITERMAX = 1;   // iterations at the most; 1 for a linear problem
-  int ITERINT = 1;   // those made in one call, with the same equations; the others are outer iterations
   int IFREQ = 1;     // 3 when conductances follow the heads: iterations are outer ones then
   double ACCEL = 1;  // every change is multiplied by it
   long MXUP = 0, MXLOW = 0, MXBW = 0;  // equations of both parts and width of the band that the user allows
@@ -32,6 +31,8 @@ struct De4 : Solver {
   Cells<double> change;               // the residual of each cell, then the change that ends it
   std::optional<Fingerprint> matrix;  // of the matrix in LOWERMAT
   std::vector<Largest> changes;       // by iteration of this time step
+
+  int ITERINT() const { return IFREQ == 3 ? 1 : ITERMAX; }  // iterations of a call, all with the same equations
 
   void prepare(const Grid& grid);  // makes room, that of the matrix aside
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;

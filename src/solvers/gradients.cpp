@@ -11,8 +11,6 @@
 
 namespace {
 
-using Peak = Gradients::Peak;
-
 ALSO_WIDE double dot(const double* x, const double* y, int count) {
   double sum[4] = {};
   int j = 0;
@@ -36,7 +34,7 @@ ALSO_WIDE double largestMagnitude(const double* x, int count) {
 
 // Looks at cells n to n + count − 1. The cells of a symmetric model can differ by rounding errors only; they count as
 // equal, and the first one is named whatever the order of a sum.
-void compare(Peak& largest, const Cells<double>& x, int n, int count) {
+void compare(Largest& largest, const Cells<double>& x, int n, int count) {
   constexpr double equal = 1 + 1e-10;
   const double size = largestMagnitude(&x[n], count), before = std::abs(largest.value);
   if (equal * size < before || (size <= equal * before && n > largest.cell)) return;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "solvers/largest.h"
 #include "state/flow.h"
 #include "state/grid.h"
 
@@ -20,13 +21,9 @@
 // in all vectors, so no loop asks for them.
 class Gradients {
  public:
-  struct Peak {  // the value of largest magnitude in a vector, the first one of equals; the cell is -1 when all are 0
-    double value = 0;
-    int cell = -1;
-  };
   struct Step {
     double rz = 0;
-    Peak change, residual;
+    Largest change, residual;
   };
 
   virtual ~Gradients() = default;

@@ -60,14 +60,15 @@ void Pcg::prepare(const Grid& grid) {
 namespace {
 
 // Five inner iterations to a pair of lines: the values with a 1 before the first one of each call, then their places.
-void writeInner(const Pcg& pcg, Largest Pcg::Inner::*what, std::size_t from, bool wide, Units& units) {
+void writeInner(const Pcg& pcg, Largest Pcg::Inner::*what, std::size_t from, bool wide, const Grid& grid,
+                Units& units) {
   const auto& history = pcg.history;
   units.write(units.LIST, "(5('  LAYER,ROW,COL'),/,75('-'))"_f);
   for (std::size_t n = from; n < history.size(); n += 5) {
     std::string values, places;
     for (std::size_t i = n; i < std::min(n + 5, history.size()); ++i) {
       const Largest& largest = history[i].*what;
-      const Place& at = largest.place;
+      const Place at = largest.place(grid);
       const int first = history[i].first;
       if (wide) {
         values += formatText("(4X,I1,G12.4,2X)"_f, first, largest.value);
@@ -84,32 +85,32 @@ void writeInner(const Pcg& pcg, Largest Pcg::Inner::*what, std::size_t from, boo
 // The tables of the largest head changes and residuals: of the whole time step, or with IQUIET below 0 of the last
 // ITER1 inner iterations.
 void SPCG2PR(const Pcg& pcg, int IQUIET, const Grid& grid, Units& units) {
-  const int LIST = units.LIST;
+  const int IOUT = units.LIST;
   if (pcg.IPRECOND == 2)
-    units.write(LIST, "(/,' B OF THE POLYNOMIAL PRECONDITIONING METHOD:',E13.4)"_f, pcg.gradients->bound());
+    units.write(IOUT, "(/,' B OF THE POLYNOMIAL PRECONDITIONING METHOD:',E13.4)"_f, pcg.gradients->bound());
   if (IQUIET >= 0) {
     const bool wide = grid.NCOL > 999 || grid.NROW > 999;
-    units.write(LIST,
+    units.write(IOUT,
                 "(/,' MAXIMUM HEAD CHANGE FOR EACH ITERATION',' (1 INDICATES THE FIRST INNER ITERATION):',//,"
                 "5('   HEAD CHANGE '))"_f);
-    writeInner(pcg, &Pcg::Inner::change, 0, wide, units);
-    units.write(LIST,
+    writeInner(pcg, &Pcg::Inner::change, 0, wide, grid, units);
+    units.write(IOUT,
                 "(/,' MAXIMUM RESIDUAL FOR EACH ITERATION',' (1 INDICATES THE FIRST INNER ITERATION):',//,"
                 "5('   RESIDUAL    '))"_f);
-    writeInner(pcg, &Pcg::Inner::residual, 0, false, units);
+    writeInner(pcg, &Pcg::Inner::residual, 0, false, grid, units);
   } else {
     const std::size_t NINNER = pcg.history.size(), last = static_cast<std::size_t>(std::max(pcg.ITER1, 0));
     const std::size_t from = NINNER > last ? NINNER - last : 0;
-    units.write(LIST,
+    units.write(IOUT,
                 "(/,' MAXIMUM HEAD CHANGE FOR LAST ITER1 ITERATIONS',/,' (1 INDICATES THE FIRST INNER ITERATION):',//,"
                 "5('   HEAD CHANGE '))"_f);
-    writeInner(pcg, &Pcg::Inner::change, from, false, units);
-    units.write(LIST,
+    writeInner(pcg, &Pcg::Inner::change, from, false, grid, units);
+    units.write(IOUT,
                 "(/,' MAXIMUM RESIDUAL FOR LAST ITER1 ITERATIONS',/,' (1 INDICATES THE FIRST INNER ITERATION):',//,"
                 "5('   RESIDUAL    '))"_f);
-    writeInner(pcg, &Pcg::Inner::residual, from, false, units);
+    writeInner(pcg, &Pcg::Inner::residual, from, false, grid, units);
   }
-  units.write(LIST, "(/)"_f);
+  units.write(IOUT, "(/)"_f);
 }
 
 void report(const Pcg& pcg, int IQUIET, bool closed, const Grid& grid, const Time& time, const Flow& flow,
@@ -148,8 +149,8 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
     step = cg.advance(pw != 0 ? rz / pw : 1, HNEW, flow);
     if (!std::isfinite(step.rz) || !std::isfinite(step.change.value)) return notFinite(step.change.cell);
 
-    const Largest change(pcg.DAMPFAC * step.change.value, step.change.cell, grid);
-    const Largest residual(pcg.DAMPFAC * step.residual.value, step.residual.cell, grid);
+    const Largest change{pcg.DAMPFAC * step.change.value, step.change.cell};
+    const Largest residual{pcg.DAMPFAC * step.residual.value, step.residual.cell};
     pcg.history.push_back({change, residual, k == 1});
     if (std::abs(change.value) <= request.HCLOSE && std::abs(residual.value) <= request.RCLOSE)
       return k == 1 || pcg.MXITER == 1 ? Solved::Closed : Solved::Open;

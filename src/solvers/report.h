@@ -4,23 +4,12 @@
 #include <vector>
 
 #include "records/units.h"
+#include "solvers/largest.h"
 #include "solvers/solver.h"
 #include "state/grid.h"
 #include "state/time.h"
 
 // What the solvers report alike. All of it goes to the listing; the reasons of a failure go to the error file, too.
-
-// The largest change or residual of an iteration, with its sign, and where it was.
-struct Largest {
-  double value = 0;
-  Place place{0, 0, 0};  // stays so when the value was 0 in every cell
-
-  Largest() = default;
-  Largest(double value, Place place) : value(value), place(place) {}
-  Largest(double value, int cell, const Grid& grid) : value(value) {  // cell -1 for none
-    if (cell >= 0) place = grid.place(cell);
-  }
-};
 
 // Does the table of changes follow the number of iterations? A step that didn't close always gets it, others when they
 // are the last of their stress period or their number is a multiple of IPRTINT.
@@ -30,7 +19,7 @@ bool tableWanted(const Solver& solver, int IQUIET, bool closed, const Time& time
 void reportIterations(int count, std::string_view text, const Time& time, Units& units);
 
 // The largest change of each outer iteration, five to a pair of lines.
-void reportChanges(std::span<const Largest> changes, Units& units);
+void reportChanges(std::span<const Largest> changes, const Grid& grid, Units& units);
 
 // The settings that SIP and SOR have in common; `interval` names the last one.
 void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, Units& units);
@@ -38,7 +27,7 @@ void reportSettings(const Solver& solver, double ACCEL, std::string_view interva
 // Ends an outer iteration of SIP or SOR: keeps its largest change in the history of the time step, tells whether the
 // unknown has closed, and reports when the step is over.
 Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,
-                    const SolveRequest& request, const Time& time, const Flow& flow, Units& units);
+                    const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow, Units& units);
 
 // Why the equations can't be solved. The run stops after it.
 template <class... T>
@@ -50,9 +39,8 @@ Solved reportFailure(Units& units, const Format& f, const T&... items) {
 }
 
 // A cell whose equation has lost the head it is to be solved for.
-Solved reportZeroPivot(std::string_view solver, Place place, Units& units);
+Solved reportZeroPivot(std::string_view solver, int cell, const Grid& grid, Units& units);
 
-// A cell whose head, change or residual is infinite or no number at all.
-Solved reportNotFinite(Place place, Units& units);
-// The same when only a later result shows it, in `cell`: the first head or coefficient that isn't finite is to blame.
+// A cell whose change or residual is infinite or no number at all. The first cell that has such a head or coefficient is
+// to blame, if there is any.
 Solved reportNotFinite(int cell, const SolveRequest& request, const Flow& flow, const Grid& grid, Units& units);

@@ -43,6 +43,30 @@ void spreadParameters(Sip& sip, double WSEED) {
         1 - std::pow(WSEED, static_cast<double>(i) / (sip.NITERPARM - 1));
 }
 
+}  // namespace
+
+void SIP5RP(Sip& sip, bool FREEFLAG, Units& units) {
+  const int IOUT = units.GLOBAL;
+  double WSEED = 0;
+  units.readEither(FREEFLAG, sip.IN, "(2F10.0,I10,F10.0,I10)"_f, sip.ACCEL, sip.HCLOSE, sip.ISEEDCALC, WSEED,
+                   sip.IPRTINT);
+  if (sip.ACCEL == 0) sip.ACCEL = 1;
+  if (sip.IPRTINT < 1) sip.IPRTINT = 999;
+
+  units.write(IOUT, "(///,10X,'SOLUTION BY THE STRONGLY IMPLICIT PROCEDURE',/,10X,43('-'))"_f);
+  reportSettings(sip, sip.ACCEL, "SIP HEAD CHANGE PRINTOUT INTERVAL =", units);
+  if (sip.ISEEDCALC != 0) {
+    units.write(IOUT, "(/,5X,'CALCULATE ITERATION PARAMETERS FROM MODEL',' CALCULATED WSEED')"_f);
+    return;
+  }
+  spreadParameters(sip, WSEED);
+  units.write(IOUT, "(/,1X,I5,' ITERATION PARAMETERS CALCULATED FROM',' SPECIFIED WSEED =',F11.8,' :',/)"_f,
+              sip.NITERPARM, WSEED);
+  units.write(IOUT, "(1X,5E13.6)"_f, std::span<const double>(sip.ITPARM));
+}
+
+namespace {
+
 // The smallest eigenvalue that the errors of a cell can have, in each direction: π²/(2·cells²) where all conductances
 // are alike, and the less the larger those of the other directions are.
 double cellSeed(const Flow& flow, const Grid& grid, int n) {
@@ -127,16 +151,12 @@ class Sweep {
         // The neighbour that was finished last comes last, so that nothing but it is waited for.
         const double change = VRES[n] - UROW[n] * VRES[n + row] - ULAY[n] * VRES[n + layer] - UCOL[n] * VRES[n + 1];
         VRES[n] = change;
-        if (!(std::abs(change) <= std::abs(largest))) {
-          largest = change, at = n;
-          if (!std::isfinite(change)) return;
-        }
+        if (largest.meet(change, n) && !std::isfinite(change)) return;
         HNEW[n] += change;
       }
     }
   }
-  double largest = 0;  // change
-  int at = -1;         // and its cell
+  Largest largest;  // change
 
  private:
   const int NCOL, rows;
@@ -162,6 +182,8 @@ class Sweep {
   // What is left of a coupling c to a previous neighbour whose own couplings past this cell sum up to u.
   double reduced(double c, double u) const { return c == 0 ? 0 : c / (1 + PARM * u); }
 
+  // A cell's conductances are A, B and D to the previous layer, row and column, F, H and S to the next column, row and
+  // layer. The lower triangle has a, b and d in the places of A, B and D, and the pivot e.
   [[gnu::always_inline]] inline void factor(int n) {
     if (IBOUND[n] <= 0) {
       UCOL[n] = UROW[n] = ULAY[n] = 0;
@@ -173,16 +195,17 @@ class Sweep {
     const double a = reduced(A, UCOL[pl] + UROW[pl]);
     const double b = reduced(B, UCOL[pr] + ULAY[pr]);
     const double d = reduced(D, UROW[pc] + ULAY[pc]);
-    const double toCol = a * UCOL[pl] + b * UCOL[pr];  // couplings that the matrix doesn't have
-    const double toRw = a * UROW[pl] + d * UROW[pc];
-    const double toLay = b * ULAY[pr] + d * ULAY[pc];
+    // The triangles' product couples the cell to neighbours of its neighbours, which the matrix doesn't.
+    const double extraColumn = a * UCOL[pl] + b * UCOL[pr];
+    const double extraRow = a * UROW[pl] + d * UROW[pc];
+    const double extraLayer = b * ULAY[pr] + d * ULAY[pc];
 
     const double e = -(A + B + D + F + H + S) + HCOEF[n] - a * ULAY[pl] - b * UROW[pr] - d * UCOL[pc] +
-                     PARM * (toCol + toRw + toLay);
+                     PARM * (extraColumn + extraRow + extraLayer);
     if (e == 0) foundZeroPivot(n);
-    UCOL[n] = (F - PARM * toCol) / e;
-    UROW[n] = (H - PARM * toRw) / e;
-    ULAY[n] = (S - PARM * toLay) / e;
+    UCOL[n] = (F - PARM * extraColumn) / e;
+    UROW[n] = (H - PARM * extraRow) / e;
+    ULAY[n] = (S - PARM * extraLayer) / e;
 
     const double h = HNEW[n];
     const double R = RIGHTSIDE[n] - HCOEF[n] * h - A * (HNEW[pl] - h) - B * (HNEW[pr] - h) - D * (HNEW[pc] - h) -
@@ -191,37 +214,18 @@ class Sweep {
   }
 };
 
-}  // namespace
-
-void SIP5RP(Sip& sip, bool FREEFLAG, Units& units) {
-  const int IOUT = units.GLOBAL;
-  double WSEED = 0;
-  units.readEither(FREEFLAG, sip.IN, "(2F10.0,I10,F10.0,I10)"_f, sip.ACCEL, sip.HCLOSE, sip.ISEEDCALC, WSEED, sip.IPRTINT);
-  if (sip.ACCEL == 0) sip.ACCEL = 1;
-  if (sip.IPRTINT < 1) sip.IPRTINT = 999;
-
-  units.write(IOUT, "(///,10X,'SOLUTION BY THE STRONGLY IMPLICIT PROCEDURE',/,10X,43('-'))"_f);
-  reportSettings(sip, sip.ACCEL, "SIP HEAD CHANGE PRINTOUT INTERVAL =", units);
-  if (sip.ISEEDCALC != 0) {
-    units.write(IOUT, "(/,5X,'CALCULATE ITERATION PARAMETERS FROM MODEL',' CALCULATED WSEED')"_f);
-    return;
-  }
-  spreadParameters(sip, WSEED);
-  units.write(IOUT, "(/,1X,I5,' ITERATION PARAMETERS CALCULATED FROM',' SPECIFIED WSEED =',F11.8,' :',/)"_f,
-              sip.NITERPARM, WSEED);
-  units.write(IOUT, "(1X,5E13.6)"_f, std::span<const double>(sip.ITPARM));
-}
-
-static Solved SIP5AP(Sip& sip, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow,
-                     Units& units) {
+Solved SIP5AP(Sip& sip, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow,
+              Units& units) {
   if (sip.ISEEDCALC != 0) SSIP5SEED(sip, flow, grid, units);
 
   Sweep sweep(sip, request, grid, flow);
-  if (const int n = sweep.factor(); n >= 0) return reportZeroPivot("SIP", grid.place(n), units);
+  if (const int n = sweep.factor(); n >= 0) return reportZeroPivot("SIP", n, grid, units);
   sweep.substitute();
-  if (!std::isfinite(sweep.largest)) return reportNotFinite(sweep.at, request, flow, grid, units);
-  return endIteration({sweep.largest, sweep.at, grid}, sip.changes, sip, request, time, flow, units);
+  if (!std::isfinite(sweep.largest.value)) return reportNotFinite(sweep.largest.cell, request, flow, grid, units);
+  return endIteration(sweep.largest, sip.changes, sip, request, grid, time, flow, units);
 }
+
+}  // namespace
 
 Solved Sip::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   return SIP5AP(*this, request, grid, time, flow, units);

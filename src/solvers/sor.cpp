@@ -166,18 +166,17 @@ class SliceEquations {
 Solved SOR5AP(Sor& sor, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow,
               Units& units) {
   SliceEquations slice(sor, request, grid, flow);
-  double largest = 0;
-  int at = -1;
+  Largest largest;
   for (int i = 1; i <= grid.NROW; ++i) {
-    if (const int n = slice.solve(i); n >= 0) return reportZeroPivot("SOR", grid.place(n), units);
+    if (const int n = slice.solve(i); n >= 0) return reportZeroPivot("SOR", n, grid, units);
     slice.forEach([&](int n, double x) {
       const double change = sor.ACCEL * x;
-      if (!(std::abs(change) <= std::abs(largest)) && std::isfinite(largest)) largest = change, at = n;
-      if (std::isfinite(largest)) request.unknown[n] += change;
+      largest.meet(change, n);
+      if (std::isfinite(largest.value)) request.unknown[n] += change;
     });
-    if (!std::isfinite(largest)) return reportNotFinite(at, request, flow, grid, units);
+    if (!std::isfinite(largest.value)) return reportNotFinite(largest.cell, request, flow, grid, units);
   }
-  return endIteration({largest, at, grid}, sor.changes, sor, request, time, flow, units);
+  return endIteration(largest, sor.changes, sor, request, grid, time, flow, units);
 }
 
 }  // namespace

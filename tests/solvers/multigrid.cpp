@@ -82,7 +82,7 @@ TEST(Multigrid, CellsWithoutEquation) {
   EXPECT_EQ(e.flow.IBOUND[alone], 0);
   EXPECT_EQ(e.flow.HNEW[alone], -999);
   EXPECT_NEAR(norm, std::sqrt(3 * 100.0), 1e-12);  // the three neighbours of the first cell miss 10 each
-  EXPECT_EQ(GMGRESIDUAL(*gmg).place.column, 2);
+  EXPECT_EQ(GMGRESIDUAL(*gmg).cell, 1);
   EXPECT_TRUE(GMGSOLVE(*gmg, 1e-12, 50, 0, 0, units).finite);
   const Largest change = GMGMAXCHANGE(*gmg);
   EXPECT_NEAR(change.value, 10, 1e-9);

@@ -45,6 +45,10 @@ const std::vector<Largest>& changes(const Solver& solver) {
 struct Size {
   int columns, rows, layers;
 };
+struct Change {
+  double value;
+  Place place;
+};
 
 // Head 10 in the first cell, one unit of water a day taken from the last one, all conductances 1.
 Equations smallModel(const Size& size) {
@@ -62,7 +66,7 @@ TEST(Solvers, HistoriesOfSmallModels) {
     Size size;
     std::size_t iterations;
     double accuracy;
-    std::vector<Largest> first;
+    std::vector<Change> first;
   };
   const Case cases[] = {
       {"SIP",
@@ -106,7 +110,7 @@ TEST(Solvers, HistoriesOfSmallModels) {
     ASSERT_EQ(found.size(), c.iterations);
     for (std::size_t i = 0; i < c.first.size(); ++i) {
       EXPECT_NEAR(found[i].value, c.first[i].value, c.accuracy);
-      EXPECT_EQ(e.grid.cell(found[i].place), e.grid.cell(c.first[i].place));
+      EXPECT_EQ(found[i].cell, e.grid.cell(c.first[i].place));
     }
   }
 }

@@ -88,7 +88,7 @@ Largest GMGMAXCHANGE(const Gmg& gmg) {
   int at = 0;
   for (int n = 0; n < gmg.correction.size(); ++n)
     if (std::abs(gmg.correction[n]) > std::abs(largest)) largest = gmg.correction[n], at = n;
-  return {largest, at, gmg.grid};
+  return {largest, at};
 }
 
 void GMGUPDATE(const Gmg& gmg, Cells<double>& HNEW, double damping) {
@@ -101,5 +101,5 @@ Largest GMGRESIDUAL(const Gmg& gmg) {
   int at = 0;
   for (int n = 0; n < r.size(); ++n)
     if (r[n] * r[n] > largest) largest = r[n] * r[n], at = n;
-  return {std::sqrt(MGVECDOT(r, r)), at, gmg.grid};
+  return {std::sqrt(MGVECDOT(r, r)), at};
 }
