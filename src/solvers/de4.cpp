@@ -103,11 +103,10 @@ void DE45RP(De4& de4, Units& units) {
 namespace {
 
 // The equations of one call.
-class D4Equations {
+class D4Equations : CellEquations {
  public:
   D4Equations(De4& de4, const SolveRequest& request, const Grid& grid, const Flow& flow, Units& units)
-      : de4(de4), EQORDER(de4.EQORDER), x(de4.change), request(request), grid(grid),
-        flow(flow), cells{request, flow, grid}, units(units), row(grid.NCOL), layer(grid.plane()) {}
+      : CellEquations{request, flow, grid}, de4(de4), EQORDER(de4.EQORDER), x(de4.change), units(units) {}
 
   // Solves the equations once and adds the changes to the heads; false when that can't be done, which is reported then.
   bool solve(Largest& largest) {
@@ -124,12 +123,7 @@ class D4Equations {
   De4& de4;
   Cells<int>& EQORDER;
   Cells<double>& x;
-  const SolveRequest& request;
-  const Grid& grid;
-  const Flow& flow;
-  const CellEquations cells;
   Units& units;
-  const int row, layer;
 
   bool upper(int n) const { return EQORDER[n] > 0 && EQORDER[n] <= de4.NUPPER; }
   bool lower(int n) const { return EQORDER[n] > de4.NUPPER; }
@@ -146,7 +140,7 @@ class D4Equations {
     for (int n = 0; n < grid.nodes(); ++n) {
       const bool variable = flow.IBOUND[n] > 0;
       matrix.add(flow.CONDROW[n], flow.CONDCOL[n], flow.CONDVERT[n], variable ? flow.HCOEF[n] : HUGE_VAL);
-      x[n] = variable ? cells.residual(n) : 0;
+      x[n] = variable ? residual(n) : 0;
     }
     return matrix;
   }
@@ -248,7 +242,7 @@ class D4Equations {
     std::vector<double> sizes(static_cast<std::size_t>(de4.NLOWER));
     for (int n = 0; n < grid.nodes(); ++n) {
       if (EQORDER[n] == 0) continue;
-      const double pivot = cells.diagonal(n);
+      const double pivot = diagonal(n);
       if (lower(n)) {
         const int e = EQORDER[n] - de4.NUPPER - 1;
         A(e, e) += pivot;
@@ -277,7 +271,7 @@ class D4Equations {
   bool substitute() {
     for (int n = 0; n < grid.nodes(); ++n) {
       if (!upper(n) || x[n] == 0) continue;
-      const double pivot = cells.diagonal(n);
+      const double pivot = diagonal(n);
       if (pivot == 0 && std::abs(x[n]) > 0) return zeroPivot(n);
       x[n] /= pivot;
     }
@@ -286,7 +280,7 @@ class D4Equations {
     for (int n = 0; n < grid.nodes(); ++n)
       if (lower(n)) b[static_cast<std::size_t>(EQORDER[n] - de4.NUPPER - 1)] = x[n] - coupled(n, x);
     const Band::Rest rest = de4.LOWERMAT.solve(b.data());
-    if (rest.value != 0 && std::abs(rest.value) > cells.negligibleFlow()) {
+    if (rest.value != 0 && std::abs(rest.value) > negligibleFlow()) {
       const auto all = EQORDER.all();
       return zeroPivot(static_cast<int>(std::ranges::find(all, de4.NUPPER + 1 + rest.equation) - all.begin()));
     }
@@ -295,7 +289,7 @@ class D4Equations {
     for (int n = 0; n < grid.nodes(); ++n) {
       if (!upper(n)) continue;
       const double sum = coupled(n, x);
-      if (sum != 0) x[n] -= sum / cells.diagonal(n);
+      if (sum != 0) x[n] -= sum / diagonal(n);
     }
     return true;
   }

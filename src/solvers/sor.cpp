@@ -44,11 +44,11 @@ void SOR5RP(Sor& sor, bool FREEFLAG, Units& units) {
 namespace {
 
 // The slice that the solver is at. Its cells are known by column j and layer k, both from 0.
-class SliceEquations {
+class SliceEquations : CellEquations {
  public:
   SliceEquations(Sor& sor, const SolveRequest& request, const Grid& grid, const Flow& flow)
-      : sor(sor), EQNUM(sor.EQNUM.data()), SLICERES(sor.SLICERES.data()), flow(flow), cells{request, flow, grid},
-        NCOL(grid.NCOL), NLAY(grid.NLAY), plane(grid.plane()) {}
+      : CellEquations{request, flow, grid}, sor(sor), EQNUM(sor.EQNUM.data()), SLICERES(sor.SLICERES.data()),
+        NCOL(grid.NCOL), NLAY(grid.NLAY) {}
 
   // Solves the equations of row i. Returns a cell whose equation has no solution, or -1.
   int solve(int i) {
@@ -79,13 +79,11 @@ class SliceEquations {
   Sor& sor;
   int* const EQNUM;
   double* const SLICERES;
-  const Flow& flow;
-  const CellEquations cells;
-  const int NCOL, NLAY, plane;
+  const int NCOL, NLAY;
   int first = 0;  // cell j 0, k 0
   int equations = 0;
 
-  int cell(int j, int k) const { return first + k * plane + j; }
+  int cell(int j, int k) const { return first + k * layer + j; }
 
   void number() {
     equations = 0;
@@ -100,8 +98,8 @@ class SliceEquations {
       for (int j = 0; j < NCOL; ++j) {
         const int s = j * NLAY + k, q = EQNUM[s], n = cell(j, k);
         if (q == 0) continue;
-        SLICERES[q - 1] = cells.residual(n);
-        matrix.add(cells.diagonal(n), flow.CONDROW[n], flow.CONDVERT[n], s);
+        SLICERES[q - 1] = residual(n);
+        matrix.add(diagonal(n), flow.CONDROW[n], flow.CONDVERT[n], s);
       }
     return matrix;
   }
@@ -113,7 +111,7 @@ class SliceEquations {
         const int s = j * NLAY + k, q = EQNUM[s], n = cell(j, k);
         if (q == 0) continue;
         double* a = SLICEMAT + static_cast<std::ptrdiff_t>(q - 1) * (NLAY + 1);
-        a[0] = sor.diagonals[static_cast<std::size_t>(q) - 1] = cells.diagonal(n);
+        a[0] = sor.diagonals[static_cast<std::size_t>(q) - 1] = diagonal(n);
         if (j + 1 < NCOL && EQNUM[s + NLAY] != 0) a[EQNUM[s + NLAY] - q] = flow.CONDROW[n];
         if (k + 1 < NLAY && EQNUM[s + 1] != 0) a[1] = flow.CONDVERT[n];
       }
@@ -147,7 +145,7 @@ class SliceEquations {
     for (int e = 0; e < equations; ++e) {
       const double* a = SLICEMAT + static_cast<std::ptrdiff_t>(e) * width;
       for (int d = 1; d < width; ++d) x[e + d] -= a[d] * x[e];
-      if (a[0] == 0 && std::abs(x[e]) > 0 && std::abs(x[e]) > cells.negligibleFlow()) return cellOf(e + 1);
+      if (a[0] == 0 && std::abs(x[e]) > 0 && std::abs(x[e]) > negligibleFlow()) return cellOf(e + 1);
       x[e] = a[0] == 0 ? 0 * x[e] : x[e] / a[0];  // what is no number stays none
     }
     for (int e = equations - 1; e >= 0; --e) {
