@@ -18,13 +18,12 @@
 
 // One item of an output list: a number, a text, or a run of numbers that the descriptors take one after another.
 struct OutItem {
-  enum Kind { Int, Long, Float, Double, Text } kind;
+  enum Kind { Int, Long, Float, Double, Text } kind;  // integers come before Float
   const void* data;
   std::size_t count;  // numbers in the run; characters of a text
 
   OutItem(const int& v) : kind(Int), data(&v), count(1) {}
   OutItem(const long& v) : kind(Long), data(&v), count(1) {}
-  OutItem(const long long& v) : kind(Long), data(&v), count(1) {}
   OutItem(const std::size_t& v) : kind(Long), data(&v), count(1) {}  // sizes stay far below 2^63
   OutItem(const float& v) : kind(Float), data(&v), count(1) {}
   OutItem(const double& v) : kind(Double), data(&v), count(1) {}
@@ -40,7 +39,7 @@ struct OutItem {
 
 // One item of an input list: where the value goes.
 struct InItem {
-  enum Kind { Int, Float, Double, Text } kind;
+  enum Kind { Int, Float, Double, Text } kind;  // in the same order
   void* data;
   std::size_t count;
 

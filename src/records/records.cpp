@@ -95,7 +95,8 @@ class Items {
   const Item& run() const { return *item; }
   template <class T>
   T* numbers() const { return static_cast<T*>(item->data) + used; }
-  int atMost(int wanted) const {  // of the values left in this run
+  int atMost(int wanted) const {  // of the values left in this run; a text is one
+    if (item->kind == Item::Text) return 1;
     return static_cast<int>(std::min<std::size_t>(static_cast<std::size_t>(wanted), item->count - used));
   }
   void pass(int values) {
@@ -116,7 +117,9 @@ class Items {
 }
 
 // Integers go into I and G, reals into F, E, D and G, texts into A.
-void checkField(const Format& f, const Edit& e, bool text, bool integer) {
+template <class Item>
+void checkField(const Format& f, const Edit& e, const Item& item) {
+  const bool text = item.kind == Item::Text, integer = item.kind < Item::Float;
   if (text && e.kind != Edit::Text) noField(f, "A TEXT");
   if (integer && e.kind != Edit::Integer && e.kind != Edit::General) noField(f, "AN INTEGER");
   if (!text && !integer && (e.kind == Edit::Text || e.kind == Edit::Integer)) noField(f, "A REAL NUMBER");
@@ -145,8 +148,8 @@ void putText(Pen& pen, int columns, std::string_view text) {
 void putItems(Pen& pen, const Format& f, const Edit& e, int scale, Items<OutItem>& items) {
   for (int left = e.repeat; left > 0 && !items.none();) {
     const OutItem& run = items.run();
-    checkField(f, e, run.kind == OutItem::Text, run.kind == OutItem::Int || run.kind == OutItem::Long);
-    const int count = run.kind == OutItem::Text ? 1 : items.atMost(left);
+    checkField(f, e, run);
+    const int count = items.atMost(left);
     switch (run.kind) {
       case OutItem::Int: putNumbers(pen, e, scale, items.numbers<const int>(), count); break;
       case OutItem::Long: putNumbers(pen, e, scale, items.numbers<const long>(), count); break;
@@ -276,8 +279,8 @@ void getText(Line& line, int width, std::string& text) {
 void getItems(Line& line, const Format& f, const Edit& e, int scale, bool blankZero, Items<InItem>& items) {
   for (int left = e.repeat; left > 0 && !items.none();) {
     const InItem& run = items.run();
-    checkField(f, e, run.kind == InItem::Text, run.kind == InItem::Int);
-    const int count = run.kind == InItem::Text ? 1 : items.atMost(left);
+    checkField(f, e, run);
+    const int count = items.atMost(left);
     switch (run.kind) {
       case InItem::Int: getNumbers(line, e, scale, blankZero, items.numbers<int>(), count); break;
       case InItem::Float: getNumbers(line, e, scale, blankZero, items.numbers<float>(), count); break;
