@@ -40,8 +40,8 @@ class Units {
   ~Units();
   Units(const Units&) = delete;
 
-  // A unit that is open is closed first. A file can be on several units as long as none of them writes it; one that must
-  // exist is taken for input until it is written.
+  // A unit that is open is closed first. A file can be on several units as long as none of them writes it; one that
+  // must exist is taken for input until it is written.
   bool tryOpen(int unit, const std::string& path, Form form, Status status, Action action,
                const char** why = nullptr);  // gets the reason of a failure
   void open(int unit, const std::string& path, Form form, Status status, Action action);
@@ -98,8 +98,8 @@ class Units {
   std::string lastRead() const;
   void forgetLastRead() { latest = before = nullptr; }
 
-  // What the listing says since input was read last, or the end of that: its last lines, up to a blank one. They tell why a
-  // run stops. Nothing when the screen has shown something since.
+  // What the listing says since input was read last, or the end of that: its last lines, up to a blank one. They tell
+  // why a run stops. Nothing when the screen has shown something since.
   std::string lastWords();
 
  private:

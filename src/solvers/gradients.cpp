@@ -144,7 +144,8 @@ bool CholeskyGradients::factor(double raise, const Flow& flow) {
       const int a = n - 1, b = n - NCOL, c = n - plane;
       const double A = CONDROW[a], B = CONDCOL[b], C = CONDVERT[c];
       const double diagonal = flow.HCOEF[n] - (A + B + C + CONDROW[n] + CONDCOL[n] + CONDVERT[n]);
-      // Eliminating a neighbour changes the diagonal and couples this cell to the neighbour's two other later neighbours.
+      // Eliminating a neighbour changes the diagonal and couples this cell to the neighbour's two other later
+      // neighbours.
       const double fromA = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
       const double fromB = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
       const double fromC = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));

@@ -17,8 +17,8 @@
 // On all but small grids the time goes into bringing the vectors to the processor, not into the arithmetic. So an
 // iteration is two sweeps over the grid that do all they can with a part of it before they go on; α and β, which need
 // sums over all cells, are what separates the sweeps. The second one runs backwards and finds in the cache what the
-// first one left there. The matrix is that of the flow equation, without a copy. Cells that aren't solved for have zeros
-// in all vectors, so no loop asks for them.
+// first one left there. The matrix is that of the flow equation, without a copy. Cells that aren't solved for have
+// zeros in all vectors, so no loop asks for them.
 class Gradients {
  public:
   struct Step {

@@ -41,6 +41,6 @@ Solved reportFailure(Units& units, const Format& f, const T&... items) {
 // A cell whose equation has lost the head it is to be solved for.
 Solved reportZeroPivot(std::string_view solver, int cell, const Grid& grid, Units& units);
 
-// A cell whose change or residual is infinite or no number at all. The first cell that has such a head or coefficient is
-// to blame, if there is any.
+// A cell whose change or residual is infinite or no number at all. The first cell that has such a head or coefficient
+// is to blame, if there is any.
 Solved reportNotFinite(int cell, const SolveRequest& request, const Flow& flow, const Grid& grid, Units& units);

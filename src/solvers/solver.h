@@ -6,8 +6,8 @@
 
 // One call of a solver: improve the unknown in every cell with IBOUND above 0.
 //
-// The unknown is HNEW for the flow equation. Sensitivity equations have the same matrix, another right-hand side, another
-// unknown and closure criteria of their own.
+// The unknown is HNEW for the flow equation. Sensitivity equations have the same matrix, another right-hand side,
+// another unknown and closure criteria of their own.
 struct SolveRequest {
   Cells<double>& unknown;
   Cells<Real>& rightSide;
@@ -30,8 +30,8 @@ struct Solver {
 
   virtual ~Solver() = default;
 
-  // Makes one outer iteration, number flow.KOUTER of the time step. May turn variable-head cells without any conductance
-  // into no-flow cells, and clears what belongs to no-flow cells in the matrix.
+  // Makes one outer iteration, number flow.KOUTER of the time step. May turn variable-head cells without any
+  // conductance into no-flow cells, and clears what belongs to no-flow cells in the matrix.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
   // Change of the unknown in every cell in the last outer iteration; nullptr when the solver doesn't keep it.

@@ -22,8 +22,8 @@ struct Control {
   bool opened = false;           // the file is to be closed after the array
 };
 
-[[noreturn]] void refuse(std::string_view line, std::string_view wanted, std::string_view LABEL, int LAYERCODE, int IOUT,
-                         Units& units) {
+[[noreturn]] void refuse(std::string_view line, std::string_view wanted, std::string_view LABEL, int LAYERCODE,
+                         int IOUT, Units& units) {
   units.write(IOUT, "(1X,/,1X,'ERROR READING ARRAY CONTROL RECORD FOR ',A,A,':')"_f, LABEL,
               forLayer(std::max(LAYERCODE, 0)));
   units.write(IOUT, "(1X,A,/,1X,A,' IS WANTED')"_f, line, wanted);
@@ -98,8 +98,8 @@ void multiply(std::span<T> A, T factor, std::string_view LABEL, int IOUT, Units&
 
 void readBinary(std::span<int> IA, int, int, int unit, int, Units& units) { units.readBinary(unit, IA); }
 
-// Real arrays follow a header, as in the files of saved heads. Other programs may fill it as they like; but heads of another
-// grid, or with reals of another width, would only look like heads.
+// Real arrays follow a header, as in the files of saved heads. Other programs may fill it as they like; but heads of
+// another grid, or with reals of another width, would only look like heads.
 void readBinary(std::span<Real> A, int NROWS, int NCOLS, int unit, int IOUT, Units& units) {
   int KSTP, KPER, columns, rows, layer;
   Real PERTIME, TOTIM;
@@ -107,13 +107,14 @@ void readBinary(std::span<Real> A, int NROWS, int NCOLS, int unit, int IOUT, Uni
   units.readBinary(unit, KSTP, KPER, PERTIME, TOTIM, text, columns, rows, layer);
   const bool saved = text == "            HEAD" || text == "        DRAWDOWN";
   if (saved && (columns != NCOLS || rows != NROWS)) {
-    units.write(IOUT, "(/,1X,'THE SAVED ARRAY HAS',I6,' COLUMNS AND',I6,' ROWS;',I6,' AND',I6,' ARE WANTED')"_f, columns,
-                rows, NCOLS, NROWS);
+    units.write(IOUT, "(/,1X,'THE SAVED ARRAY HAS',I6,' COLUMNS AND',I6,' ROWS;',I6,' AND',I6,' ARE WANTED')"_f,
+                columns, rows, NCOLS, NROWS);
     USTOP();
   }
   const bool blank = text.find_first_not_of('\0') == text.npos;
   if (!blank && std::ranges::any_of(text, [](char c) { return c < ' ' || c > '~'; })) {
-    units.write(IOUT, "(/,1X,'NO SAVED ARRAY BEGINS HERE. THE FILES OF simulator AND simulator-r4 CANNOT BE EXCHANGED')"_f);
+    units.write(IOUT, "(/,1X,'NO SAVED ARRAY BEGINS HERE. THE FILES OF simulator AND simulator-r4 CANNOT BE ',"
+                      "'EXCHANGED')"_f);
     USTOP();
   }
   units.readBinary(unit, A);

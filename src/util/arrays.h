@@ -6,8 +6,8 @@
 #include "state/real.h"
 
 // Arrays of model input. Each begins with a control record that says where the values are (CONSTANT, INTERNAL,
-// EXTERNAL, OPEN/CLOSE), how they are written, by what they are multiplied and how they are echoed on unit IOUT.
-// LABEL has 24 characters. LAYERCODE is a layer number, -1 for a cross-section whose rows are the layers, 0 for neither.
+// EXTERNAL, OPEN/CLOSE), how they are written, by what they are multiplied and how they are echoed on unit IOUT. LABEL
+// has 24 characters. LAYERCODE is a layer number, -1 for a cross-section whose rows are the layers, 0 for neither.
 
 void UREAD2DREAL(std::span<Real> A, std::string_view LABEL, int NROWS, int NCOLS, int LAYERCODE, int IN, int IOUT,
                  Units& units);

@@ -19,8 +19,10 @@
 // method 4          the values of layer 1
 // method 5          1 + NAUX, the NAUX names (16 characters each), count, then count × (cell, value, NAUX values)
 
-void UBUDSV(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time, Units& units);
-void UBDSV1(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time, Units& units);
+void UBUDSV(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time,
+            Units& units);
+void UBDSV1(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time,
+            Units& units);
 void UBDSV2(std::string_view TEXT, int UNIT, int NLIST, const Grid& grid, const Time& time, Units& units);
 void UBDSV3(std::string_view TEXT, int UNIT, const Cells<Real>& BUFF, std::span<const int> INDICATOR, int OPTION,
             const Grid& grid, const Time& time, Units& units);

@@ -107,7 +107,8 @@ Cluster readCluster(bool layers, const std::string& type, int IN, int IOUT, cons
     units.write(IOUT, "(16X,'LAYER: ',I3,'    MULTIPLIER ARRAY: ',A,'    ZONE ARRAY: ',A)"_f, c.layer,
                 nameColumns(multiplier), nameColumns(zone));
   else
-    units.write(IOUT, "(16X,'MULTIPLIER ARRAY: ',A,'    ZONE ARRAY: ',A)"_f, nameColumns(multiplier), nameColumns(zone));
+    units.write(IOUT, "(16X,'MULTIPLIER ARRAY: ',A,'    ZONE ARRAY: ',A)"_f, nameColumns(multiplier),
+                nameColumns(zone));
   if (layers) checkLayer(c.layer, type, grid, IOUT, units);
   findArrays(c, multiplier, zone, IOUT, parameters, units);
   return c;

@@ -32,8 +32,8 @@ long UPARARRADD(std::span<Real> A, const Parameters::Parameter& parameter, int l
 void UPARARRSUB1(std::span<Real> A, int layer, std::string_view type, int IOUT, std::string_view LABEL, int CODE,
                  const Grid& grid, const Parameters& parameters, Units& units);
 
-// Reads NUMPAR activation records and builds a stress array from the parameters they name. CODE is the print code, which
-// the records may change.
+// Reads NUMPAR activation records and builds a stress array from the parameters they name. CODE is the print code,
+// which the records may change.
 void UPARARRSUB2(std::span<Real> A, int layer, int NUMPAR, int IN, int IOUT, std::string_view type,
                  std::string_view LABEL, std::string_view package, int& CODE, const Grid& grid, Parameters& parameters,
                  Units& units);

@@ -97,8 +97,8 @@ void UINSRP(Parameter& parameter, int instance, int ITERP, int IN, int IOUT, Uni
 void GLO1BAS6CK(int IOUT, const Parameters& parameters, Units& units) {
   const int NPARDEF = static_cast<int>(parameters.table.size());
   if (NPARDEF == 0) return;
-  units.write(IOUT, "(/,1X,I4,A,' DEFINED IN ALL PACKAGES.',/,' (SPACE IS ALLOCATED FOR ',I4,' PARAMETERS.)')"_f, NPARDEF,
-              NPARDEF == 1 ? " PARAMETER HAS BEEN" : " PARAMETERS HAVE BEEN", Parameters::MXPAR);
+  units.write(IOUT, "(/,1X,I4,A,' DEFINED IN ALL PACKAGES.',/,' (SPACE IS ALLOCATED FOR ',I4,' PARAMETERS.)')"_f,
+              NPARDEF, NPARDEF == 1 ? " PARAMETER HAS BEEN" : " PARAMETERS HAVE BEEN", Parameters::MXPAR);
 
   bool missing = false;
   for (const Parameter& p : parameters.table) {

@@ -4,8 +4,8 @@
 
 namespace {
 
-// How a print code lays out an array: values on a line, blanks before and width of the columns in the heading, a row that
-// wraps, and a row of a strip where that differs.
+// How a print code lays out an array: values on a line, blanks before and width of the columns in the heading, a row
+// that wraps, and a row of a strip where that differs.
 struct Layout {
   int perLine, spaces, width;
   const Format& row;

@@ -6,8 +6,8 @@
 #include "records/units.h"
 #include "state/real.h"
 
-// Arrays in the listing, in the layout that a print code chooses. TEXT has 16 characters. ILAY is a layer number, -1 for
-// a cross-section, 0 for an array without a title.
+// Arrays in the listing, in the layout that a print code chooses. TEXT has 16 characters. ILAY is a layer number, -1
+// for a cross-section, 0 for an array without a title.
 
 void UPRINT2DREAL(std::span<const Real> A, std::string_view TEXT, int KSTP, int KPER, int NCOL, int NROW, int ILAY,
                   int CODE, int IOUT, Units& units);  // long rows wrap

@@ -56,8 +56,8 @@ void UPARSEWORD(std::string& LINE, int& ICOL, int& ISTART, int& ISTOP, int NCODE
     units.write(IOUT, "(1X,/,1X,'FILE UNIT ',I4,' : ERROR CONVERTING \"',A,'\" TO ',A,' IN LINE:',/,1X,A)"_f, IN, word,
                 wanted, LINE);
   else
-    units.write(IOUT, "(1X,/,1X,'KEYBOARD INPUT : ERROR CONVERTING \"',A,'\" TO ',A,' IN LINE:',/,1X,A)"_f, word, wanted,
-                LINE);
+    units.write(IOUT, "(1X,/,1X,'KEYBOARD INPUT : ERROR CONVERTING \"',A,'\" TO ',A,' IN LINE:',/,1X,A)"_f, word,
+                wanted, LINE);
   USTOP();
 }
 

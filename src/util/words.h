@@ -11,8 +11,8 @@
 
 // Finds the next word of LINE from column ICOL on (columns from 1) and, as NCODE asks, leaves it alone (0), upper-cases
 // it in the line (1), or converts it to the integer N (2) or the real R (3). ISTART and ISTOP get its first and last
-// column, ICOL the column to go on from. The last column of the line is taken for a blank. A word that can't be converted
-// ends the run with a message on unit IOUT; with IOUT below 0 it gives 0 and puts an E into the last column.
+// column, ICOL the column to go on from. The last column of the line is taken for a blank. A word that can't be
+// converted ends the run with a message on unit IOUT; with IOUT below 0 it gives 0 and puts an E into the last column.
 void UPARSEWORD(std::string& LINE, int& ICOL, int& ISTART, int& ISTOP, int NCODE, int& N, Real& R, int IOUT, int IN,
                 Units& units);
 
