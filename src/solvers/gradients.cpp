@@ -86,7 +86,7 @@ void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flo
            CONDVERT[n - plane] != 0;
   };
   const auto findInRow = [&](int first) {
-    findResidual(first, h, rightSide, flow);
+    subtractRow(first, h, rightSide, flow);
     for (int n = first; n < first + NCOL; ++n) {
       if (IBOUND[n] > 0 && connected(n)) continue;
       r[n] = 0;
@@ -96,8 +96,9 @@ void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flo
   for (int slab = 0; slab < slabs; ++slab) forRows(slab, findInRow);
 }
 
-// Along a row, whatever its cells are.
-ALSO_WIDE void Gradients::findResidual(int n, const Cells<double>& heads, const Cells<Real>& rightSide, const Flow& flow) {
+// r = b − A·h along a row, whatever its cells are.
+ALSO_WIDE void Gradients::subtractRow(int n, const Cells<double>& heads, const Cells<Real>& rightSide,
+                                      const Flow& flow) {
   double* rn = &r[n];
   const double* h = &heads[n];
   const Real *b = &rightSide[n], *own = &flow.HCOEF[n];

@@ -42,7 +42,7 @@ class Gradients {
   explicit Gradients(const Grid& grid);
 
   void findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow);
-  void findResidual(int n, const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
+  void subtractRow(int n, const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
 
   const int NCOL, NROW, plane, nodes;
   Cells<double> r, p, w;
