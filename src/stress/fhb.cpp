@@ -221,7 +221,7 @@ void GWF1FHB1RP(Fhb& fhb, const Grid& grid, Cells<int>& IBOUND, Units& units) {
     if (status == 0)
       units.write(units.LIST, "(1X,'SPECIFIED-HEAD VALUE IGNORED AT ROW',I5,', COLUMN',I5,', AND LAYER',I5,'.')"_f,
                   p.row, p.column, p.layer);
-    status = -std::abs(status);
+    if (status > 0) status = -status;
     return status != 0;
   });
   readAuxiliary(fhb, fhb.heads, headTexts, grid, units);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <string>
 #include <type_traits>
@@ -49,7 +50,7 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
   }
   if (place == "INTERNAL" || place == "EXTERNAL" || place == "OPEN/CLOSE") {
     if (place == "INTERNAL") c.unit = IN;
-    if (place == "EXTERNAL") c.unit = record.integer();
+    if (place == "EXTERNAL") c.unit = std::max(record.integer(), -std::numeric_limits<int>::max());
     if (place == "OPEN/CLOSE") {
       c.opened = true;
       c.unit = Units::NAMEUNIT;
