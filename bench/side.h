@@ -14,9 +14,9 @@ struct Side {
       other = std::min(other, seconds(doOther));
     }
   }
-  void print(const char* what, double units, double atLeast) const {
-    std::printf("%-44s %7.1f ns %7.1f ns   %5.2f times as fast (%.2f or more wanted)\n", what, 1e9 * ours / units,
-                1e9 * other / units, other / ours, atLeast);
+  void print(const char* what, double pieces, double atLeast) const {
+    std::printf("%-44s %7.1f ns %7.1f ns   %5.2f times as fast (%.2f or more wanted)\n", what, 1e9 * ours / pieces,
+                1e9 * other / pieces, other / ours, atLeast);
   }
 
  private:
