@@ -67,6 +67,8 @@ ALSO_WIDE void Band::eliminate(const std::vector<double>& sizes) {
   }
 }
 
+// Forwards with Uᵀ, over the diagonal, backwards with U. Four rows are taken at a time here, too: the numbers that they
+// share among themselves are done by hand, and one loop over all other columns serves the four.
 Band::Rest Band::solve(double* x) const {
   Rest rest;
   for (int k = 0; k < size(); k += 4) {
