@@ -29,8 +29,8 @@ REAL = b'''0. -0. .5 -1. 1. 2. 100. 1000. 1e-300 1e-30 1e-10 -1e-5 1e5 1e20 1e30
     -1e300 1e308 1e999 NaN Inf -inf'''.split()
 OTHER = rb'''1D5 1.2.3 1e 0x10 1,000 3* 3*1 0*1 1000000000*1 ** / // , ; ' " '' # ! & ( ) () (1X) (I3) (F10.0) (A)
     (10F0) (FREE) (BINARY) (20I4) (10(10(10(10(F9.1))))) (999999999X) (9999F9999.99) %n%s CONSTANT INTERNAL EXTERNAL
-    OPEN/CLOSE SFAC PARAMETER INSTANCES ALL NONE FREE XSECTION CHTOCH SS TR LIST GLOBAL DATA DATA(BINARY) REPLACE OLD AUX
-    CBC NOPRINT PERIOD STEP PRINT SAVE HEAD BUDGET /dev/null /dev/zero /dev/full . .. ~'''.split()
+    OPEN/CLOSE SFAC PARAMETER INSTANCES ALL NONE FREE XSECTION CHTOCH SS TR LIST GLOBAL DATA DATA(BINARY) REPLACE OLD
+    AUX CBC NOPRINT PERIOD STEP PRINT SAVE HEAD BUDGET /dev/null /dev/zero /dev/full . .. ~'''.split()
 OTHER += [b'', b'\0', b'\t', b'\r', b'\xff', b'x' * 300]
 
 
@@ -156,15 +156,15 @@ class Run:
             pass
         return ''
 
-    def fault(self, files):
-        """What is wrong with the run; nothing when all is well."""
+    def fault(self, long):
+        """What is wrong with the run; nothing when all is well. `long` tells that the deck may ask for a long one."""
         report = re.search(r'.*(runtime error|Sanitizer: ).*', self.screen)
         if report:
             # A sanitizer can't throw std::bad_alloc: what the program says then is for its other build to show.
             memory = re.search('out-of-memory|allocation-size-too-big', self.screen)
             return '' if memory else report[0]
-        if self.status < 0 and self.cpu_limit(files):
-            return ''
+        if long and (self.status in (-9, -24) or self.memory > 250):
+            return ''  # stopped by a limit; solvers keep a record of every iteration
         if self.status not in (0, 1):
             return f'status {self.status}'
         grid = re.search(r'(\d+) LAYERS +(\d+) ROWS +(\d+) COLUMNS', self.listing)
@@ -178,15 +178,17 @@ class Run:
         complete = not stop or not self.listing or self.listing.rstrip().endswith(stop[1])
         return '' if complete else 'an incomplete listing'
 
-    def cpu_limit(self, files):
-        """Has the run come to its limit because the deck asks for so many steps or iterations?"""
-        numbers = [w for text in files.values() if text for w in re.findall(rb'(?<!\S)\d{5,}(?!\S)', text)]
-        return self.status in (-9, -24) and bool(numbers)
-
     def tells_place(self):
         if re.search(r'FILE "|ALLOCATION OF|did not converge|aqlxerr.p00|(?i:name file)', self.screen):
             return True
         return re.search(r'(?is)layer.*row|row.*layer|at the end of time step', self.listing[-600:])
+
+
+def asks_for_long_run(deck, files):
+    """Do the time steps or the solver's iterations have a number of many digits?"""
+    types = ('DIS', 'SIP', 'DE4', 'SOR', 'PCG', 'GMG')
+    return any(text and deck.types.get(name) in types and re.search(rb'(?<!\S)\d{5,}(?!\S)', text)
+               for name, text in files.items())
 
 
 def main():
@@ -207,6 +209,7 @@ def main():
         r = random.Random(n)
         deck = r.choice(decks)
         files = Changes(decks, r).deck(deck)
+        long = asks_for_long_run(deck, files)
         for program in programs:
             folder = work / f'{n}-{programs.index(program)}'
             folder.mkdir(parents=True)
@@ -215,7 +218,7 @@ def main():
                     (folder / name).mkdir()
                 elif text is not None:
                     (folder / name).write_bytes(text)
-            fault = Run(program, sanitized[program], deck.names, folder).fault(files)
+            fault = Run(program, sanitized[program], deck.names, folder).fault(long)
             if fault:
                 yield f'{fault}\n    a change of {deck.name}: cd {folder} && {program} {deck.names}'
             else:
