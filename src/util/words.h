@@ -33,7 +33,7 @@ std::string readDataLine(int IN, Units& units);
 class Words {
  public:
   // The next data line of unit IN; conversion errors are reported on unit IOUT.
-  Words(int IN, int IOUT, Units& units) : Words(readDataLine(IN, units), IN, IOUT, units) {}
+  Words(int IN, int IOUT, Units& units) : line(readDataLine(IN, units)), IN(IN), IOUT(IOUT), units(&units) {}
   Words(std::string text, int IN, int IOUT, Units& units) : line(std::move(text)), IN(IN), IOUT(IOUT), units(&units) {
     if (line.empty() || line.back() != ' ') line += ' ';  // the column that UPARSEWORD doesn't read
     hideControls(line);
