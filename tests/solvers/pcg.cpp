@@ -80,6 +80,20 @@ TEST(Pcg, RandomModels) {
     }
 }
 
+// Layers too large to be worked on in one piece: the heads are those of the plain method.
+TEST(Pcg, LargeLayers) {
+  for (int type : {1, 2}) {
+    SCOPED_TRACE(type);
+    SolverFiles files;
+    Equations e = Equations::random(90, 60, 2, 1);
+    Pcg pcg = solver({.MXITER = 50, .ITER1 = 60, .IPRECOND = type, .closure = 1e-9}, e.grid);
+    const PlainPcg plain(e, pcg);
+    ASSERT_TRUE(plain.closed);
+    ASSERT_EQ(e.solve(pcg, files.units), Solved::Closed);
+    EXPECT_LT(e.largestError(plain.heads), 1e-6);
+  }
+}
+
 // As much water comes in as goes out, but no head is given: the matrix is singular, and so is its factor unless the
 // diagonal is raised. Heads are the same as with a given one, but for a constant.
 TEST(Pcg, RegionWithoutAnyGivenHead) {
