@@ -26,11 +26,9 @@ std::string readHeadings(Basic& basic, int IN, Units& units) {
 
 }  // namespace
 
-void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow, Space& space,
+void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, const Time& time, Flow& flow, Space& space,
                 Units& units) {
   const int IOUT = units.LIST;
-  basic = {};
-  flow.CHTOCHFLAG = false;
   units.write(IOUT, "()"_f);
   Words options(readHeadings(basic, names.BAS, units), names.BAS, IOUT, units);
   for (std::string option = options.keyword(); !option.empty(); option = options.keyword()) {
@@ -47,17 +45,15 @@ void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, Time& tim
     USTOP();
   }
   if (flow.CHTOCHFLAG) units.write(IOUT, "(1X,'CALCULATE FLOW BETWEEN ADJACENT CONSTANT-HEAD CELLS')"_f);
-  time.TOTIM = 0;
   units.write(IOUT, "(1X,/,1X,'BAS6 -- BASIC PACKAGE, VERSION 6, 1/11/2000',' INPUT READ FROM UNIT ',I4)"_f, names.BAS);
 
   const int flags = grid.NLAY * 5;
-  space.RX = space.RZ = 0;
-  space.IR = flags;
+  space.IR += flags;
   units.write(IOUT, "(1X,I10,' ELEMENTS IN IR ARRAY ARE USED BY BAS')"_f, flags);
 }
 
-void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow, Budget& budget,
-                OutputControl& oc, Units& units) {
+void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Flow& flow, OutputControl& oc,
+                Units& units) {
   const int IN = names.BAS, IOUT = units.LIST;
   units.write(IOUT, "('1',/,1X,A)"_f, basic.HEADING[0]);
   units.write(IOUT, "(1X,A)"_f, basic.HEADING[1]);
@@ -80,8 +76,6 @@ void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Tim
       UREAD2DREAL(flow.STRT.layer(k), heads, grid.NROW, grid.NCOL, k, IN, IOUT, units);
 
   for (int n = 0; n < grid.nodes(); ++n) flow.HNEW[n] = flow.IBOUND[n] == 0 ? flow.HNOFLO : flow.STRT[n];
-  budget.BUDVAL.clear();
-  time.stepCount = 0;
   oc = SGWF1BAS6OCAL(names.unit("OC"), grid.NLAY, names.FREEFLAG, units);
 }
 

@@ -6,7 +6,6 @@
 #include "driver/namefile.h"
 #include "driver/outputcontrol.h"
 #include "records/units.h"
-#include "state/budget.h"
 #include "state/flow.h"
 #include "state/grid.h"
 #include "state/space.h"
@@ -19,10 +18,10 @@ struct Basic {
 };
 
 // Heading and options; then cell status and starting heads. Both begin every pass of a run.
-void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow, Space& space,
+void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, const Time& time, Flow& flow, Space& space,
                 Units& units);
-void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Time& time, Flow& flow, Budget& budget,
-                OutputControl& oc, Units& units);
+void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Flow& flow, OutputControl& oc,
+                Units& units);
 void GWF1BAS6ST(Time& time, Units& units);  // start of stress period time.KPER
 void GWF1BAS6AD(Time& time, Flow& flow);    // start of time step time.KSTP
 void GWF1BAS6FM(Flow& flow);                // start of an outer iteration

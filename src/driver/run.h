@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -37,27 +38,24 @@ struct De4;
 struct Sor;
 struct Pcg;
 
-// Everything that belongs to one name file. A new Run for each, so that nothing reaches from one model into the next.
-struct Run {
-  explicit Run(Units& units);
-  ~Run();
+struct Run;
 
-  Units& units;
-  NameFile names;
-  Clock::time_point start = Clock::now();
-  int NOTICECOUNT = 0;
-  Grid grid;
-  Time time;
+// All that one simulation of the model makes, from its first stress period to the last. A run that estimates parameters
+// simulates the model again and again, each time with a new Pass, so that nothing reaches from one into the next.
+struct Pass {
+  Pass(const Run& run, int ITERP);
+  ~Pass();
+
+  const int ITERP;  // number of the pass, from 1
+  Time time;        // as the run read it; here it advances
+  Space space;      // what the run counted, and then the packages below
   Flow flow;
   Budget budget;
-  Parameters parameters;
-  Space space;
   Basic basic;
   OutputControl output;
 
-  // Packages: in the run when their pointer is set.
+  // Packages: in the pass when their pointer is set.
   std::unique_ptr<Bcf> bcf;
-  std::unique_ptr<Lpf> lpf;
   std::unique_ptr<Wel> wel;
   std::unique_ptr<Drn> drn;
   std::unique_ptr<Riv> riv;
@@ -71,13 +69,33 @@ struct Run {
   std::unique_ptr<Hfb> hfb;
   std::unique_ptr<Ets> ets;
   std::unique_ptr<Drt> drt;
+
+  FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
+};
+
+// Everything that belongs to one name file. A new Run for each, so that nothing reaches from one model into the next.
+struct Run {
+  explicit Run(Units& units);
+  ~Run();
+
+  Units& units;
+  NameFile names;
+  Clock::time_point start = Clock::now();
+  int NOTICECOUNT = 0;
+  Grid grid;
+  Time time;  // the stress periods; see Pass for where the simulation stands
+  Parameters parameters;
+  Space space;
+
+  // Packages that are read once: in the run when their pointer is set.
+  std::unique_ptr<Lpf> lpf;
   std::unique_ptr<Sip> sip;
   std::unique_ptr<De4> de4;
   std::unique_ptr<Sor> sor;
   std::unique_ptr<Pcg> pcg;
+  std::vector<Solver*> solvers;  // those in use, usually one; each outer iteration calls them in this order
 
-  const FlowPackage* flowPackage() const;  // the layer flow package, of which there is one in each run
-  std::vector<Solver*> solvers;            // those in use, usually one; each outer iteration calls them in this order
+  std::unique_ptr<Pass> pass;  // the present one
 };
 
 // Runs the model that a name file describes, from its first line to the end of the last time step.

@@ -3,10 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
-#include "flow/flowbudget.h"
 #include "flow/flowterms.h"
 #include "flow/interblock.h"
 #include "util/arrays.h"
+
+Bcf::Bcf(const Grid& grid)
+    : FlowPackage(grid, {"(/1X,A,'   PERIOD',I3,'   STEP',I3)"_f,
+                         "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f}),
+      LTBCF(grid.NLAY), LAVBCF(grid.NLAY), ANICOLROW(grid.NLAY), TRANSMIS(grid.NLAY), HYDCONDR(grid.NLAY),
+      STORCAP1(grid.NLAY), STORCAP2(grid.NLAY), WETDRY(grid.NLAY), CONDVERTSAVE(grid.NLAY) {}
 
 // ---- Definition ----
 
@@ -85,7 +90,7 @@ std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const T
               "(/1X,'BCF6 -- BLOCK-CENTERED FLOW PACKAGE, VERSION 6',', 1/11/2000',/9X,"
               "'INPUT READ FROM UNIT',I3)"_f,
               IN);
-  auto bcf = std::make_unique<Bcf>(grid.NLAY);
+  auto bcf = std::make_unique<Bcf>(grid);
   bcf->IN = IN;
   readOptions(*bcf, FREEFLAG, time.anyTransient(), units);
   readLayerCodes(*bcf, FREEFLAG, grid, units);
@@ -252,29 +257,64 @@ void GWF1BCF6AD(const Bcf& bcf, const Grid& grid, const Time& time, Flow& flow) 
   startFromBottom(bcf.WETDRY, grid, time, flow);
 }
 
+// ---- What others may ask ----
+
+namespace {
+
+LayerStorage storageOf(const Bcf& bcf, int k, const Time& time, const Flow& flow) {
+  return {bcf.STORCAP1[k], bcf.STORCAP2[k], bcf.headLimitedByTop(k), k, bcf.grid, time, flow};
+}
+
+}  // namespace
+
+Inflow Bcf::storage(int cell, const Time& time, const Flow& flow) const {
+  return storageOf(*this, grid.layerOf(cell), time, flow)(cell % grid.plane());
+}
+
+Horizontal Bcf::transmissivity(int cell, const Flow& flow) const {
+  const int k = grid.layerOf(cell), t = cell % grid.plane();
+  double T = 0;
+  if (!LAYFLOWTYPE(k)) {
+    T = TRANSMIS[k][t];
+  } else {
+    const double h = flow.HNEW[cell];
+    T = HYDCONDR[k][t] * ((LTBCF[k] == 1 ? h : std::min(h, double{grid.topOf(cell)})) - grid.bottomOf(cell));
+  }
+  return {T, T * ANICOLROW[k]};
+}
+
+std::optional<Horizontal> Bcf::conductivity(int cell) const {
+  const int k = grid.layerOf(cell);
+  if (!LAYFLOWTYPE(k)) return {};
+  const double K = HYDCONDR[k][cell % grid.plane()];
+  return Horizontal{K, K * ANICOLROW[k]};
+}
+
+std::optional<double> Bcf::primaryStorage(int cell) const {
+  const std::vector<Real>& S = STORCAP1[grid.layerOf(cell)];
+  if (S.empty()) return {};
+  return S[cell % grid.plane()];
+}
+
+// The only storage that a layer of type 1 has is the yield of its water table.
+std::optional<double> Bcf::specificYield(int cell) const {
+  const int k = grid.layerOf(cell);
+  const std::vector<Real>& S = LTBCF[k] == 1 ? STORCAP1[k] : STORCAP2[k];
+  if (S.empty()) return {};
+  return S[cell % grid.plane()] / grid.areaOf(cell);
+}
+
+bool Bcf::canBecomeWet(int cell) const {
+  const std::vector<Real>& W = WETDRY[grid.layerOf(cell)];
+  return !W.empty() && W[cell % grid.plane()] != 0;
+}
+
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!bcf.LAYFLOWTYPE(k)) continue;
     saturate(bcf, k, grid, time, flow, units);
     conduct(bcf, k, grid, flow);
   }
-  addStorage(bcf, grid, time, flow);
+  addStorage([&](int k) { return storageOf(bcf, k, time, flow); }, grid, time, flow);
   limitLeakage(bcf, grid, flow);
-}
-
-void SGWF1BCF6BDS(const Bcf& bcf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                  Budget& budget, Units& units) {
-  storageBudget(bcf, grid, time, flow, saving, budget, units);
-}
-
-void SGWF1BCF6BDCH(const Bcf& bcf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                   Budget& budget, Units& units) {
-  constantHeadBudget(bcf, "(/1X,A,'   PERIOD',I3,'   STEP',I3)"_f,
-                     "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f, grid, time, flow, saving, budget,
-                     units);
-}
-
-void SGWF1BCF6BDFF(const Bcf& bcf, int face, const Grid& grid, const Time& time, const Flow& flow,
-                   const BudgetSaving& saving, Budget& budget, Units& units) {
-  faceFlows(bcf, face, grid, time, flow, saving, budget, units);
 }

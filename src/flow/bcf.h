@@ -5,7 +5,6 @@
 #include "flow/flowpackage.h"
 #include "flow/wetting.h"
 #include "records/units.h"
-#include "state/budget.h"
 #include "state/flow.h"
 #include "state/grid.h"
 #include "state/space.h"
@@ -17,9 +16,7 @@
 // same; 3 confined or unconfined. In types 1 and 3 the transmissivity follows the head and cells can go dry; in types 2
 // and 3 storage changes at the top of the cell, and so does the leakage from above. A cell of type 1 has no top.
 struct Bcf final : FlowPackage {
-  explicit Bcf(int NLAY)
-      : LTBCF(NLAY), LAVBCF(NLAY), ANICOLROW(NLAY), TRANSMIS(NLAY), HYDCONDR(NLAY), STORCAP1(NLAY), STORCAP2(NLAY),
-        WETDRY(NLAY), CONDVERTSAVE(NLAY) {}
+  explicit Bcf(const Grid& grid);
 
   int IN = 0;        // unit of the package's file
   int IWETFLAG = 0;  // 0 dry cells stay dry
@@ -40,8 +37,13 @@ struct Bcf final : FlowPackage {
 
   bool LAYFLOWTYPE(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
   bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
-  std::span<const Real> primaryStorage(int layer) const override { return STORCAP1[layer]; }
-  std::span<const Real> secondaryStorage(int layer) const override { return STORCAP2[layer]; }
+  Inflow storage(int cell, const Time& time, const Flow& flow) const override;
+  Horizontal transmissivity(int cell, const Flow& flow) const override;
+  std::optional<Horizontal> conductivity(int cell) const override;  // not in types 0 and 2
+  std::optional<double> verticalConductivity(int) const override { return {}; }
+  std::optional<double> primaryStorage(int cell) const override;
+  std::optional<double> specificYield(int cell) const override;
+  bool canBecomeWet(int cell) const override;
 
   std::vector<double> thickness;  // saturated thickness of the layer at hand
   std::vector<double> conducted;  // and what its mean is taken of
@@ -51,10 +53,3 @@ std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const T
 void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units);
 void GWF1BCF6AD(const Bcf& bcf, const Grid& grid, const Time& time, Flow& flow);
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units);
-
-void SGWF1BCF6BDS(const Bcf& bcf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                  Budget& budget, Units& units);  // storage
-void SGWF1BCF6BDCH(const Bcf& bcf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                   Budget& budget, Units& units);  // constant heads
-void SGWF1BCF6BDFF(const Bcf& bcf, int face, const Grid& grid, const Time& time, const Flow& flow,
-                   const BudgetSaving& saving, Budget& budget, Units& units);  // 1 right, 2 front, 3 lower faces

@@ -1,32 +1,78 @@
 #pragma once
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "records/units.h"
 #include "state/cells.h"
-#include "state/real.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/inflow.h"
+#include "state/time.h"
 
 using Planes = Numbered<std::vector<Real>>;  // by layer, one value per column and row; empty where not needed
 
-// What the rest of the program may ask the layer flow package in use, whatever that package stores. Layers count from
-// 1; a plane has one value per column and row. Nobody else indexes a flow package's arrays: who needs another property
-// adds a question here.
+// Faces of a cell: each cell has those to the next column, the next row and the next layer.
+enum class Face { Right, Front, Lower };
+constexpr Face FACES[] = {Face::Right, Face::Front, Face::Lower};
+
+// What one says of a cell's water along its row and along its column.
+struct Horizontal {
+  double alongRow = 0, alongColumn = 0;
+};
+
+// What the rest of the program may ask the layer flow package in use, whatever that package stores. Nobody else reads a
+// flow package's arrays: who needs another property adds a question here, and every flow package answers it. Layers count
+// from 1, cells from 0. An empty answer means that the package doesn't know the property: its user didn't have to give it.
 class FlowPackage {
  public:
+  // How the flows of constant-head cells are listed: the heading takes name, period and step; a line takes layer, row,
+  // column and rate.
+  struct Texts {
+    const Format& constantHeads;
+    const Format& constantHead;
+  };
+  FlowPackage(const Grid& grid, const Texts& texts) : grid(grid), texts(texts) {}
   virtual ~FlowPackage() = default;
 
+  const Grid& grid;
+  const Texts texts;
   int CBUNIT = 0;  // cell-by-cell budget unit: above 0 save there, below 0 print constant-head flows, 0 neither
   Real HDRY = 0;   // head given to a cell that goes dry
 
+  // What every constant-head cell gave to its neighbours in this time step, length³/time; below 0 it took water.
+  struct ConstantHead { int cell; double flow; };
+  std::vector<ConstantHead> constantHeads;
+
+  // ---- Layers ----
   // Two different sets of layers in BCF: transmissivity can follow the head without the head being limited by the top.
   virtual bool LAYFLOWTYPE(int layer) const = 0;       // the layer conducts less as its head sinks
   virtual bool headLimitedByTop(int layer) const = 0;  // storage changes at the top; a head below it draws no more
                                                        // water from the layer above
-
   // The layer's horizontal conductances were made anew in this iteration: what others had done to them is gone.
   virtual bool rebuiltConductances(int layer) const { return LAYFLOWTYPE(layer); }
 
-  // Volumes released per unit of head, length²: while the cell is full, and while it has a water table (only where
-  // heads are limited by the top). Not there when all stress periods are steady state.
-  virtual std::span<const Real> primaryStorage(int layer) const = 0;
-  virtual std::span<const Real> secondaryStorage(int layer) const = 0;
+  // ---- Cells ----
+  // What the cell gives from storage in a time step of a transient period.
+  virtual Inflow storage(int cell, const Time& time, const Flow& flow) const = 0;
+  // What flows from the cell through one of its faces to the next column, row or layer, length³/time. Both heads count as
+  // the equation of the cells has them: one below the top of its cell draws no more water from above.
+  virtual double flowThrough(Face face, int cell, const Flow& flow) const;
+
+  double saturatedThickness(int cell, const Flow& flow) const;  // of the full cell where the layer isn't LAYFLOWTYPE
+  virtual Horizontal transmissivity(int cell, const Flow& flow) const = 0;         // length²/time
+  virtual std::optional<Horizontal> conductivity(int cell) const = 0;              // length/time
+  virtual std::optional<double> verticalConductivity(int cell) const = 0;          // length/time
+  virtual std::optional<double> primaryStorage(int cell) const = 0;  // volume per unit of head while full, length²
+  virtual std::optional<double> specificYield(int cell) const = 0;   // part of the volume that drains
+  virtual bool canBecomeWet(int cell) const = 0;                     // once it is dry
 };
+
+// The conductances of all faces in one direction.
+inline const Cells<Real>& conductances(Face face, const Flow& flow) {
+  return face == Face::Right ? flow.CONDROW : face == Face::Front ? flow.CONDCOL : flow.CONDVERT;
+}
+// How far the cell at the other side of a face is in the numbering.
+inline int stepTo(Face face, const Grid& grid) {
+  return face == Face::Right ? 1 : face == Face::Front ? grid.NCOL : grid.plane();
+}

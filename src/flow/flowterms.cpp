@@ -1,14 +1,5 @@
 #include "flow/flowterms.h"
 
-void addStorage(const FlowPackage& package, const Grid& grid, const Time& time, Flow& flow) {
-  if (time.steady()) return;
-  for (int k = 1; k <= grid.NLAY; ++k) {
-    const Storage storage(package, k, grid, time, flow);
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0) addInflow(storage(t), n, flow);
-  }
-}
-
 void limitLeakage(const FlowPackage& package, const Grid& grid, Flow& flow) {
   for (int k = 2; k <= grid.NLAY; ++k) {
     if (!package.headLimitedByTop(k)) continue;

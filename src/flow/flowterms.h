@@ -1,24 +1,21 @@
 #pragma once
 #include "flow/flowpackage.h"
-#include "state/flow.h"
-#include "state/grid.h"
-#include "state/inflow.h"
-#include "state/time.h"
 
 // What every layer flow package adds to the flow equation besides its conductances.
 
-// What the cells of a layer give from storage in the time step; for transient periods alone. Where the top limits the head,
-// a cell has one storage coefficient above it and another below, and the head may cross it.
-struct Storage {
-  Storage(const FlowPackage& package, int layer, const Grid& grid, const Time& time, const Flow& flow)
-      : RATE(1.0 / time.DELT), S1(package.primaryStorage(layer).data()), S2(package.secondaryStorage(layer).data()),
-        TOP(package.headLimitedByTop(layer) ? grid.top(layer).data() : nullptr), HOLD(flow.HOLD.layer(layer).data()),
-        HNEW(flow.HNEW.layer(layer).data()) {}
-  Inflow operator()(int n) const {
-    if (!TOP) return {.slope = S1[n] * RATE, .level = HOLD[n]};
-    const double SOLD = RATE * (HOLD[n] > TOP[n] ? S1[n] : S2[n]);
-    const double SNEW = RATE * (HNEW[n] > TOP[n] ? S1[n] : S2[n]);
-    return {SOLD * (HOLD[n] - TOP[n]), SNEW, TOP[n]};
+// Storage of the cells of a layer that have one coefficient above their top and another below, which the head may cross;
+// a layer without a top has the first alone. Coefficients are volumes per unit of head, length².
+class LayerStorage {
+ public:
+  LayerStorage(const std::vector<Real>& S1, const std::vector<Real>& S2, bool limited, int layer, const Grid& grid,
+               const Time& time, const Flow& flow)
+      : RATE(1.0 / time.DELT), S1(S1.data()), S2(S2.data()), TOP(limited ? grid.top(layer).data() : nullptr),
+        HOLD(flow.HOLD.layer(layer).data()), HNEW(flow.HNEW.layer(layer).data()) {}
+  Inflow operator()(int t) const {  // cell t of the layer
+    if (!TOP) return {.slope = S1[t] * RATE, .level = HOLD[t]};
+    const double SOLD = RATE * (HOLD[t] > TOP[t] ? S1[t] : S2[t]);
+    const double SNEW = RATE * (HNEW[t] > TOP[t] ? S1[t] : S2[t]);
+    return {SOLD * (HOLD[t] - TOP[t]), SNEW, TOP[t]};
   }
 
  private:
@@ -26,7 +23,17 @@ struct Storage {
   const Real *S1, *S2, *TOP, *HOLD;
   const double* HNEW;
 };
-void addStorage(const FlowPackage& package, const Grid& grid, const Time& time, Flow& flow);
+
+// Adds what cells give from storage; storageOf(k) knows it for the cells of layer k.
+template <class StorageOf>
+void addStorage(StorageOf storageOf, const Grid& grid, const Time& time, Flow& flow) {
+  if (time.steady()) return;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const auto storage = storageOf(k);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
+      if (flow.IBOUND[n] > 0) addInflow(storage(t), n, flow);
+  }
+}
 
 // A cell whose head is below its top hangs free of the layer above: the flow from there doesn't grow any more when the
 // head falls further. The matrix has this flow as if it did; the difference goes to the right-hand sides.

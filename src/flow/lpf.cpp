@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <string_view>
 
-#include "flow/flowbudget.h"
 #include "flow/flowterms.h"
 #include "flow/interblock.h"
 #include "util/arrays.h"
@@ -33,6 +32,13 @@ void multiplyByVolume(std::vector<Real>& A, int k, const Grid& grid) {
 }
 
 }  // namespace
+
+Lpf::Lpf(const Grid& grid)
+    : FlowPackage(grid, {"(1X,/1X,A,'   PERIOD ',I4,'   STEP ',I3)"_f,
+                         "(1X,'LAYER ',I3,'   ROW ',I5,'   COL ',I5,'   RATE ',1P,G15.6)"_f}),
+      LAYTYP(grid.NLAY), LAYAVG(grid.NLAY), LAYVKA(grid.NLAY), LAYWET(grid.NLAY), CHANI(grid.NLAY), HK(grid.NLAY),
+      HANI(grid.NLAY), VKA(grid.NLAY), VKCB(grid.NLAY), SSCAP(grid.NLAY), SYCAP(grid.NLAY), WETDRYREAD(grid.NLAY),
+      WETDRY(grid.NLAY), LPFPRINTCODE(grid.NLAY) {}
 
 // ---- Definition ----
 
@@ -93,7 +99,7 @@ void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, Space& space, 
     reserve(lpf.HANI[k], lpf.CHANI[k] <= 0);
     reserve(lpf.SSCAP[k], anyTransient);
     reserve(lpf.SYCAP[k], anyTransient && lpf.LAYTYP[k] != 0);
-    reserve(lpf.WETDRY[k], lpf.LAYWET[k] != 0);
+    reserve(lpf.WETDRYREAD[k], lpf.LAYWET[k] != 0);
   }
   const long elements = planes * grid.plane(), codes = 6L * grid.NLAY;
   space.X += elements;
@@ -110,7 +116,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Spac
               "(1X,/1X,'LPF1 -- LAYER PROPERTY FLOW PACKAGE, VERSION 1',', 1/11/2000',/9X,"
               "'INPUT READ FROM UNIT ',I4)"_f,
               IN);
-  auto lpf = std::make_unique<Lpf>(grid.NLAY);
+  auto lpf = std::make_unique<Lpf>(grid);
   lpf->IN = IN;
 
   Words words(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
@@ -226,7 +232,7 @@ void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& para
     }
     if (grid.CBEDFLAG[k] != 0) readProperty(lpf.VKCB[k], VKCB, defined(VKCB), k, lpf, grid, units);
     if (lpf.LAYWET[k] != 0)
-      UREAD2DREAL(lpf.WETDRY[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, lpf.IN, units.GLOBAL, units);
+      UREAD2DREAL(lpf.WETDRYREAD[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, lpf.IN, units.GLOBAL, units);
   }
 }
 
@@ -430,6 +436,7 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
   }
   lpf.thickness.resize(static_cast<std::size_t>(grid.plane()));
   lpf.conducted.resize(static_cast<std::size_t>(grid.plane()));
+  lpf.WETDRY = lpf.WETDRYREAD;
   SGWF1LPF1ELIM(lpf, grid, time, flow, units);
 }
 
@@ -439,28 +446,58 @@ void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) 
   startFromBottom(lpf.WETDRY, grid, time, flow);
 }
 
+// ---- What others may ask ----
+
+namespace {
+
+LayerStorage storageOf(const Lpf& lpf, int k, const Time& time, const Flow& flow) {
+  return {lpf.SSCAP[k], lpf.SYCAP[k], lpf.headLimitedByTop(k), k, lpf.grid, time, flow};
+}
+
+}  // namespace
+
+Inflow Lpf::storage(int cell, const Time& time, const Flow& flow) const {
+  return storageOf(*this, grid.layerOf(cell), time, flow)(cell % grid.plane());
+}
+
+Horizontal Lpf::transmissivity(int cell, const Flow& flow) const {
+  const double b = saturatedThickness(cell, flow);
+  const Horizontal K = *conductivity(cell);
+  return {K.alongRow * b, K.alongColumn * b};
+}
+
+std::optional<Horizontal> Lpf::conductivity(int cell) const {
+  const int k = grid.layerOf(cell), t = cell % grid.plane();
+  const double K = HK[k][t];
+  return Horizontal{K, K * (CHANI[k] > 0 ? CHANI[k] : HANI[k][t])};
+}
+
+std::optional<double> Lpf::verticalConductivity(int cell) const {
+  return VerticalConductivity(*this, grid.layerOf(cell))[cell % grid.plane()];
+}
+
+std::optional<double> Lpf::primaryStorage(int cell) const {
+  const std::vector<Real>& S = SSCAP[grid.layerOf(cell)];
+  if (S.empty()) return {};
+  return S[cell % grid.plane()];
+}
+
+std::optional<double> Lpf::specificYield(int cell) const {
+  const std::vector<Real>& S = SYCAP[grid.layerOf(cell)];
+  if (S.empty()) return {};
+  return S[cell % grid.plane()] / grid.areaOf(cell);
+}
+
+bool Lpf::canBecomeWet(int cell) const {
+  const std::vector<Real>& W = WETDRY[grid.layerOf(cell)];
+  return !W.empty() && W[cell % grid.plane()] != 0;
+}
+
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0) SGWF1LPF1HCOND(lpf, k, grid, time, flow, units);
   for (int k = 1; k < grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
-  addStorage(lpf, grid, time, flow);
+  addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);
   limitLeakage(lpf, grid, flow);
-}
-
-void SGWF1LPF1BDS(const Lpf& lpf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                  Budget& budget, Units& units) {
-  storageBudget(lpf, grid, time, flow, saving, budget, units);
-}
-
-void SGWF1LPF1BDCH(const Lpf& lpf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                   Budget& budget, Units& units) {
-  constantHeadBudget(lpf, "(1X,/1X,A,'   PERIOD ',I4,'   STEP ',I3)"_f,
-                     "(1X,'LAYER ',I3,'   ROW ',I5,'   COL ',I5,'   RATE ',1P,G15.6)"_f, grid, time, flow, saving,
-                     budget, units);
-}
-
-void SGWF1LPF1BDFF(const Lpf& lpf, int face, const Grid& grid, const Time& time, const Flow& flow,
-                   const BudgetSaving& saving, Budget& budget, Units& units) {
-  faceFlows(lpf, face, grid, time, flow, saving, budget, units);
 }

@@ -6,7 +6,6 @@
 #include "flow/flowpackage.h"
 #include "flow/wetting.h"
 #include "records/units.h"
-#include "state/budget.h"
 #include "state/flow.h"
 #include "state/grid.h"
 #include "state/space.h"
@@ -18,9 +17,7 @@
 // A layer is confined (its saturated thickness is that of the cell) or convertible (thickness follows the water table;
 // cells can go dry). Conductances that depend on no head are made once in a pass, all others in every iteration.
 struct Lpf final : FlowPackage {
-  explicit Lpf(int NLAY)
-      : LAYTYP(NLAY), LAYAVG(NLAY), LAYVKA(NLAY), LAYWET(NLAY), CHANI(NLAY), HK(NLAY), HANI(NLAY), VKA(NLAY),
-        VKCB(NLAY), SSCAP(NLAY), SYCAP(NLAY), WETDRY(NLAY), LPFPRINTCODE(NLAY) {}
+  explicit Lpf(const Grid& grid);
 
   int IN = 0;       // unit of the package's file
   int NLPFPAR = 0;  // named parameters in it
@@ -39,14 +36,20 @@ struct Lpf final : FlowPackage {
   Planes VKCB;    // vertical conductivity of the confining bed below the layer, where there is one
   Planes SSCAP;   // specific storage × thickness × area, length²; only when some stress period is transient
   Planes SYCAP;   // specific yield × area; in convertible layers, only when some stress period is transient
-  Planes WETDRY;  // wetting threshold, in wettable layers
+  Planes WETDRYREAD;  // wetting threshold, in wettable layers
+  Planes WETDRY;      // in this pass: 0 also where a cell has been taken out of the model
 
   Numbered<std::array<int, 6>> LPFPRINTCODE;  // of the arrays that parameters define: HK, VKA, SS, SY, VKCB, HANI
 
   bool LAYFLOWTYPE(int layer) const override { return LAYTYP[layer] != 0; }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
-  std::span<const Real> primaryStorage(int layer) const override { return SSCAP[layer]; }
-  std::span<const Real> secondaryStorage(int layer) const override { return SYCAP[layer]; }
+  Inflow storage(int cell, const Time& time, const Flow& flow) const override;
+  Horizontal transmissivity(int cell, const Flow& flow) const override;
+  std::optional<Horizontal> conductivity(int cell) const override;
+  std::optional<double> verticalConductivity(int cell) const override;
+  std::optional<double> primaryStorage(int cell) const override;
+  std::optional<double> specificYield(int cell) const override;
+  bool canBecomeWet(int cell) const override;
 
   std::vector<double> thickness;  // saturated thickness of the layer at hand: room for SGWF1LPF1HCOND
   std::vector<double> conducted;  // and what its mean is taken of
@@ -58,10 +61,3 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
                   Units& units);  // in every pass: arrays from parameters, what depends on no head
 void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow);
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units);
-
-void SGWF1LPF1BDS(const Lpf& lpf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                  Budget& budget, Units& units);  // storage
-void SGWF1LPF1BDCH(const Lpf& lpf, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                   Budget& budget, Units& units);  // constant heads
-void SGWF1LPF1BDFF(const Lpf& lpf, int face, const Grid& grid, const Time& time, const Flow& flow,
-                   const BudgetSaving& saving, Budget& budget, Units& units);  // 1 right, 2 front, 3 lower faces

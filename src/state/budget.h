@@ -4,7 +4,6 @@
 #include <string_view>
 #include <vector>
 
-#include "state/cells.h"
 #include "state/real.h"
 
 // What of the present time step goes to the cell-by-cell budget files, as output control wants it.
@@ -22,6 +21,8 @@ struct Rates {
 // The volumetric budget of the whole model. Every package in use calls `add` once in every time step, always in the
 // same order, so each term keeps its line in the table and its volumes grow from step to step.
 struct Budget {
+  BudgetSaving saving;  // of this time step
+
   struct Term {
     std::string BUDNAM;             // 16 characters, right-justified
     Real volumeIn = 0, volumeOut = 0;  // since the start of the simulation, length³
@@ -30,11 +31,10 @@ struct Budget {
   std::vector<Term> BUDVAL;
   std::size_t BUDCOUNT = 0;  // terms written in this time step
 
-  // The flow into the aquifer that the budget routine called last found in every cell. The solute-transport routines
-  // that follow such a call take it from here.
-  Cells<Real> BUFF;
-
-  void startStep() { BUDCOUNT = 0; }
+  void startStep(const BudgetSaving& wanted) {
+    saving = wanted;
+    BUDCOUNT = 0;
+  }
   void add(std::string_view name, const Rates& rates, Real DELT) {
     if (BUDCOUNT == BUDVAL.size()) BUDVAL.emplace_back();
     Term& t = BUDVAL[BUDCOUNT++];

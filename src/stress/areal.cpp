@@ -105,9 +105,14 @@ void readRates(ArealRates& package, int flag, std::span<Real> rates, const Grid&
 // ---- Budget ----
 
 void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, const BudgetSaving& saving,
-               const Budget& budget, Units& units) {
-  if (package.CBUNIT <= 0) return;
+               Units& units) {
   const std::string_view BUDNAM = package.texts.BUDNAM;
-  if (saving.ICBCFL == 1) UBUDSV(BUDNAM, package.CBUNIT, budget.BUFF.all(), grid, time, units);
-  if (saving.ICBCFL == 2) UBDSV3(BUDNAM, package.CBUNIT, budget.BUFF, package.LAYER, package.OPTION, grid, time, units);
+  const FlowOutput output(package.CBUNIT, saving);
+  if (output.saveArray)
+    UBUDSV(BUDNAM, package.CBUNIT, sumByCell(package.flows, &ArealPackage::SpotFlow::flow, grid).all(), grid, time,
+           units);
+  if (!output.saveList) return;
+  std::vector<Real> values;
+  for (const ArealPackage::SpotFlow& f : package.flows) values.push_back(f.flow);
+  UBDSV3(BUDNAM, package.CBUNIT, values, package.LAYER, package.OPTION, grid, time, units);
 }

@@ -25,6 +25,10 @@ struct ArealPackage {
   std::vector<int> LAYER;  // by spot, 0 for none. With option 3 the budgets of recharge and evapotranspiration note
                            // here which layer it was in the time step.
 
+  // What came from each spot into the aquifer in this time step, and the cell it went to. Below 0 it was taken.
+  struct SpotFlow { int cell; Real flow; };
+  std::vector<SpotFlow> flows;
+
   // The cell at a spot. Where there is none it is one outside of the grid, with an IBOUND of 0.
   int cell(int spot, const Grid& grid, const Cells<int>& IBOUND) const {
     if (OPTION != 3) return spot + (LAYER[spot] - 1) * grid.plane();
@@ -50,14 +54,15 @@ void formulate(const Package& package, const Grid& grid, Flow& flow) {
   });
 }
 
-// The flow into every cell, for BUFF, and their sums.
+// Finds the flows of the time step, and their sums.
 template <class Package>
-Rates findFlows(const Package& package, const Grid& grid, const Flow& flow, Cells<Real>& BUFF) {
+Rates findFlows(Package& package, const Grid& grid, const Flow& flow) {
   Rates rates;
-  BUFF.fill(0);
+  package.flows.resize(grid.plane());
+  for (int spot = 0; spot < grid.plane(); ++spot) package.flows[spot] = {spot, 0};
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
     const double h = flow.HNEW[cell], Q = inflow(package, spot, h).at(h);
-    BUFF[cell] += Q;
+    package.flows[spot] = {cell, static_cast<Real>(Q)};
     rates.add(Q);
   });
   return rates;
@@ -106,17 +111,15 @@ void readLayers(ArealRates& package, int flag, const Grid& grid, Units& units);
 void readRates(ArealRates& package, int flag, std::span<Real> rates, const Grid& grid, Parameters& parameters,
                Units& units);
 
-// Saves what BUFF holds.
-void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, const BudgetSaving& saving,
-               const Budget& budget, Units& units);
+void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, const BudgetSaving& saving, Units& units);
 
 // ---- Evapotranspiration: EVT, ETS ----
 
 // It has no inflow in the budget: where a rate below 0 is given, less goes out.
 template <class Package>
-void accountEvapotranspiration(const Package& package, const Grid& grid, const Time& time, const Flow& flow,
-                               const BudgetSaving& saving, Budget& budget, Units& units) {
-  const Rates rates = findFlows(package, grid, flow, budget.BUFF);
-  saveFlows(package, grid, time, saving, budget, units);
+void accountEvapotranspiration(Package& package, const Grid& grid, const Time& time, const Flow& flow,
+                               Budget& budget, Units& units) {
+  const Rates rates = findFlows(package, grid, flow);
+  saveFlows(package, grid, time, budget.saving, units);
   budget.add(package.texts.BUDNAM, {0, rates.out - rates.in}, time.DELT);
 }

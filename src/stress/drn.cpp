@@ -40,7 +40,6 @@ Inflow inflow(const Drain& drain, double h) {
 
 void GWF1DRN6FM(const Drn& drn, Flow& flow) { formulate(drn, flow); }
 
-void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
-  accountFlows(drn, grid, time, flow, saving, budget, units);
+void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  accountFlows(drn, grid, time, flow, budget, units);
 }

@@ -21,5 +21,4 @@ std::unique_ptr<Drn> GWF1DRN6AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1DRN6RPPA(Drn& drn, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1DRN6RPSS(Drn& drn, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1DRN6FM(const Drn& drn, Flow& flow);
-void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units);
+void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

@@ -220,24 +220,27 @@ void saveFlows(const Drt& drt, bool AUXSAVEFLAG, const Grid& grid, const Time& t
   }
 }
 
+void saveFlowsByCell(const Drt& drt, const Grid& grid, const Time& time, Units& units) {
+  Cells<Real> sum = sumByCell(drt.active, &ReturnDrain::flow, grid);
+  for (const ReturnDrain& d : drt.active)
+    if (d.returnCell >= 0) sum[d.returnCell] += d.returnFlow;
+  UBUDSV(texts.BUDNAM, drt.CBUNIT, sum.all(), grid, time, units);
+}
+
 }  // namespace
 
-void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
+void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   Rates rates;
-  budget.BUFF.fill(0);
   for (ReturnDrain& d : drt.active) {
     const auto [drain, back] = flowsOf(d, flow);
     d.flow = drain;
     d.returnFlow = back;
     rates.out -= d.flow;
     rates.in += d.returnFlow;
-    budget.BUFF[d.cell] += d.flow;
-    if (d.returnCell >= 0) budget.BUFF[d.returnCell] += d.returnFlow;
   }
-  const FlowOutput output(drt.CBUNIT, saving);
+  const FlowOutput output(drt.CBUNIT, budget.saving);
   if (output.print) printFlows(drt, grid, time, flow, units);
-  if (output.saveList) saveFlows(drt, saving.AUXSAVEFLAG, grid, time, units);
-  if (output.saveArray) UBUDSV(texts.BUDNAM, drt.CBUNIT, budget.BUFF.all(), grid, time, units);
+  if (output.saveList) saveFlows(drt, budget.saving.AUXSAVEFLAG, grid, time, units);
+  if (output.saveArray) saveFlowsByCell(drt, grid, time, units);
   budget.add(texts.BUDNAM, rates, time.DELT);
 }

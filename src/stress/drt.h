@@ -25,5 +25,4 @@ std::unique_ptr<Drt> GWF1DRT1AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1DRT1RPPA(Drt& drt, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1DRT1RPSS(Drt& drt, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1DRT1FM(const Drt& drt, Flow& flow);
-void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units);
+void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

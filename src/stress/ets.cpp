@@ -96,7 +96,6 @@ Inflow inflow(const Ets& ets, int spot, double h) {
 
 void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulate(ets, grid, flow); }
 
-void GWF1ETS1BD(const Ets& ets, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
-  accountEvapotranspiration(ets, grid, time, flow, saving, budget, units);
+void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  accountEvapotranspiration(ets, grid, time, flow, budget, units);
 }

@@ -57,12 +57,11 @@ Inflow inflow(const Evt& evt, int spot, double h) {
 
 void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulate(evt, grid, flow); }
 
-void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
+void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   if (evt.OPTION == 3)
     for (int spot = 0; spot < grid.plane(); ++spot) {
       const int cell = evt.cell(spot, grid, flow.IBOUND);
       evt.LAYER[spot] = flow.IBOUND[cell] != 0 ? grid.layerOf(cell) : 1;
     }
-  accountEvapotranspiration(evt, grid, time, flow, saving, budget, units);
+  accountEvapotranspiration(evt, grid, time, flow, budget, units);
 }

@@ -315,22 +315,20 @@ void printFlow(int number, const Place& p, Real rate, const Time& time, Units& u
 
 }  // namespace
 
-void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
-  const FlowOutput output(fhb.CBUNIT, saving);
+void GWF1FHB1BD(Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  const FlowOutput output(fhb.CBUNIT, budget.saving);
   Rates rates;
-  budget.BUFF.fill(0);
   if (output.saveList) UBDSV2(BUDNAM, fhb.CBUNIT, fhb.flows.count, grid, time, units);
   int number = 0;
-  for (const Fhb::Cell& c : fhb.flows.cells) {
+  for (Fhb::Cell& c : fhb.flows.cells) {
     ++number;
     const bool active = flow.IBOUND[c.cell] > 0;
     const Real rate = active ? c.value : 0;
     if (output.print && active) printFlow(number, grid.place(c.cell), rate, time, units);
     if (output.saveList) saveEntry(fhb.CBUNIT, c.cell, rate, units);
-    budget.BUFF[c.cell] += rate;
+    c.flow = rate;
     rates.add(rate);
   }
-  if (output.saveArray && fhb.flows.count > 0) UBUDSV(BUDNAM, fhb.CBUNIT, budget.BUFF.all(), grid, time, units);
+  if (output.saveArray && fhb.flows.count > 0) UBUDSV(BUDNAM, fhb.CBUNIT, sumByCell(fhb.flows.cells, &Fhb::Cell::flow, grid).all(), grid, time, units);
   budget.add(BUDNAM, rates, time.DELT);
 }

@@ -36,7 +36,6 @@ Inflow inflow(const Boundary& boundary, double) { return {.slope = boundary.cond
 
 void GWF1GHB6FM(const Ghb& ghb, Flow& flow) { formulate(ghb, flow); }
 
-void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
-  accountFlows(ghb, grid, time, flow, saving, budget, units);
+void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  accountFlows(ghb, grid, time, flow, budget, units);
 }

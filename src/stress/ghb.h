@@ -22,5 +22,4 @@ std::unique_ptr<Ghb> GWF1GHB6AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1GHB6RPPA(Ghb& ghb, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1GHB6RPSS(Ghb& ghb, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1GHB6FM(const Ghb& ghb, Flow& flow);
-void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units);
+void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

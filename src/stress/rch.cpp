@@ -48,13 +48,12 @@ Inflow inflow(const Rch& rch, int spot, double) { return {.rate = rch.RECH[spot]
 
 void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow) { formulate(rch, grid, flow); }
 
-void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
+void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   if (rch.OPTION == 3) {
     std::fill(rch.LAYER.begin(), rch.LAYER.end(), 1);  // for spots that get nothing
     forCells(rch, grid, flow.IBOUND, [&](int spot, int cell) { rch.LAYER[spot] = grid.layerOf(cell); });
   }
-  const Rates rates = findFlows(rch, grid, flow, budget.BUFF);
-  saveFlows(rch, grid, time, saving, budget, units);
+  const Rates rates = findFlows(rch, grid, flow);
+  saveFlows(rch, grid, time, budget.saving, units);
   budget.add(texts.BUDNAM, rates, time.DELT);
 }

@@ -16,5 +16,4 @@ std::unique_ptr<Rch> GWF1RCH6AL(int IN, bool FREEFLAG, const Grid& grid, Space& 
 void GWF1RCH6RPPA(const Rch& rch, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow);
-void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units);
+void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

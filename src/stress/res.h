@@ -28,5 +28,4 @@ std::unique_ptr<Res> GWF1RES1AL(int IN, const Grid& grid, Space& space, Units& u
 void GWF1RES1RPSS(Res& res, const Grid& grid, const Time& time, const Cells<int>& IBOUND, Units& units);
 void GWF1RES1AD(Res& res, const Grid& grid, const Time& time, Units& units);
 void GWF1RES1FM(const Res& res, const Grid& grid, Flow& flow);
-void GWF1RES1BD(const Res& res, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units);
+void GWF1RES1BD(Res& res, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

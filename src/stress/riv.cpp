@@ -38,7 +38,6 @@ Inflow inflow(const Reach& reach, double h) { return throughBed(reach.conductanc
 
 void GWF1RIV6FM(const Riv& riv, Flow& flow) { formulate(riv, flow); }
 
-void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
-  accountFlows(riv, grid, time, flow, saving, budget, units);
+void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  accountFlows(riv, grid, time, flow, budget, units);
 }

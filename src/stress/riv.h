@@ -23,5 +23,4 @@ std::unique_ptr<Riv> GWF1RIV6AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1RIV6FM(const Riv& riv, Flow& flow);
-void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units);
+void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

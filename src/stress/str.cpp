@@ -377,18 +377,12 @@ void printReaches(const Str& str, const Grid& grid, Units& units) {
 
 }  // namespace
 
-void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
+void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   Rates rates;
-  budget.BUFF.fill(0);
-  route(str, flow, [&](int cell, const Inflow& lost) {
-    const double Q = lost.at(flow.HNEW[cell]);
-    budget.BUFF[cell] += Q;
-    rates.add(Q);
-  });
-  if (saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
-    UBUDSV(texts.BUDNAM, str.CBUNIT, budget.BUFF.all(), grid, time, units);
+  route(str, flow, [&](int cell, const Inflow& lost) { rates.add(lost.at(flow.HNEW[cell])); });
+  if (budget.saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
+    UBUDSV(texts.BUDNAM, str.CBUNIT, sumByCell(str.active, &StreamReach::leakage, grid).all(), grid, time, units);
   budget.add(texts.BUDNAM, rates, time.DELT);
-  if (saving.ICBCFL != 0 && str.OUTUNIT > 0) saveOutflows(str, grid, time, flow, units);
-  if (saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
+  if (budget.saving.ICBCFL != 0 && str.OUTUNIT > 0) saveOutflows(str, grid, time, flow, units);
+  if (budget.saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
 }

@@ -57,5 +57,4 @@ std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units);
 void GWF1STR6RPPA(Str& str, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1STR6FM(Str& str, Flow& flow);
-void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units);
+void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

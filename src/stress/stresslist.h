@@ -222,22 +222,19 @@ void saveFlows(const StressList<Entry>& list, bool AUXSAVEFLAG, const Grid& grid
 // Finds the flow of every entry and accounts for it: entry by entry, cell by cell, and as a term of the budget.
 template <class Entry>
 void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, const Flow& flow,
-                  const BudgetSaving& saving, Budget& budget, Units& units) {
+                  Budget& budget, Units& units) {
   for (Entry& e : list.active) {
     const double h = flow.HNEW[e.cell];
     e.flow = flow.IBOUND[e.cell] > 0 ? inflow(e, h).at(h) : 0;
   }
-  const FlowOutput output(list.CBUNIT, saving);
+  const FlowOutput output(list.CBUNIT, budget.saving);
   if (output.print) printFlows(list, grid, time, flow, units);
-  if (output.saveList) saveFlows(list, saving.AUXSAVEFLAG, grid, time, units);
+  if (output.saveList) saveFlows(list, budget.saving.AUXSAVEFLAG, grid, time, units);
+
+  if (output.saveArray && list.active.size() > 0)
+    UBUDSV(list.texts.BUDNAM, list.CBUNIT, sumByCell(list.active, &Entry::flow, grid).all(), grid, time, units);
 
   Rates rates;
-  budget.BUFF.fill(0);
-  for (const Entry& e : list.active) {
-    budget.BUFF[e.cell] += e.flow;
-    rates.add(e.flow);
-  }
-  if (output.saveArray && list.active.size() > 0)
-    UBUDSV(list.texts.BUDNAM, list.CBUNIT, budget.BUFF.all(), grid, time, units);
+  for (const Entry& e : list.active) rates.add(e.flow);
   budget.add(list.texts.BUDNAM, rates, time.DELT);
 }

@@ -38,7 +38,6 @@ Inflow inflow(const Well& well, double) { return {.rate = well.rate}; }
 
 void GWF1WEL6FM(const Wel& wel, Flow& flow) { formulate(wel, flow); }
 
-void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units) {
-  accountFlows(wel, grid, time, flow, saving, budget, units);
+void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  accountFlows(wel, grid, time, flow, budget, units);
 }

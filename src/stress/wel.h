@@ -21,5 +21,4 @@ std::unique_ptr<Wel> GWF1WEL6AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1WEL6RPSS(Wel& wel, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1WEL6FM(const Wel& wel, Flow& flow);
-void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, const BudgetSaving& saving,
-                Budget& budget, Units& units);
+void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

@@ -38,22 +38,16 @@ void UBDSV2(std::string_view TEXT, int UNIT, int NLIST, const Grid& grid, const 
   units.writeBinary(UNIT, NLIST);
 }
 
-void UBDSV3(std::string_view TEXT, int UNIT, const Cells<Real>& BUFF, std::span<const int> INDICATOR, int OPTION,
+void UBDSV3(std::string_view TEXT, int UNIT, std::span<const Real> flows, std::span<const int> INDICATOR, int OPTION,
             const Grid& grid, const Time& time, Units& units) {
   if (OPTION == 1) {
     compactHeader("UBDSV3", 4, TEXT, UNIT, grid, time, units);
-    units.writeBinary(UNIT, BUFF.layer(1));
+    units.writeBinary(UNIT, flows);
     return;
   }
   compactHeader("UBDSV3", 3, TEXT, UNIT, grid, time, units);
   units.writeBinary(UNIT, INDICATOR);
-  // A column and row without a layer has no value.
-  std::vector<Real> values(INDICATOR.size());
-  for (std::size_t n = 0; n < values.size(); ++n) {
-    const int k = INDICATOR[n];
-    if (k >= 1 && k <= grid.NLAY) values[n] = BUFF.layer(k)[n];
-  }
-  units.writeBinary(UNIT, std::span<const Real>(values));
+  units.writeBinary(UNIT, flows);
 }
 
 void UBDSV4(std::string_view TEXT, int UNIT, std::span<const std::string> AUXNAMES, int NLIST, const Grid& grid,

@@ -24,7 +24,8 @@ void UBUDSV(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const G
 void UBDSV1(std::string_view TEXT, int UNIT, std::span<const Real> BUFF, const Grid& grid, const Time& time,
             Units& units);
 void UBDSV2(std::string_view TEXT, int UNIT, int NLIST, const Grid& grid, const Time& time, Units& units);
-void UBDSV3(std::string_view TEXT, int UNIT, const Cells<Real>& BUFF, std::span<const int> INDICATOR, int OPTION,
+// `flows` and INDICATOR, their layers, have one value for each column and row.
+void UBDSV3(std::string_view TEXT, int UNIT, std::span<const Real> flows, std::span<const int> INDICATOR, int OPTION,
             const Grid& grid, const Time& time, Units& units);
 void UBDSV4(std::string_view TEXT, int UNIT, std::span<const std::string> AUXNAMES, int NLIST, const Grid& grid,
             const Time& time, Units& units);
@@ -41,15 +42,24 @@ inline void saveEntry(int UNIT, int cell, double value, std::span<const Real> au
 // below 0 they are printed.
 struct FlowOutput {
   bool print = false, saveArray = false, saveList = false;
+  bool saves() const { return saveArray || saveList; }
   FlowOutput(int CBUNIT, const BudgetSaving& saving)
       : print(CBUNIT < 0 && saving.ICBCFL != 0), saveArray(CBUNIT > 0 && saving.ICBCFL == 1),
         saveList(CBUNIT > 0 && saving.ICBCFL == 2) {}
 };
 
+// A value for every cell, the sum of what entries bring into it; `flow` is the member that says it.
+template <class Entries, class Member>
+Cells<Real> sumByCell(const Entries& entries, Member flow, const Grid& grid) {
+  Cells<Real> sum = grid.cells<Real>();
+  for (const auto& entry : entries) sum[entry.cell] += entry.*flow;
+  return sum;
+}
+
 // Saves a term that has a value for every cell, in whichever form, if at all.
-inline void saveCells(std::string_view TEXT, int CBUNIT, const BudgetSaving& saving, const Cells<Real>& BUFF,
+inline void saveCells(std::string_view TEXT, int CBUNIT, const BudgetSaving& saving, const Cells<Real>& flows,
                       const Grid& grid, const Time& time, Units& units) {
   const FlowOutput output(CBUNIT, saving);
-  if (output.saveArray) UBUDSV(TEXT, CBUNIT, BUFF.all(), grid, time, units);
-  if (output.saveList) UBDSV1(TEXT, CBUNIT, BUFF.all(), grid, time, units);
+  if (output.saveArray) UBUDSV(TEXT, CBUNIT, flows.all(), grid, time, units);
+  if (output.saveList) UBDSV1(TEXT, CBUNIT, flows.all(), grid, time, units);
 }

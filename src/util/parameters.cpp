@@ -94,7 +94,8 @@ void UINSRP(Parameter& parameter, int instance, int ITERP, int IN, int IOUT, Uni
   USTOP();
 }
 
-void GLO1BAS6CK(int IOUT, const Parameters& parameters, Units& units) {
+void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units) {
+  parameters.PARCHECKED = true;
   const int NPARDEF = static_cast<int>(parameters.table.size());
   if (NPARDEF == 0) return;
   units.write(IOUT, "(/,1X,I4,A,' DEFINED IN ALL PACKAGES.',/,' (SPACE IS ALLOCATED FOR ',I4,' PARAMETERS.)')"_f,

@@ -59,7 +59,7 @@ struct Parameters {
 };
 
 // Called once, after every package has defined its parameters.
-void GLO1BAS6CK(int IOUT, const Parameters& parameters, Units& units);
+void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units);
 
 // ---- What the definitions of array and list parameters have in common ----
 

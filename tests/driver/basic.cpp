@@ -47,11 +47,9 @@ TEST(Basic, StatusAndHeadsOfASection) {
   grid.NCOL = 3, grid.NROW = 1, grid.NLAY = 2;
   Basic basic;
   basic.XSECFLAG = true;
-  Time time;
   Flow flow(grid);
-  Budget budget;
   OutputControl oc;
-  GWF1BAS6RP(basic, names, grid, time, flow, budget, oc, files.units);
+  GWF1BAS6RP(basic, names, grid, flow, oc, files.units);
   const double heads[] = {1, 2, -999, 4, 5, 6};
   for (int n = 0; n < 6; ++n) EXPECT_EQ(flow.HNEW[n], heads[n]);
   EXPECT_EQ(flow.STRT[2], 3);

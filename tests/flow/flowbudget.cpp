@@ -18,11 +18,10 @@ TEST(FlowBudget, ConstantHeads) {
     a.units.open(51, a.files.path("flows"), Form::Binary, Status::Replace, Action::ReadWrite);
 
     Budget budget;
-    budget.BUFF = a.grid.cells<Real>();
-    const BudgetSaving compact{2, false};
-    SGWF1LPF1BDS(*a.lpf, a.grid, a.time, a.flow, compact, budget, a.units);
-    SGWF1LPF1BDCH(*a.lpf, a.grid, a.time, a.flow, compact, budget, a.units);
-    for (int face = 1; face <= 3; ++face) SGWF1LPF1BDFF(*a.lpf, face, a.grid, a.time, a.flow, compact, budget, a.units);
+    budget.startStep({2, false});
+    storageBudget(*a.lpf, a.time, a.flow, budget, a.units);
+    constantHeadBudget(*a.lpf, a.time, a.flow, budget, a.units);
+    saveFaceFlows(*a.lpf, a.time, a.flow, budget, a.units);
     ASSERT_EQ(budget.BUDCOUNT, 2u);
     EXPECT_EQ(budget.BUDVAL[0].BUDNAM, "         STORAGE");
     EXPECT_EQ(budget.BUDVAL[1].BUDNAM, "   CONSTANT HEAD");
@@ -46,10 +45,10 @@ TEST(FlowBudget, PrintedConstantHeads) {
   a.flow.HNEW[0] = 10, a.flow.HNEW[1] = 12;
   a.readLpf("-1 0. 0\n0\n0\n1.\n0\n0\nCONSTANT 5.\nCONSTANT 5.\n");
   Budget budget;
-  budget.BUFF = a.grid.cells<Real>();
-  SGWF1LPF1BDCH(*a.lpf, a.grid, a.time, a.flow, {0, false}, budget, a.units);
+  constantHeadBudget(*a.lpf, a.time, a.flow, budget, a.units);
   const std::string before = a.files.listing();
-  SGWF1LPF1BDCH(*a.lpf, a.grid, a.time, a.flow, {1, false}, budget, a.units);
+  budget.saving.ICBCFL = 1;
+  constantHeadBudget(*a.lpf, a.time, a.flow, budget, a.units);
   EXPECT_EQ(a.files.listing().substr(before.size()),
             "\n    CONSTANT HEAD   PERIOD    1   STEP   1\n"
             " LAYER   1   ROW     1   COL     1   RATE    -100.000\n");

@@ -6,13 +6,17 @@
 #include "stress/rch.h"
 #include "stress/res.h"
 #include "stress/strip.h"
+#include "util/budgetrecords.h"
 
 namespace {
 
 // The packages that act on the map, and one name for what all of them do.
 struct Land : Strip {
   using Strip::Strip;
-  std::vector<Real> flows() { return {budget.BUFF.all().begin(), budget.BUFF.all().end()}; }
+  std::vector<Real> flows(const ArealPackage& package) {
+    const Cells<Real> sum = sumByCell(package.flows, &ArealPackage::SpotFlow::flow, grid);
+    return {sum.all().begin(), sum.all().end()};
+  }
 
   std::unique_ptr<Rch> rch() { return GWF1RCH6AL(11, true, grid, space, units); }
   std::unique_ptr<Evt> evt() { return GWF1EVT6AL(11, true, grid, space, units); }
@@ -22,10 +26,10 @@ struct Land : Strip {
   void read(Evt& evt) { GWF1EVT6RPSS(evt, grid, parameters, units); }
   void read(Ets& ets) { GWF1ETS1RPSS(ets, grid, parameters, units); }
   void read(Res& res) { GWF1RES1RPSS(res, grid, time, flow.IBOUND, units); }
-  void account(Rch& rch) { GWF1RCH6BD(rch, grid, time, flow, {}, budget, units); }
-  void account(Evt& evt) { GWF1EVT6BD(evt, grid, time, flow, {}, budget, units); }
-  void account(Ets& ets) { GWF1ETS1BD(ets, grid, time, flow, {}, budget, units); }
-  void account(Res& res) { GWF1RES1BD(res, grid, time, flow, {}, budget, units); }
+  void account(Rch& rch) { GWF1RCH6BD(rch, grid, time, flow, budget, units); }
+  void account(Evt& evt) { GWF1EVT6BD(evt, grid, time, flow, budget, units); }
+  void account(Ets& ets) { GWF1ETS1BD(ets, grid, time, flow, budget, units); }
+  void account(Res& res) { GWF1RES1BD(res, grid, time, flow, budget, units); }
   void formulate(Rch& rch) { GWF1RCH6FM(rch, grid, flow); }
   void formulate(Evt& evt) { GWF1EVT6FM(evt, grid, flow); }
   void formulate(Ets& ets) { GWF1ETS1FM(ets, grid, flow); }
@@ -55,7 +59,7 @@ TEST(ArealPackages, OneCellOfEachSpot) {
       }
       s.formulate(package);
       s.account(package);
-      EXPECT_EQ(s.flows(), expected) << type << " " << option;
+      EXPECT_EQ(s.flows(package), expected) << type << " " << option;
       for (int n = 0; n < 15; ++n) EXPECT_EQ(-s.flow.RIGHTSIDE[n], expected[n]) << type << " " << option;
       EXPECT_EQ(package.LAYER, LAYER) << type << " " << option;
     };
@@ -95,8 +99,9 @@ TEST(ArealPackages, EvapotranspirationByDepth) {
     s.formulate(package);
     s.account(package);
     double total = 0;
+    const std::vector<Real> flows = s.flows(package);
     for (int n = 0; n < 9; ++n) {
-      EXPECT_NEAR(s.budget.BUFF[n], -10 * fractions[n], 1e-12) << heads[n];
+      EXPECT_NEAR(flows[n], -10 * fractions[n], 1e-12) << heads[n];
       EXPECT_NEAR(s.flow.HCOEF[n] * heads[n] - s.flow.RIGHTSIDE[n], -10 * fractions[n], 1e-12) << heads[n];
       total += 10 * fractions[n];
     }
@@ -126,7 +131,7 @@ TEST(ArealPackages, ReservoirsLeakWhereTheyStandAboveTheLand) {
   s.formulate(*res);
   s.account(*res);
   for (int n = 0; n < 4; ++n) {
-    EXPECT_NEAR(s.budget.BUFF[n], flows[n], 1e-12);
+    EXPECT_NEAR(s.flows(*res)[n], flows[n], 1e-12);
     EXPECT_NEAR(s.flow.HCOEF[n] * heads[n] - s.flow.RIGHTSIDE[n], flows[n], 1e-12);
   }
   EXPECT_NEAR(s.budget.BUDVAL[0].rateIn, 16, 1e-12);

@@ -93,7 +93,8 @@ TEST(SpecifiedInTime, BlocksAndAuxiliaryVariables) {
   EXPECT_EQ(fhb->flows.AUX[1].name, "TEMPERATURE_OF_W");
   EXPECT_EQ(fhb->flows.AUX[1].now, (std::vector<Real>{15, 35}));
   EXPECT_EQ(fhb->heads.AUX[0].now, std::vector<Real>{200});
-  GWF1FHB1BD(*fhb, row.grid, row.time, row.flow, BudgetSaving{.ICBCFL = 1}, row.budget, row.units);
+  row.budget.saving.ICBCFL = 1;
+  GWF1FHB1BD(*fhb, row.grid, row.time, row.flow, row.budget, row.units);
   EXPECT_EQ(row.space.RX, 2 * 3 * 2 + 4 * 2 + 2 * 2 * 1 + 1 + 2);
   EXPECT_EQ(row.space.IR, 4 * 2 + 4 * 1);
   const std::string listing = row.files.listing();

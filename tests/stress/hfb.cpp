@@ -3,18 +3,16 @@
 #include <functional>
 
 #include "files.h"
+#include "flow/plainflow.h"
 
 namespace {
 
 // A flow package with a water table in layer 1, which makes the conductances of some layers anew.
-struct Rebuilding : FlowPackage {
+struct Rebuilding : PlainFlow {
   std::vector<int> layers;
-  explicit Rebuilding(std::vector<int> layers) : layers(std::move(layers)) {}
+  Rebuilding(const Grid& grid, std::vector<int> layers) : PlainFlow(grid), layers(std::move(layers)) {}
   bool LAYFLOWTYPE(int layer) const override { return layer == 1; }
-  bool headLimitedByTop(int) const override { return true; }
   bool rebuiltConductances(int layer) const override { return std::ranges::count(layers, layer) > 0; }
-  std::span<const Real> primaryStorage(int) const override { return {}; }
-  std::span<const Real> secondaryStorage(int) const override { return {}; }
 };
 
 // Two layers, from 10 to 0 and on to -10, whose columns are 1, 2 and 4 wide and whose rows 1, 3 and 5. All faces conduct
@@ -45,7 +43,7 @@ struct Site {
   }
   void read(int ITERP = 1) {
     hfb = GWF1HFB6AL(11, space, units);
-    const Rebuilding flowPackage({});
+    const Rebuilding flowPackage(grid, {});
     GWF1HFB6RPPA(*hfb, &flowPackage, grid, ITERP, parameters, flow, units);
   }
 };
@@ -82,14 +80,14 @@ TEST(Barriers, ArePutInWhereConductancesAreNew) {
   expect(10, 5);
   for (int iteration = 1; iteration <= 2; ++iteration) {
     m.rebuild(1);
-    GWF1HFB6FM(*m.hfb, Rebuilding({1}), m.grid, m.flow);
+    GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1}), m.grid, m.flow);
     expect(5, 5);
   }
   m.rebuild(1), m.rebuild(2);
-  GWF1HFB6FM(*m.hfb, Rebuilding({1, 2}), m.grid, m.flow);
+  GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1, 2}), m.grid, m.flow);
   expect(5, 5);
   m.flow.CONDROW[0] = 0;  // a dry cell
-  GWF1HFB6FM(*m.hfb, Rebuilding({1}), m.grid, m.flow);
+  GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1}), m.grid, m.flow);
   expect(0, 5);
   EXPECT_EQ(m.hfb->active[0].conductance, 10);
 }

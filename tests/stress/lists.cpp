@@ -32,12 +32,11 @@ std::function<void(const Case&)> check(AL define, RPSS readPeriod, FM formulate,
     const auto package = define(11, true, m.space, m.units);
     readPeriod(*package, m.grid, m.parameters, m.units);
     formulate(*package, m.flow);
-    account(*package, m.grid, m.time, m.flow, BudgetSaving{}, m.budget, m.units);
+    account(*package, m.grid, m.time, m.flow, m.budget, m.units);
     const std::string what = std::string(c.package) + " " + c.values + " at " + std::to_string(c.head);
     EXPECT_EQ(m.flow.HCOEF[1], c.HCOEF) << what;
     EXPECT_EQ(m.flow.RIGHTSIDE[1], c.RIGHTSIDE) << what;
     EXPECT_EQ(package->active[0].flow, c.flow) << what;
-    EXPECT_EQ(m.budget.BUFF[1], c.flow) << what;
     EXPECT_EQ(m.budget.BUDVAL[0].rateIn - m.budget.BUDVAL[0].rateOut, c.flow) << what;
   };
 }
@@ -133,7 +132,8 @@ TEST(ListPackages, FlowsInTheListing) {
   m.flow.IBOUND[0] = -1;
   const auto drt = GWF1DRT1AL(11, true, m.space, m.units);
   GWF1DRT1RPSS(*drt, m.grid, m.parameters, m.units);
-  GWF1DRT1BD(*drt, m.grid, m.time, m.flow, BudgetSaving{.ICBCFL = 1}, m.budget, m.units);
+  m.budget.saving.ICBCFL = 1;
+  GWF1DRT1BD(*drt, m.grid, m.time, m.flow, m.budget, m.units);
   EXPECT_TRUE(m.lists("\n      3 DRAIN-RETURN CELLS\n\n"
                       "     DRAINS (DRT)   PERIOD    1   STEP   1\n"
                       " DRAIN      2   LAYER   1   ROW     1   COL     2   RATE    -2.00000\n"

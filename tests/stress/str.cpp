@@ -21,7 +21,10 @@ struct Valley : Strip {
     flow.HCOEF.fill(0), flow.RIGHTSIDE.fill(0);
     GWF1STR6FM(*str, flow);
   }
-  void account(const BudgetSaving& saving = {}) { GWF1STR6BD(*str, grid, time, flow, saving, budget, units); }
+  void account(const BudgetSaving& saving = {}) {
+    budget.startStep(saving);
+    GWF1STR6BD(*str, grid, time, flow, budget, units);
+  }
 
   std::vector<Real> of(Real StreamReach::* field) const {
     std::vector<Real> values;
@@ -75,7 +78,6 @@ TEST(Streams, LoseWhatTheyCarryAtMost) {
     }
     v.account();
     EXPECT_EQ(v.of(&StreamReach::leakage), c.leakage) << what;
-    EXPECT_EQ(Values(v.budget.BUFF.data(), v.budget.BUFF.data() + 3), c.leakage) << what;
     const double sum = c.leakage[0] + c.leakage[1] + c.leakage[2];
     EXPECT_EQ(v.budget.BUDVAL[0].rateIn, std::max(sum, 0.)) << what;
     EXPECT_EQ(v.budget.BUDVAL[0].rateOut, std::max(-sum, 0.)) << what;

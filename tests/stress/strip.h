@@ -26,7 +26,6 @@ struct Strip {
     time.PERLEN = Numbered<Real>(2, 10);
     flow = Flow(grid);
     flow.IBOUND.fill(1);
-    budget.BUFF = grid.cells<Real>();
     files.input(11, input);
   }
   bool lists(const std::string& text) { return files.lists(text); }

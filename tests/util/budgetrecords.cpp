@@ -48,10 +48,10 @@ TEST(BudgetRecords, ByteByByte) {
               UBDSV2(wells, 40, 1, grid, time, units);
               saveEntry(40, grid.cell(2, 1, 2), -7, units);
             }), compact + method(2) + bytes(1, 4, Real(-7)));
-  // Column 1 takes the value of layer 2, column 2 has no layer.
-  EXPECT_EQ(written([&] { UBDSV3(wells, 40, flow, std::vector<int>{2, 0}, 3, grid, time, units); }),
+  const std::vector<Real> spots{3, 0};
+  EXPECT_EQ(written([&] { UBDSV3(wells, 40, spots, std::vector<int>{2, 0}, 3, grid, time, units); }),
             compact + method(3) + bytes(2, 0, Real(3), Real(0)));
-  EXPECT_EQ(written([&] { UBDSV3(wells, 40, flow, std::vector<int>{1, 1}, 1, grid, time, units); }),
+  EXPECT_EQ(written([&] { UBDSV3(wells, 40, flow.layer(1), std::vector<int>{1, 1}, 1, grid, time, units); }),
             compact + method(4) + bytes(Real(1), Real(2)));
   EXPECT_EQ(written([&] {
               UBDSV4(wells, 40, std::vector<std::string>{"IFACE"}, 1, grid, time, units);

@@ -1,0 +1,35 @@
+#include "driver/phases.h"
+#include "flow/flowbudget.h"
+#include "stress/drn.h"
+#include "stress/drt.h"
+#include "stress/ets.h"
+#include "stress/evt.h"
+#include "stress/fhb.h"
+#include "stress/ghb.h"
+#include "stress/rch.h"
+#include "stress/res.h"
+#include "stress/riv.h"
+#include "stress/str.h"
+#include "stress/wel.h"
+
+// The order of the calls is the order of the budget table.
+void accountFlows(Run& r) {
+  Pass& p = *r.pass;
+  Units& units = r.units;
+  Budget& budget = p.budget;
+  budget.startStep(p.output.saving);
+  storageBudget(*p.flowPackage, p.time, p.flow, budget, units);
+  constantHeadBudget(*p.flowPackage, p.time, p.flow, budget, units);
+  saveFaceFlows(*p.flowPackage, p.time, p.flow, budget, units);
+  if (p.wel) GWF1WEL6BD(*p.wel, r.grid, p.time, p.flow, budget, units);
+  if (p.drn) GWF1DRN6BD(*p.drn, r.grid, p.time, p.flow, budget, units);
+  if (p.riv) GWF1RIV6BD(*p.riv, r.grid, p.time, p.flow, budget, units);
+  if (p.evt) GWF1EVT6BD(*p.evt, r.grid, p.time, p.flow, budget, units);
+  if (p.ghb) GWF1GHB6BD(*p.ghb, r.grid, p.time, p.flow, budget, units);
+  if (p.rch) GWF1RCH6BD(*p.rch, r.grid, p.time, p.flow, budget, units);
+  if (p.fhb) GWF1FHB1BD(*p.fhb, r.grid, p.time, p.flow, budget, units);
+  if (p.res) GWF1RES1BD(*p.res, r.grid, p.time, p.flow, budget, units);
+  if (p.str) GWF1STR6BD(*p.str, r.grid, p.time, p.flow, budget, units);
+  if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
+  if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);
+}

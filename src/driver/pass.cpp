@@ -1,0 +1,74 @@
+#include "driver/global.h"
+#include "driver/phases.h"
+#include "flow/bcf.h"
+#include "flow/lpf.h"
+#include "stress/chd.h"
+#include "stress/drn.h"
+#include "stress/drt.h"
+#include "stress/ets.h"
+#include "stress/evt.h"
+#include "stress/fhb.h"
+#include "stress/ghb.h"
+#include "stress/hfb.h"
+#include "stress/rch.h"
+#include "stress/res.h"
+#include "stress/riv.h"
+#include "stress/str.h"
+#include "stress/wel.h"
+
+Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {}
+Pass::~Pass() = default;
+
+namespace {
+
+// The packages, each with the first record of its file.
+void allocatePackages(Run& r, Pass& p) {
+  Units& units = r.units;
+  const bool FREEFLAG = r.names.FREEFLAG;
+  GWF1BAS6AL(p.basic, r.names, r.grid, p.time, p.flow, p.space, units);
+  if (int IN = r.names.unit("BCF6")) p.bcf = GWF1BCF6AL(IN, FREEFLAG, r.grid, p.time, p.space, units);
+  if (int IN = r.names.unit("WEL")) p.wel = GWF1WEL6AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("DRN")) p.drn = GWF1DRN6AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("RIV")) p.riv = GWF1RIV6AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("EVT")) p.evt = GWF1EVT6AL(IN, FREEFLAG, r.grid, p.space, units);
+  if (int IN = r.names.unit("GHB")) p.ghb = GWF1GHB6AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("RCH")) p.rch = GWF1RCH6AL(IN, FREEFLAG, r.grid, p.space, units);
+  if (int IN = r.names.unit("FHB")) p.fhb = GWF1FHB1AL(IN, p.time, p.space, units);
+  if (int IN = r.names.unit("STR")) p.str = GWF1STR6AL(IN, p.space, units);
+  if (int IN = r.names.unit("CHD")) p.chd = GWF1CHD6AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("RES")) p.res = GWF1RES1AL(IN, r.grid, p.space, units);
+  if (int IN = r.names.unit("HFB6")) p.hfb = GWF1HFB6AL(IN, p.space, units);
+  if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
+  if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
+  USPACERX(p.space, units);
+  if (units.ERRFLAG > 0) UERRSTOP(units);
+  p.flowPackage = p.bcf ? static_cast<FlowPackage*>(p.bcf.get()) : r.lpf.get();
+}
+
+}  // namespace
+
+void preparePass(Run& r) {
+  Pass& p = *r.pass;
+  Units& units = r.units;
+  const int ITERP = p.ITERP;
+  allocatePackages(r, p);
+
+  GWF1BAS6RP(p.basic, r.names, r.grid, p.flow, p.output, units);
+  if (p.bcf) GWF1BCF6RP(*p.bcf, r.grid, p.time, p.flow, units);
+  units.forgetLastRead();
+  if (r.lpf) GWF1LPF1RPPA(*r.lpf, r.grid, p.time, r.parameters, ITERP, p.flow, units);
+  if (p.wel) GWF1WEL6RPPA(*p.wel, r.grid, ITERP, r.parameters, units);
+  if (p.drn) GWF1DRN6RPPA(*p.drn, r.grid, ITERP, r.parameters, units);
+  if (p.riv) GWF1RIV6RPPA(*p.riv, r.grid, ITERP, r.parameters, units);
+  if (p.evt) GWF1EVT6RPPA(*p.evt, r.grid, ITERP, r.parameters, units);
+  if (p.ghb) GWF1GHB6RPPA(*p.ghb, r.grid, ITERP, r.parameters, units);
+  if (p.rch) GWF1RCH6RPPA(*p.rch, r.grid, ITERP, r.parameters, units);
+  if (p.fhb) GWF1FHB1RP(*p.fhb, r.grid, p.flow.IBOUND, units);
+  if (p.str) GWF1STR6RPPA(*p.str, r.grid, ITERP, r.parameters, units);
+  if (p.chd) GWF1CHD6RPPA(*p.chd, r.grid, ITERP, r.parameters, units);
+  if (p.hfb) GWF1HFB6RPPA(*p.hfb, p.flowPackage, r.grid, ITERP, r.parameters, p.flow, units);
+  if (p.ets) GWF1ETS1RPPA(*p.ets, r.grid, ITERP, r.parameters, units);
+  if (p.drt) GWF1DRT1RPPA(*p.drt, r.grid, ITERP, r.parameters, units);
+  units.forgetLastRead();
+  if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
+}

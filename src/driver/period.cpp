@@ -1,0 +1,30 @@
+#include "driver/phases.h"
+#include "stress/chd.h"
+#include "stress/drn.h"
+#include "stress/drt.h"
+#include "stress/ets.h"
+#include "stress/evt.h"
+#include "stress/ghb.h"
+#include "stress/rch.h"
+#include "stress/res.h"
+#include "stress/riv.h"
+#include "stress/str.h"
+#include "stress/wel.h"
+
+void preparePeriod(Run& r) {
+  Pass& p = *r.pass;
+  Units& units = r.units;
+  GWF1BAS6ST(p.time, units);
+  if (p.wel) GWF1WEL6RPSS(*p.wel, r.grid, r.parameters, units);
+  if (p.drn) GWF1DRN6RPSS(*p.drn, r.grid, r.parameters, units);
+  if (p.riv) GWF1RIV6RPSS(*p.riv, r.grid, r.parameters, units);
+  if (p.evt) GWF1EVT6RPSS(*p.evt, r.grid, r.parameters, units);
+  if (p.ghb) GWF1GHB6RPSS(*p.ghb, r.grid, r.parameters, units);
+  if (p.rch) GWF1RCH6RPLL(*p.rch, r.grid, r.parameters, units);
+  if (p.res) GWF1RES1RPSS(*p.res, r.grid, p.time, p.flow.IBOUND, units);
+  if (p.str) GWF1STR6RPSS(*p.str, r.grid, r.parameters, units);
+  if (p.chd) GWF1CHD6RPSS(*p.chd, r.grid, r.parameters, p.flow.IBOUND, units);
+  if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, units);
+  if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
+  units.forgetLastRead();  // what goes wrong from here on is no fault of the input's last line
+}

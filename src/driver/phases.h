@@ -1,0 +1,16 @@
+#pragma once
+#include "driver/output.h"
+#include "driver/run.h"
+
+// The phases of a run, in their order. Each is a list of plain calls, package after package; the order differs from phase
+// to phase, and each order is meant: it is that of the listing and of the budget table.
+
+// Simulates the model once, from the first stress period to the last. ITERP counts the passes from 1.
+void runPass(Run& run, int ITERP);
+
+void define(Run& run);         // define.cpp: what is read once for a name file and holds for all passes
+void preparePass(Run& run);    // pass.cpp: cell status, starting heads, and the packages' data that hold for all periods
+void preparePeriod(Run& run);  // period.cpp: length of the steps, and the stresses of the period that begins
+void advance(Run& run);        // step.cpp: what changes with time alone
+StepResult solveHeads(Run& run);  // step.cpp: the flow equation, formulated and solved until the heads are at rest
+void accountFlows(Run& run);   // budget.cpp: where the water of this time step came from and went to

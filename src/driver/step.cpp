@@ -1,0 +1,74 @@
+#include "driver/phases.h"
+#include "flow/bcf.h"
+#include "flow/lpf.h"
+#include "stress/chd.h"
+#include "stress/drn.h"
+#include "stress/drt.h"
+#include "stress/ets.h"
+#include "stress/evt.h"
+#include "stress/fhb.h"
+#include "stress/ghb.h"
+#include "stress/hfb.h"
+#include "stress/rch.h"
+#include "stress/res.h"
+#include "stress/riv.h"
+#include "stress/str.h"
+#include "stress/wel.h"
+
+void advance(Run& r) {
+  Pass& p = *r.pass;
+  GWF1BAS6AD(p.time, p.flow);
+  if (p.chd) GWF1CHD6AD(*p.chd, r.grid, p.time, p.flow, r.units);
+  if (p.bcf) GWF1BCF6AD(*p.bcf, r.grid, p.time, p.flow);
+  if (r.lpf) GWF1LPF1AD(*r.lpf, r.grid, p.time, p.flow);
+  if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
+  if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
+}
+
+namespace {
+
+// The flow equation of every cell, for the heads of the last iteration.
+void formulate(Run& r, Pass& p) {
+  GWF1BAS6FM(p.flow);
+  if (p.bcf) GWF1BCF6FM(*p.bcf, r.grid, p.time, p.flow, r.units);
+  if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, p.time, p.flow, r.units);
+  if (p.hfb) GWF1HFB6FM(*p.hfb, *p.flowPackage, r.grid, p.flow);
+  if (p.wel) GWF1WEL6FM(*p.wel, p.flow);
+  if (p.drn) GWF1DRN6FM(*p.drn, p.flow);
+  if (p.riv) GWF1RIV6FM(*p.riv, p.flow);
+  if (p.evt) GWF1EVT6FM(*p.evt, r.grid, p.flow);
+  if (p.ghb) GWF1GHB6FM(*p.ghb, p.flow);
+  if (p.rch) GWF1RCH6FM(*p.rch, r.grid, p.flow);
+  if (p.fhb) GWF1FHB1FM(*p.fhb, p.flow);
+  if (p.res) GWF1RES1FM(*p.res, r.grid, p.flow);
+  if (p.str) GWF1STR6FM(*p.str, p.flow);
+  if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
+  if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
+}
+
+bool improveHeads(Run& r, Pass& p) {
+  bool closed = false;  // as the last solver sees it
+  for (Solver* s : r.solvers) {
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, s->HCLOSE, s->RCLOSE, s->IQUIET};
+    const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
+    if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
+    closed = solved == Solved::Closed;
+  }
+  return closed;
+}
+
+}  // namespace
+
+StepResult solveHeads(Run& r) {
+  Pass& p = *r.pass;
+  const int MXITER = r.solvers.front()->MXITER;
+  int& KOUTER = p.flow.KOUTER;
+  for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
+    formulate(r, p);
+    if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+    if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
+    if (improveHeads(r, p)) return {.converged = true};
+  }
+  KOUTER = MXITER;
+  return {.converged = false};
+}

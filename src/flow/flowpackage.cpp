@@ -1,0 +1,17 @@
+#include "flow/flowpackage.h"
+
+#include <algorithm>
+
+double FlowPackage::flowThrough(Face face, int cell, const Flow& flow) const {
+  const double conductance = conductances(face, flow)[cell];
+  if (conductance == 0) return 0;  // a neighbour may be missing
+  const int next = cell + stepTo(face, grid);
+  double h = flow.HNEW[next];
+  if (face == Face::Lower && headLimitedByTop(grid.layerOf(next))) h = std::max(h, double{grid.topOf(next)});
+  return (flow.HNEW[cell] - h) * conductance;
+}
+
+double FlowPackage::saturatedThickness(int cell, const Flow& flow) const {
+  const double TOP = grid.topOf(cell), BOT = grid.bottomOf(cell);
+  return (LAYFLOWTYPE(grid.layerOf(cell)) ? std::min(flow.HNEW[cell], TOP) : TOP) - BOT;
+}
