@@ -62,6 +62,12 @@ class Units {
   // Formatted records. One call writes or reads at least one whole record.
   template <class... T>
   void write(int unit, const Format& f, const T&... items) { put(unit, f, OutItems<T...>(items...)); }
+  // A warning: lines in the listing IOUT that users look for. The run goes on, and the error file has nothing of it.
+  //   units.warn(IOUT, "('THE WELL IN COLUMN',I5,' IS DRY:',/,' IT GIVES NO WATER')"_f, column);
+  template <class... T>
+  void warn(int IOUT, const Format& f, const T&... items) {
+    write(IOUT, "(1X,/,' ***WARNING***  ',A)"_f, formatText(f, items...));
+  }
   template <class... T>
   void read(int unit, const Format& f, T&&... items) { get(unit, f, In<T...>(items...)); }
   template <class... T>

@@ -52,11 +52,10 @@ void GWF1CHD6AD(const Chd& chd, const Grid& grid, const Time& time, Flow& flow, 
   for (const SpecifiedHead& s : chd.active) {
     if (time.PERLEN[time.KPER] == 0 && s.start != s.end) {
       const Place p = grid.place(s.cell);
-      units.write(units.LIST,
-                  "(1X,/,' ***WARNING***  FOR CHD CELL (',I3,',',I5,',',I5,'), START HEAD AND END HEAD DIFFER',/,"
-                  "' FOR A STRESS PERIOD OF ZERO LENGTH --',/,"
-                  "' USING ENDING HEAD AS CONSTANT HEAD (GWF1CHD6AD)',/)"_f,
-                  p.layer, p.row, p.column);
+      units.warn(units.LIST, "('FOR CHD CELL (',I3,',',I5,',',I5,'), START HEAD AND END HEAD DIFFER',/,"
+                             "' FOR A STRESS PERIOD OF ZERO LENGTH --',/,"
+                             "' USING ENDING HEAD AS CONSTANT HEAD (GWF1CHD6AD)',/)"_f,
+                 p.layer, p.row, p.column);
     }
     const double SH = s.start, EH = s.end;
     flow.HNEW[s.cell] = (flow.HNEW[s.cell] + SH) + (EH - SH) * fraction;

@@ -229,8 +229,8 @@ void warnOfSharedTributaries(const Str& str, Units& units) {
     if (str.active[s.first].flow >= 0) continue;
     for (int t : s.tributaries)
       if (++receivers[t] == 2)
-        units.write(units.LIST, "(1X,/,' ***WARNING***  STREAM SEGMENT',I6,' IS A TRIBUTARY MORE THAN ONCE:',/,"
-                                "' EACH TIME ALL OF ITS WATER COUNTS')"_f, t);
+        units.warn(units.LIST, "('STREAM SEGMENT',I6,' IS A TRIBUTARY MORE THAN ONCE:',/,"
+                               "' EACH TIME ALL OF ITS WATER COUNTS')"_f, t);
   }
 }
 

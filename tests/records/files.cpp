@@ -257,6 +257,14 @@ TEST_F(UnitsOfFiles, LastWords) {
   EXPECT_TRUE(content("global.txt").ends_with("    8\nTHE END\nNO WELL\n"));  // reading the end has moved nothing
 }
 
+// Users and scripts look for the word.
+TEST_F(UnitsOfFiles, Warning) {
+  units.open(10, in("list.txt"), Form::Formatted, Status::Replace, Action::ReadWrite);
+  units.warn(10, "('WELL',I3,' IS DRY:',/,' IT GIVES NO WATER')"_f, 7);
+  units.close(10);
+  EXPECT_EQ(content("list.txt"), " \n ***WARNING***  WELL  7 IS DRY:\n IT GIVES NO WATER\n");
+}
+
 // A disk without room must not pass for success.
 TEST_F(UnitsOfFiles, FullDisk) {
   if (!fs::exists("/dev/full")) GTEST_SKIP();
