@@ -38,13 +38,25 @@ void File::rewind() {
   if (state == Writing) pen.flush();
   std::rewind(stream);
   state = Ready;
-  from = full = last = offset = 0;
+  from = full = offset = 0;
   line = 0;
 }
+void File::beginRecord() {
+  if (isScreen()) return;
+  startReading();
+  record = {offset - (full - from), line};
+}
 void File::backspace() {
-  if (state != Reading || last == from) return;
-  from = last;
-  --line;
+  if (state != Reading) return;
+  const std::size_t ahead = offset - full;  // where room[0] is in the file
+  if (record.offset >= ahead) {
+    from = record.offset - ahead;
+  } else {
+    std::fseek(stream, static_cast<long>(record.offset), SEEK_SET);
+    offset = record.offset;
+    from = full = 0;
+  }
+  line = record.line;
 }
 
 // ---- Writing ----
@@ -106,7 +118,6 @@ bool File::next(std::string_view& text) {
     end = static_cast<const char*>(std::memchr(room.data() + from + searched, '\n', full - from - searched));
     searched = full - from;
   } while (!end && fill());
-  last = from;
   if (from == full) return --line, false;
   const char* start = room.data() + from;
   text = {start, end ? static_cast<std::size_t>(end - start) : full - from};
@@ -159,7 +170,8 @@ void File::startReading() {
     offset = static_cast<std::size_t>(std::ftell(stream));
   }
   state = Reading;
-  from = full = last = 0;
+  from = full = 0;
+  record = {offset, line};
   if (room.empty()) room.resize(1 << 17);
 }
 

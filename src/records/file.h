@@ -21,6 +21,7 @@ class File : public Source {
   Pen& write();  // the pen, with the file cut where it stands
   void show();   // at once, for whoever looks at the screen
   void rewind();
+  void beginRecord();  // the one that backspace goes back to
   void backspace();
   bool finish();       // false when the file doesn't take what was written
   std::string tail();  // what was written last, from `answer` on; nothing of a file that can't be read again
@@ -51,7 +52,7 @@ class File : public Source {
   enum { Ready, Reading, Writing } state = Ready;
   std::vector<char> room;
   std::size_t from = 0, full = 0;  // room[from .. full) is read ahead
-  std::size_t last = 0;            // where the line read last begins
   std::size_t offset = 0;          // of room[full] in the file
+  struct { std::size_t offset; int line; } record = {0, 0};  // where the record read last begins
   std::string keyboard;            // the line typed last
 };

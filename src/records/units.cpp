@@ -158,6 +158,10 @@ const File* Units::fileOf(int unit) const {
 }
 
 bool Units::isOpen(int unit) const { return fileOf(unit); }
+bool Units::isBinaryOutput(int unit) const {
+  const File* f = fileOf(unit);
+  return f && f->form == Form::Binary && f->written;
+}
 
 int Units::unitOf(const std::string& path) const {
   for (const auto& [unit, file] : files)
@@ -246,6 +250,7 @@ template <class Work>
 void Units::reading(File& f, Work work) {
   noteRead(f);
   try {
+    f.beginRecord();
     work(f);
   } catch (const EndOfRecords& end) {
     const std::string after = f.form == Form::Formatted ? " AFTER LINE " + std::to_string(f.line) : "";
@@ -259,6 +264,7 @@ template <class Work>
 Outcome Units::tryReading(File& f, Work work) {
   noteRead(f);
   try {
+    f.beginRecord();
     work(f);
     return Outcome::Read;
   } catch (const EndOfRecords&) {

@@ -47,12 +47,13 @@ class Units {
   void open(int unit, const std::string& path, Form form, Status status, Action action);
   int openScratch(Form form);  // a file without a name that vanishes when it is closed, on the first free unit
   void rewind(int unit);
-  void backspace(int unit);    // the line read last will be read again
+  void backspace(int unit);    // the record read last, with all of its lines, will be read again
   void close(int unit);        // nothing happens when the unit isn't open
   void closeAndDelete(int unit);
   void closeRun();             // all but the error file and those of a batch, which the next name file goes on using
   bool closeAll();             // false when a file could not be written to its end; the screen then says so
   bool isOpen(int unit) const;
+  bool isBinaryOutput(int unit) const;  // a file that is open for binary results
   int unitOf(const std::string& path) const;  // 0 when no unit has that file
   int firstFree(int from = 1) const;
   std::string path(int unit) const;

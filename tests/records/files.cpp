@@ -70,6 +70,24 @@ TEST_F(UnitsOfFiles, LinesEndAsAnySystemEndsThem) {
   EXPECT_EQ(units.readLine(11, 0), "one");
 }
 
+// However long it is, and however many lines it takes.
+TEST_F(UnitsOfFiles, RecordsAreReadAgain) {
+  const std::string wide(200000, ' ');
+  file("a.txt", "1 2" + wide + "\n3" + wide + "\n\n4 5\n6\n");
+  ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read));
+  int v[5] = {};
+  units.readFree(11, v[0]);
+  units.backspace(11);
+  for (int again = 0; again < 2; ++again) {
+    units.readFree(11, std::span(v));
+    EXPECT_EQ(v[4], 5);
+    EXPECT_EQ(units.line(11), 4);
+    if (again == 0) units.backspace(11);
+  }
+  units.readFree(11, v[0]);
+  EXPECT_EQ(v[0], 6);
+}
+
 // Some editors begin a file with a mark of its encoding. It is no part of the first line, but tells of one that can't be read.
 TEST_F(UnitsOfFiles, MarksOfEditors) {
   file("a.txt", "\xEF\xBB\xBF 7\n\xEF\xBB\xBF\n");
