@@ -2,18 +2,12 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <initializer_list>
 #include <optional>
 
 #include "driver/runstamps.h"
 #include "util/words.h"
 
 namespace {
-
-// Types that later versions will read. Whoever builds a package takes its type out.
-constexpr std::string_view notBuilt[] = {
-    "QSL",  "IBS",  "LAK",  "SEN",  "PES",  "OBS",  "HOB",  "ADV2", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB",
-    "DTOB", "HYD",  "SFR",  "GAGE", "LVDA", "LMT6", "MNW1", "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "MNW2", "MNWI"};
 
 // The next line that lists a file. Comments among the entries are copied to GLOBAL.
 std::optional<Words> nextEntry(Units& units, bool echo) {
@@ -163,7 +157,7 @@ void open(const NameFile::Entry& entry, Words& words, NameFile& names, Units& un
     if (status == "OLD") how.status = Status::Old;
     if (status == "REPLACE") how.status = Status::Replace;
   } else {
-    names.IUNIT[static_cast<std::size_t>(std::ranges::find(CUNIT, entry.type) - CUNIT.begin())] = entry.unit;
+    names.IUNIT[rowOf(entry.type)] = entry.unit;
     how = {Form::Formatted, Status::Old, Action::Read};
   }
   units.write(units.GLOBAL, "(/,1X,'OPENING ',A,/,1X,'FILE TYPE:',A,'   UNIT ',I4,3X,'STATUS:',A,/,"
@@ -176,11 +170,12 @@ void open(const NameFile::Entry& entry, Words& words, NameFile& names, Units& un
 void checkType(const std::string& type, Units& units) {
   for (const char* known : {"LIST", "BAS6", "DATA", "DATA(BINARY)", "DATAGLO", "DATAGLO(BINARY)"})
     if (type == known) return;
-  if (type.empty() || std::ranges::find(CUNIT, type) == CUNIT.end()) {
+  const std::size_t row = rowOf(type);
+  if (row == CUNIT.size()) {
     units.write(units.GLOBAL, "(1X,'ILLEGAL FILE TYPE IN NAME FILE: ',A)"_f, type);
     USTOP();
   }
-  if (std::ranges::find(notBuilt, type) != std::end(notBuilt)) {
+  if (!CUNIT[row].built) {
     units.write(units.GLOBAL, "(1X,'FILE TYPE ',A,' IS NOT AVAILABLE IN THIS VERSION',"
                               "' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f, type);
     USTOP();
@@ -190,24 +185,23 @@ void checkType(const std::string& type, Units& units) {
 // A model has a grid, one package that computes the flow between its cells, and a solver for the heads.
 void checkPackages(const NameFile& names, Units& units) {
   const int IOUT = units.GLOBAL;
-  const auto listed = [&](std::initializer_list<FileType> types) {
-    return std::ranges::count_if(types, [&](FileType type) { return names.unit(type) > 0; });
+  const auto listed = [&](FileRole role) {
+    int count = 0;
+    for (std::size_t row = 0; row < CUNIT.size(); ++row) count += CUNIT[row].role == role && names.IUNIT[row] > 0;
+    return count;
   };
-  const auto flowPackages = listed({"BCF6", "LPF", "HUF2"});
+  const int flowPackages = listed(FileRole::LayerFlow);
   if (names.unit("DIS") == 0)
     units.writeFree(IOUT, " DIS file must be specified for AQUILEX to run");
   else if (flowPackages != 1)
     units.write(IOUT, "(/,1X,'THE NAME FILE MUST LIST ONE LAYER FLOW PACKAGE (BCF6, LPF OR HUF2); IT LISTS',I2)"_f,
                 flowPackages);
-  else if (listed({"SIP", "DE4", "SOR", "PCG", "LMG"}) == 0)
+  else if (listed(FileRole::Solver) == 0)
     units.write(IOUT, "(/,1X,'THE NAME FILE MUST LIST A SOLVER: SIP, DE4, SOR OR PCG')"_f);
   else
     return;
   USTOP();
 }
-
-// Files that are read whole before the first pass.
-constexpr std::string_view readOnce[] = {"LPF", "HUF2", "SIP", "DE4", "SOR", "PCG", "SEN", "PES"};
 
 void parameterTable(const PassHeading& heading, const Parameters& parameters, Units& units) {
   const int IOUT = units.LIST;
@@ -284,7 +278,8 @@ void SGLO1BAS6REWIND(const NameFile& names, const PassHeading& heading, const Pa
       if (oneListing) iterationHeader(heading, parameters, units);
       continue;
     }
-    if (entry.type.starts_with("DATAGLO") || std::ranges::find(readOnce, entry.type) != std::end(readOnce)) continue;
+    const std::size_t row = rowOf(entry.type);
+    if (entry.type.starts_with("DATAGLO") || (row < CUNIT.size() && !CUNIT[row].rewound)) continue;
     units.rewind(entry.unit);
     if (entry.type == "LIST") listHeader(heading, parameters, units);
     units.write(IOUT, "(/,1X,'REWOUND ',A,/,1X,'FILE TYPE:',A,'   UNIT ',I4)"_f, entry.path, entry.type, entry.unit);

@@ -1,28 +1,11 @@
 #pragma once
 #include <array>
 #include <string>
-#include <string_view>
 #include <vector>
 
+#include "driver/filetypes.h"
 #include "records/units.h"
 #include "util/parameters.h"
-
-// The types of files that packages and processes read. The blank places are free.
-constexpr std::array<std::string_view, 58> CUNIT = {
-    "BCF6", "WEL",  "DRN",  "RIV",  "EVT",  "",     "GHB",  "RCH",  "SIP", "DE4",   //
-    "SOR",  "OC",   "PCG",  "LMG",  "QSL",  "FHB",  "RES",  "STR",  "IBS", "CHD",   //
-    "HFB6", "LAK",  "LPF",  "DIS",  "SEN",  "PES",  "OBS",  "HOB",  "ADV2", "COB",  //
-    "ZONE", "MULT", "DROB", "RVOB", "GBOB", "STOB", "HUF2", "CHOB", "ETS", "DRT",   //
-    "DTOB", "GMG",  "HYD",  "SFR",  "",     "GAGE", "LVDA", "",     "LMT6", "MNW1", //
-    "BRQ",  "BRQG", "KDEP", "SUB",  "SWT",  "",     "MNW2", "MNWI"};
-
-// A type named in the source: a misspelt one doesn't compile.
-struct FileType {
-  std::size_t slot = 0;
-  consteval FileType(const char* type) {
-    while (CUNIT[slot] != type) ++slot;  // running off the table is an error that the compiler reports
-  }
-};
 
 // The name file lists the files of a run: type, unit, name. A package takes part when its type is listed.
 struct NameFile {
@@ -36,7 +19,7 @@ struct NameFile {
   int BAS = 0;                          // unit of the basic package's file
   std::array<int, CUNIT.size()> IUNIT{};  // unit of each type, 0 when it isn't listed
 
-  int unit(FileType type) const { return IUNIT[type.slot]; }
+  int unit(FileType type) const { return IUNIT[type.row]; }
 
   // Options of the basic package's file that others need before it is read itself.
   bool FREEFLAG = false;       // free-format input wherever a package offers it
