@@ -89,7 +89,6 @@ void compare(int columns, int rows, int layers) {
   Time time;
   Units units;
   units.LIST = units.openScratch(Form::Formatted);
-  a.flow.KOUTER = 1;
   Flow flow = a.flow;
   const auto ours = [&] {
     De4 de4;
@@ -97,7 +96,7 @@ void compare(int columns, int rows, int layers) {
     de4.MXUP = de4.MXLOW = de4.MXBW = a.grid.nodes();
     de4.prepare(a.grid);
     flow.HNEW = a.flow.HNEW;
-    de4.solve({flow.HNEW, flow.RIGHTSIDE, 0, 0, 3}, a.grid, time, flow, units);
+    de4.solve({flow.HNEW, flow.RIGHTSIDE, 1, 0, 0, 3}, a.grid, time, flow, units);
   };
   Cholesky cholesky(a);
   const Side side(

@@ -19,10 +19,9 @@ void compare(int columns, int rows, int layers, int rounds) {
   pcg.IQUIET = 2;
   pcg.prepare(a.grid);
   Flow other = a.flow, ours = a.flow;
-  other.KOUTER = 1;
   const auto byPcg = [&] {
     other.HNEW = a.flow.HNEW;
-    pcg.solve({other.HNEW, other.RIGHTSIDE, pcg.HCLOSE, pcg.RCLOSE, pcg.IQUIET}, a.grid, time, other, units);
+    pcg.solve({other.HNEW, other.RIGHTSIDE, 1, pcg.HCLOSE, pcg.RCLOSE, pcg.IQUIET}, a.grid, time, other, units);
   };
   byPcg();
 

@@ -51,11 +51,10 @@ void compare(int columns, int rows, int layers, int rounds) {
   pcg.IQUIET = 2;
   pcg.prepare(grid);
   Flow flow = start;
-  flow.KOUTER = 1;
   Solved solved = Solved::Open;
   const auto ours = [&] {
     flow.HNEW = start.HNEW;
-    solved = pcg.solve({flow.HNEW, flow.RIGHTSIDE, pcg.HCLOSE, pcg.RCLOSE, pcg.IQUIET}, grid, time, flow, units);
+    solved = pcg.solve({flow.HNEW, flow.RIGHTSIDE, 1, pcg.HCLOSE, pcg.RCLOSE, pcg.IQUIET}, grid, time, flow, units);
   };
   ours();
   const auto heads = [&] { return Eigen::Map<const Vector>(flow.HNEW.data(), grid.nodes()); };

@@ -62,7 +62,7 @@ void compare(int columns, int rows, int layers) {
       [&] {
         ours.HNEW = a.flow.HNEW;
         for (ours.KOUTER = 1; ours.KOUTER <= iterations; ++ours.KOUTER)
-          sip.solve({ours.HNEW, ours.RIGHTSIDE, 0, 0, 3}, a.grid, time, ours, units);
+          sip.solve({ours.HNEW, ours.RIGHTSIDE, ours.KOUTER, 0, 0, 3}, a.grid, time, ours, units);
       },
       [&] {
         other.HNEW = a.flow.HNEW;

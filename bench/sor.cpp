@@ -16,8 +16,7 @@ void compare(int columns, int rows, int layers) {
   Sor sor;
   sor.MXITER = 100, sor.ACCEL = 1.5;
   sor.prepare(a.grid);
-  a.flow.KOUTER = 1;
-  const auto iterate = [&] { sor.solve({a.flow.HNEW, a.flow.RIGHTSIDE, 0, 0, 3}, a.grid, time, a.flow, units); };
+  const auto iterate = [&] { sor.solve({a.flow.HNEW, a.flow.RIGHTSIDE, 1, 0, 0, 3}, a.grid, time, a.flow, units); };
   iterate();
   const Side side(iterate, [&] {
     for (Sor::Slice& slice : sor.slices) slice.matrix.reset();

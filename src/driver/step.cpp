@@ -49,7 +49,7 @@ void formulate(Run& r, Pass& p) {
 bool improveHeads(Run& r, Pass& p) {
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, s->HCLOSE, s->RCLOSE, s->IQUIET};
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, s->IQUIET};
     const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
     if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
     closed = solved == Solved::Closed;

@@ -334,7 +334,7 @@ void reportD4Changes(const std::vector<Largest>& changes, const Grid& grid, Unit
 Solved DE45AP(De4& de4, const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow,
               Units& units) {
   const bool internal = de4.ITERINT() > 1;
-  de4.changes.resize(internal ? 0 : static_cast<std::size_t>(flow.KOUTER - 1));
+  de4.changes.resize(internal ? 0 : static_cast<std::size_t>(request.KOUTER - 1));
   D4Equations equations(de4, request, grid, flow, units);
   Largest change;
   bool closed = false;
@@ -353,7 +353,7 @@ Solved DE45AP(De4& de4, const SolveRequest& request, const Grid& grid, const Tim
                   time.KSTP, time.KPER, change.value, at.layer, at.row, at.column);
     return Solved::Closed;
   }
-  if (closed || internal || flow.KOUTER == de4.MXITER) {
+  if (closed || internal || request.KOUTER == de4.MXITER) {
     if (request.IQUIET < 2)
       reportIterations(static_cast<int>(de4.changes.size()),
                        internal ? " INTERNAL ITERATIONS FOR TIME STEP" : " EXTERNAL ITERATIONS FOR TIME STEP", time,

@@ -36,7 +36,6 @@ struct De4 : Solver {
 
   void prepare(const Grid& grid);  // makes room, that of the matrix aside
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
-  const Cells<double>* lastHeadChange() const override { return &change; }
 };
 
 std::unique_ptr<De4> DE45AL(int IN, const Grid& grid, Space& space, Units& units);

@@ -113,15 +113,15 @@ void SPCG2PR(const Pcg& pcg, int IQUIET, const Grid& grid, Units& units) {
   units.write(IOUT, "(/)"_f);
 }
 
-void report(const Pcg& pcg, int IQUIET, bool closed, const Grid& grid, const Time& time, const Flow& flow,
+void report(const Pcg& pcg, const SolveRequest& request, bool closed, const Grid& grid, const Time& time,
             Units& units) {
-  if (IQUIET < 2) {
+  if (request.IQUIET < 2) {
     if (time.KSTP == 1) units.write(units.LIST, "(/)"_f);
     units.write(units.LIST,
                 "(I6,' CALLS TO PCG ROUTINE FOR TIME STEP',I4,' IN STRESS PERIOD ',I4,/,I6,' TOTAL ITERATIONS')"_f,
-                flow.KOUTER, time.KSTP, time.KPER, static_cast<int>(pcg.history.size()));
+                request.KOUTER, time.KSTP, time.KPER, static_cast<int>(pcg.history.size()));
   }
-  if (tableWanted(pcg, IQUIET, closed, time)) SPCG2PR(pcg, IQUIET, grid, units);
+  if (tableWanted(pcg, request.IQUIET, closed, time)) SPCG2PR(pcg, request.IQUIET, grid, units);
 }
 
 Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& flow, Units& units) {
@@ -160,7 +160,7 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
 
 Solved PCG2AP(Pcg& pcg, const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   Cells<double>& HNEW = request.unknown;
-  if (flow.KOUTER == 1) pcg.history.clear();
+  if (request.KOUTER == 1) pcg.history.clear();
   if (!pcg.HSAVE.empty()) pcg.HSAVE = HNEW;
   const Solved solved = iterate(pcg, request, grid, flow, units);
   if (solved == Solved::Failed) return solved;
@@ -168,8 +168,8 @@ Solved PCG2AP(Pcg& pcg, const SolveRequest& request, const Grid& grid, const Tim
   if (!pcg.HSAVE.empty())
     for (int n = 0; n < grid.nodes(); ++n)
       if (flow.IBOUND[n] > 0) HNEW[n] = (1 - pcg.DAMPFAC) * pcg.HSAVE[n] + pcg.DAMPFAC * HNEW[n];
-  if (solved == Solved::Closed || flow.KOUTER == pcg.MXITER)
-    report(pcg, request.IQUIET, solved == Solved::Closed, grid, time, flow, units);
+  if (solved == Solved::Closed || request.KOUTER == pcg.MXITER)
+    report(pcg, request, solved == Solved::Closed, grid, time, units);
   return solved;
 }
 

@@ -38,12 +38,12 @@ void reportSettings(const Solver& solver, double ACCEL, std::string_view interva
 }
 
 Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,
-                    const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
-  changes.resize(static_cast<std::size_t>(flow.KOUTER - 1));
+                    const SolveRequest& request, const Grid& grid, const Time& time, Units& units) {
+  changes.resize(static_cast<std::size_t>(request.KOUTER - 1));
   changes.push_back(change);
   const bool closed = std::abs(change.value) <= request.HCLOSE;
-  if (closed || flow.KOUTER == solver.MXITER) {
-    if (request.IQUIET < 2) reportIterations(flow.KOUTER, " ITERATIONS FOR TIME STEP", time, units);
+  if (closed || request.KOUTER == solver.MXITER) {
+    if (request.IQUIET < 2) reportIterations(request.KOUTER, " ITERATIONS FOR TIME STEP", time, units);
     if (tableWanted(solver, request.IQUIET, closed, time)) reportChanges(changes, grid, units);
   }
   return closed ? Solved::Closed : Solved::Open;

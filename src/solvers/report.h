@@ -27,7 +27,7 @@ void reportSettings(const Solver& solver, double ACCEL, std::string_view interva
 // Ends an outer iteration of SIP or SOR: keeps its largest change in the history of the time step, tells whether the
 // unknown has closed, and reports when the step is over.
 Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,
-                    const SolveRequest& request, const Grid& grid, const Time& time, const Flow& flow, Units& units);
+                    const SolveRequest& request, const Grid& grid, const Time& time, Units& units);
 
 // Why the equations can't be solved. The run stops after it.
 template <class... T>

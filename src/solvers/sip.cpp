@@ -112,14 +112,14 @@ void SSIP5SEED(Sip& sip, const Flow& flow, const Grid& grid, Units& units) {
 // conductance of 0.
 class Sweep {
  public:
-  Sweep(Sip& sip, const SolveRequest& request, const Grid& grid, const Flow& flow)
-      : NCOL(grid.NCOL), rows(grid.NROW * grid.NLAY), forward(flow.KOUTER % 2 != 0), row(forward ? NCOL : -NCOL),
+  Sweep(Sip& sip, Cells<double>& VRES, const SolveRequest& request, const Grid& grid, const Flow& flow)
+      : NCOL(grid.NCOL), rows(grid.NROW * grid.NLAY), forward(request.KOUTER % 2 != 0), row(forward ? NCOL : -NCOL),
         layer(forward ? grid.plane() : -grid.plane()),
-        PARM(sip.ITPARM[static_cast<std::size_t>((flow.KOUTER - 1) % sip.NITERPARM)]), ACCEL(sip.ACCEL),
+        PARM(sip.ITPARM[static_cast<std::size_t>((request.KOUTER - 1) % sip.NITERPARM)]), ACCEL(sip.ACCEL),
         IBOUND(flow.IBOUND.data()), HCOEF(flow.HCOEF.data()), RIGHTSIDE(request.rightSide.data()),
         toColumn(flow.CONDROW.data()), toRow(flow.CONDCOL.data() + (forward ? 0 : row)),
         toLayer(flow.CONDVERT.data() + (forward ? 0 : layer)), HNEW(request.unknown.data()), UCOL(sip.UCOL.data()),
-        UROW(sip.UROW.data()), ULAY(sip.ULAY.data()), VRES(sip.VRES.data()) {}
+        UROW(sip.UROW.data()), ULAY(sip.ULAY.data()), VRES(VRES.data()) {}
 
   // Factors the matrix and solves with the lower triangle. Returns a cell whose pivot is 0, or -1.
   //
@@ -218,11 +218,13 @@ Solved SIP5AP(Sip& sip, const SolveRequest& request, const Grid& grid, const Tim
               Units& units) {
   if (sip.ISEEDCALC != 0) SSIP5SEED(sip, flow, grid, units);
 
-  Sweep sweep(sip, request, grid, flow);
+  Cells<double>& VRES = &request.unknown == &flow.HNEW ? sip.VRES : sip.otherVRES;
+  if (VRES.empty()) VRES = grid.cells<double>();
+  Sweep sweep(sip, VRES, request, grid, flow);
   if (const int n = sweep.factor(); n >= 0) return reportZeroPivot("SIP", n, grid, units);
   sweep.substitute();
   if (!std::isfinite(sweep.largest.value)) return reportNotFinite(sweep.largest.cell, request, flow, grid, units);
-  return endIteration(sweep.largest, sip.changes, sip, request, grid, time, flow, units);
+  return endIteration(sweep.largest, sip.changes, sip, request, grid, time, units);
 }
 
 }  // namespace

@@ -21,6 +21,7 @@ struct Sip : Solver {
   // with 4 bytes nothing would be left of them where layers are thin.
   Cells<double> UCOL, UROW, ULAY;
   Cells<double> VRES;            // residual behind the lower triangle, then the change of the head
+  Cells<double> otherVRES;       // the same for an unknown that isn't the head; empty until there is one
   std::vector<Largest> changes;  // by outer iteration of this time step
 
   void prepare(const Grid& grid);  // makes room

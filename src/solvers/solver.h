@@ -7,10 +7,12 @@
 // One call of a solver: improve the unknown in every cell with IBOUND above 0.
 //
 // The unknown is HNEW for the flow equation. Sensitivity equations have the same matrix, another right-hand side,
-// another unknown and closure criteria of their own.
+// another unknown and closure criteria of their own. They count their iterations themselves, and leave no trace in the
+// flow solution that follows.
 struct SolveRequest {
   Cells<double>& unknown;
   Cells<Real>& rightSide;
+  int KOUTER;     // outer iteration of this solution, from 1
   double HCLOSE;  // largest change of the unknown that counts as closed
   double RCLOSE;  // largest residual that does; only some solvers look at it
   int IQUIET;     // 0 full reports, 1 iteration counts, 2 nothing, 3 the table of changes when the step didn't close
@@ -30,10 +32,11 @@ struct Solver {
 
   virtual ~Solver() = default;
 
-  // Makes one outer iteration, number flow.KOUTER of the time step. May turn variable-head cells without any
-  // conductance into no-flow cells, and clears what belongs to no-flow cells in the matrix.
+  // Makes one outer iteration. May turn variable-head cells without any conductance into no-flow cells, and clears what
+  // belongs to no-flow cells in the matrix.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
-  // Change of the unknown in every cell in the last outer iteration; nullptr when the solver doesn't keep it.
+  // Change of the head in every cell in the last outer iteration of a flow solution; nullptr when the solver doesn't
+  // keep it.
   virtual const Cells<double>* lastHeadChange() const { return nullptr; }
 };

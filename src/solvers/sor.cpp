@@ -174,7 +174,7 @@ Solved SOR5AP(Sor& sor, const SolveRequest& request, const Grid& grid, const Tim
     });
     if (!std::isfinite(largest.value)) return reportNotFinite(largest.cell, request, flow, grid, units);
   }
-  return endIteration(largest, sor.changes, sor, request, grid, time, flow, units);
+  return endIteration(largest, sor.changes, sor, request, grid, time, units);
 }
 
 }  // namespace

@@ -99,12 +99,13 @@ struct Equations {
 
   // Outer iterations of one time step, as the driver makes them. The equations don't follow the heads here.
   Solved solve(Solver& solver, Units& units) {
+    return solve(solver, {flow.HNEW, flow.RIGHTSIDE, 1, solver.HCLOSE, solver.RCLOSE, solver.IQUIET}, units);
+  }
+  // The same for another unknown.
+  Solved solve(Solver& solver, SolveRequest request, Units& units) {
     Solved solved = Solved::Open;
-    for (flow.KOUTER = 1; flow.KOUTER <= solver.MXITER; ++flow.KOUTER) {
-      const SolveRequest heads{flow.HNEW, flow.RIGHTSIDE, solver.HCLOSE, solver.RCLOSE, solver.IQUIET};
-      solved = solver.solve(heads, grid, time, flow, units);
-      if (solved != Solved::Open) break;
-    }
+    for (; solved == Solved::Open && request.KOUTER <= solver.MXITER; ++request.KOUTER)
+      solved = solver.solve(request, grid, time, flow, units);
     return solved;
   }
 

@@ -44,7 +44,7 @@ TEST(Pcg, HistoryOfASmallModel) {
     Equations e = smallModel();
     Pcg pcg = solver({20, 20, c.type}, e.grid);
     EXPECT_EQ(e.solve(pcg, files.units), Solved::Closed);
-    EXPECT_EQ(e.flow.KOUTER, c.calls);
+    EXPECT_EQ(std::ranges::count(pcg.history, true, &Pcg::Inner::first), c.calls);
     ASSERT_EQ(pcg.history.size(), c.inner);
     for (std::size_t k = 0; k < 3; ++k) {
       EXPECT_NEAR(pcg.history[k].change.value, c.change[k], 6e-4 * std::abs(c.change[k]));

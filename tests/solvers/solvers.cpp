@@ -384,6 +384,52 @@ TEST(Solvers, KeptFactorsFollowTheMatrix) {
   }
 }
 
+// Sensitivities are solved between the heads of two time steps, with the same matrix. They get what they ask for, and
+// the heads, the listing and the last changes are those of a run without them.
+TEST(Solvers, AnotherUnknownLeavesNoTrace) {
+  const Choice solvers[] = {
+      {"SIP", "9000 5\n1 1e-3 1 0 1\n"},          {"SOR", "9000\n1.5 1e-3 1\n"},
+      {"DE4", "1 0 0 0\n1 0 0 0 0\n"},            {"DE4", "20 0 0 0\n2 0 0.9 1e-3 1\n"},
+      {"DE4", "90 0 0 0\n3 0 0.8 1e-3 1\n"},      {"PCG", "1 900 1\n1e-3 1e-3 0.99 0 1 0 1\n"},
+      {"PCG", "900 7 1\n1e-3 1e-3 1 0 1 0 0.8\n"}, {"PCG", "900 9 2\n1e-3 1e-3 0 0 1 -1 1\n"},
+  };
+  const Equations random = Equations::random(7, 6, 3, 5);
+  Equations other = random;  // what the sensitivities have to meet
+  other.flow.HNEW.fill(0);
+  for (int n = 0; n < other.grid.nodes(); ++n) other.flow.RIGHTSIDE[n] = Real(0.01 * (n % 7));
+  const std::vector<double> sensitivities = other.elimination();
+
+  for (const Choice& s : solvers) {
+    SCOPED_TRACE(testing::Message() << s.type << " " << s.input);
+    std::vector<double> heads[2], changes[2];
+    std::string listing[2];
+    for (const bool between : {false, true}) {
+      SolverFiles files;
+      Equations e = random;
+      const auto solver = make(s.type, s.input, e.grid, files);
+      for (const int well : {1, 2, 3}) {
+        e.flow.RIGHTSIDE[9] = Real(well);
+        EXPECT_EQ(e.solve(*solver, files.units), Solved::Closed);
+        if (!between) continue;
+        Cells<double> unknown = e.grid.cells<double>();
+        Cells<Real> rightSide = other.flow.RIGHTSIDE;
+        EXPECT_EQ(e.solve(*solver, {unknown, rightSide, 1, 1e-11, 1e-11, 3}, files.units), Solved::Closed);
+        for (int n = 0; n < e.grid.nodes(); ++n) {
+          if (e.flow.IBOUND[n] <= 0) continue;
+          EXPECT_NEAR(unknown[n], sensitivities[static_cast<std::size_t>(n)], 1e-7) << n;
+        }
+      }
+      heads[between].assign(e.flow.HNEW.data(), e.flow.HNEW.data() + e.grid.nodes());
+      if (const Cells<double>* last = solver->lastHeadChange())
+        changes[between].assign(last->data(), last->data() + e.grid.nodes());
+      listing[between] = files.listing();
+    }
+    EXPECT_EQ(heads[0], heads[1]);
+    EXPECT_EQ(changes[0], changes[1]);
+    EXPECT_EQ(listing[0], listing[1]);
+  }
+}
+
 // Two variable heads stand in different layers at first, then beside each other in the lower one. Their equations have
 // the same numbers, but only now are they coupled. One iteration solves them, another one confirms it.
 TEST(Sor, KeptFactorsKnowTheirCells) {

@@ -32,7 +32,7 @@ std::unique_ptr<Gmg> GMGALLOC(const Grid& grid, MgSmoothing smoothing, MgCoarsen
 static double MGFINEASSEMBLE(Gmg& gmg, Flow& flow, Real isolated) {
   MGMATRIX& A = gmg.hierarchy.finest().A;
   const Cells<int>& IBOUND = flow.IBOUND;
-  const CellEquations cells{{flow.HNEW, flow.RIGHTSIDE, 0, 0, 0}, flow, gmg.grid};
+  const CellEquations cells{{flow.HNEW, flow.RIGHTSIDE, 1, 0, 0, 0}, flow, gmg.grid};
   double squares = 0;
   for (int n = 0; n < gmg.grid.nodes(); ++n) {
     struct {
