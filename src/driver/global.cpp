@@ -30,6 +30,7 @@ void releaseNotice(int IOUT, Units& units) {
 }
 
 void readOptions(Clock::time_point start, NameFile& names, Units& units) {
+  const ReadingPhase reading(units);
   Words options(UREADCOMMENT(names.BAS, 0, units), names.BAS, units.LIST, units);
   units.write(units.GLOBAL, "()"_f);
   for (std::string option = options.keyword(); !option.empty(); option = options.keyword()) {
@@ -44,7 +45,6 @@ void readOptions(Clock::time_point start, NameFile& names, Units& units) {
     }
   }
   units.rewind(names.BAS);
-  units.forgetLastRead();
 }
 
 void checkSizes(const Grid& grid, const Time& time, Units& units) {
@@ -190,6 +190,7 @@ void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space
 }
 
 void GLO1BAS6RP(const NameFile& names, Grid& grid, Time& time, Parameters& parameters, Units& units) {
+  const ReadingPhase reading(units);
   const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
   const auto readWidths = [&](std::span<Real> widths, std::string_view label) {
     UREAD1DREAL(widths, label, IN, IOUT, units);
@@ -212,7 +213,6 @@ void GLO1BAS6RP(const NameFile& names, Grid& grid, Time& time, Parameters& param
   readPeriods(IN, time, units);
   units.write(IOUT, "(//)"_f);
   SGLO1BAS6ZONEMULTRP(names.unit("ZONE"), names.unit("MULT"), grid, parameters, units);
-  units.forgetLastRead();
 }
 
 SensitivityMode SGLO1BAS6IPAR(const Processes& p, Units& units) {

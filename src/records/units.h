@@ -1,4 +1,5 @@
 #pragma once
+#include <exception>
 #include <memory>
 #include <span>
 #include <string>
@@ -101,9 +102,9 @@ class Units {
   Outcome tryReadLine(int unit, std::string& line, std::size_t width = 200);
 
   // The file and the line that were read last: where the input is at fault when a check fails while reading.
-  // Empty once `forgetLastRead` has said that the reading is over.
+  // Empty when a `ReadingPhase` has ended since.
   std::string lastRead() const;
-  void forgetLastRead() { latest = before = nullptr; }
+  void forgetLastRead() { latest = before = nullptr; }  // for a stop within such a phase that is no line's fault
 
   // What the listing says since input was read last, or the end of that: its last lines, up to a blank one. They tell
   // why a run stops. Nothing when the screen has shown something since.
@@ -147,6 +148,21 @@ class Units {
   bool heard = false;            // something was read since then
   const File* latest = nullptr;  // the file that was read last
   const File* before = nullptr;  // the one before it: when a file is closed after reading, that one had named it
+};
+
+// A time in which input is read: it ends with the block that this object stands in, and what was read last is forgotten,
+// so that no line gets the blame for what goes wrong later. A Stop that ends the block keeps the line for `main` to tell.
+class ReadingPhase {
+ public:
+  explicit ReadingPhase(Units& units) : units(units) {}
+  ~ReadingPhase() {
+    if (std::uncaught_exceptions() == before) units.forgetLastRead();
+  }
+  ReadingPhase(const ReadingPhase&) = delete;
+
+ private:
+  Units& units;
+  const int before = std::uncaught_exceptions();
 };
 
 // Binary files are taken for text now and then: their control characters would confuse the screen that shows a line.

@@ -240,10 +240,21 @@ TEST_F(UnitsOfFiles, LastRead) {
   file("a.txt", "1\n2\n3\n");
   ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read));
   int a = 0, b = 0;
-  units.readFree(11, a, b);
-  EXPECT_EQ(units.lastRead(), "LINE 2 OF FILE \"" + in("a.txt") + "\" ON UNIT 11");
-  units.forgetLastRead();
+  const std::string line = "LINE 2 OF FILE \"" + in("a.txt") + "\" ON UNIT 11";
+  {
+    const ReadingPhase reading(units);
+    units.readFree(11, a, b);
+    EXPECT_EQ(units.lastRead(), line);
+  }
   EXPECT_EQ(units.lastRead(), "");
+  units.rewind(11);
+  try {
+    const ReadingPhase reading(units);
+    units.readFree(11, a, b);
+    USTOP();
+  } catch (const Stop&) {
+    EXPECT_EQ(units.lastRead(), line);
+  }
 }
 
 // Why a run stops stands at the end of a listing, and the screen hears it from there unless it knows already.
