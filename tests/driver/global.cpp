@@ -6,7 +6,7 @@ namespace {
 
 NameFile withGrid(int unit) {
   NameFile names;
-  names.IUNIT[FileType("DIS").slot] = unit;
+  names.IUNIT[FileType("DIS").row] = unit;
   return names;
 }
 
