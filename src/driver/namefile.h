@@ -37,7 +37,7 @@ struct PassHeading {
   int pass = 1;        // passes begun since the start of the run
   bool final = false;  // the pass with the final parameter values
   bool LASTX = false;  // which calculates the sensitivities anew
-  std::vector<int> ISENS;  // by parameter listed for sensitivities: above 0 when its value is estimated
+  std::vector<int> ISENS = {};  // by parameter listed for sensitivities: above 0 when its value is estimated
 };
 // Takes the listed files back to their beginning for another pass.
 void SGLO1BAS6REWIND(const NameFile& names, const PassHeading& heading, const Parameters& parameters, Units& units);

@@ -258,6 +258,7 @@ void GWF1BAS6OCRP(OutputControl& oc, const Time& time, bool converged, bool XSEC
     oc.HDOUTFLAG = oc.BUDPRFLAG = report;
     return;
   }
+  const ReadingPhase reading(units);
   if (oc.everyStep)
     readFlags(oc, XSECFLAG, FREEFLAG, units);
   else

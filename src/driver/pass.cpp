@@ -45,17 +45,17 @@ void allocatePackages(Run& r, Pass& p) {
   p.flowPackage = p.bcf ? static_cast<FlowPackage*>(p.bcf.get()) : r.lpf.get();
 }
 
-}  // namespace
+// What holds for the whole pass: first the aquifer, then what acts on it.
+void readAquifer(Run& r, Pass& p) {
+  const ReadingPhase reading(r.units);
+  GWF1BAS6RP(p.basic, r.names, r.grid, p.flow, p.output, r.units);
+  if (p.bcf) GWF1BCF6RP(*p.bcf, r.grid, p.time, p.flow, r.units);
+}
 
-void preparePass(Run& r) {
-  Pass& p = *r.pass;
+void readPackages(Run& r, Pass& p) {
   Units& units = r.units;
+  const ReadingPhase reading(units);
   const int ITERP = p.ITERP;
-  allocatePackages(r, p);
-
-  GWF1BAS6RP(p.basic, r.names, r.grid, p.flow, p.output, units);
-  if (p.bcf) GWF1BCF6RP(*p.bcf, r.grid, p.time, p.flow, units);
-  units.forgetLastRead();
   if (r.lpf) GWF1LPF1RPPA(*r.lpf, r.grid, p.time, r.parameters, ITERP, p.flow, units);
   if (p.wel) GWF1WEL6RPPA(*p.wel, r.grid, ITERP, r.parameters, units);
   if (p.drn) GWF1DRN6RPPA(*p.drn, r.grid, ITERP, r.parameters, units);
@@ -69,6 +69,14 @@ void preparePass(Run& r) {
   if (p.hfb) GWF1HFB6RPPA(*p.hfb, p.flowPackage, r.grid, ITERP, r.parameters, p.flow, units);
   if (p.ets) GWF1ETS1RPPA(*p.ets, r.grid, ITERP, r.parameters, units);
   if (p.drt) GWF1DRT1RPPA(*p.drt, r.grid, ITERP, r.parameters, units);
-  units.forgetLastRead();
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
+}
+
+}  // namespace
+
+void preparePass(Run& r) {
+  Pass& p = *r.pass;
+  allocatePackages(r, p);
+  readAquifer(r, p);
+  readPackages(r, p);
 }

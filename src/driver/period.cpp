@@ -14,6 +14,7 @@
 void preparePeriod(Run& r) {
   Pass& p = *r.pass;
   Units& units = r.units;
+  const ReadingPhase reading(units);
   GWF1BAS6ST(p.time, units);
   if (p.wel) GWF1WEL6RPSS(*p.wel, r.grid, r.parameters, units);
   if (p.drn) GWF1DRN6RPSS(*p.drn, r.grid, r.parameters, units);
@@ -26,5 +27,4 @@ void preparePeriod(Run& r) {
   if (p.chd) GWF1CHD6RPSS(*p.chd, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, units);
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
-  units.forgetLastRead();  // what goes wrong from here on is no fault of the input's last line
 }

@@ -32,7 +32,6 @@ void runStep(Run& r) {
   const StepResult result = solveHeads(r);
 
   GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.names.FREEFLAG, r.units);
-  r.units.forgetLastRead();
   accountFlows(r);
   GWF1BAS6OT(result, p.basic, r.grid, p.time, p.flow, p.output, p.budget, r.units);
   r.units.flush(r.units.LIST);  // for whoever watches a long run, or has to end it
