@@ -53,6 +53,7 @@ struct Pass {
   Budget budget;
   Basic basic;
   OutputControl output;
+  bool hasVariableHeads = false;  // the model does, as far as its user knows
 
   // Packages: in the pass when their pointer is set.
   std::unique_ptr<Bcf> bcf;

@@ -25,11 +25,20 @@ void announceStep(const Run& r) {
                         std::to_string(time.KPER) + " did not converge.\n");
 }
 
+// Once: a model without any water to move looks like one that has been solved.
+void tellWhenAllIsDry(Run& r) {
+  Pass& p = *r.pass;
+  if (!p.hasVariableHeads || p.flow.anyVariableHead()) return;
+  p.hasVariableHeads = false;
+  r.units.write(0, "(1X,'No cell with a variable head is left: all went dry, or nothing conducts water to them')"_f);
+}
+
 void runStep(Run& r) {
   Pass& p = *r.pass;
   advance(r);
   announceStep(r);
   const StepResult result = solveHeads(r);
+  tellWhenAllIsDry(r);
 
   GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.names.FREEFLAG, r.units);
   accountFlows(r);

@@ -238,7 +238,7 @@ void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, U
       conversions.add("WET", n);
     }
     const double b = saturatedThickness(bcf, k, n, t, grid, flow, units);
-    if (b > 0) {
+    if (!isDry(b, double{grid.top(k)[t]} - grid.bottom(k)[t])) {
       const double K = std::max(0.0, double{bcf.HYDCONDR[k][t]});
       bcf.thickness[t] = b;
       bcf.conducted[t] = unconfinedMean ? K : K * b;

@@ -323,8 +323,9 @@ void saturate(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, C
     if (BOT[t] > TOP[t])
       stopAtThickness(first + t, "Negative cell thickness at (layer,row,col)", TOP[t], BOT[t], grid, units);
     const double top = convertible && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t];
-    if (top > BOT[t]) {
-      lpf.thickness[t] = top - BOT[t];
+    const double b = top - BOT[t];
+    if (!isDry(b, double{TOP[t]} - BOT[t])) {
+      lpf.thickness[t] = b;
       continue;
     }
     conversions.add("DRY", first + t);

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <optional>
 #include <span>
 #include <vector>
@@ -25,6 +26,10 @@ struct Wetting {
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
 };
 
+// A cell is dry when its water, b high, is a negligible part of the cell's height. If it had to be none at all, a cell that
+// drains would go on to conduct downwards better and better, until rounding swallows what flows.
+inline bool isDry(double b, double height) { return b <= 1e-6 * std::max(height, 0.0); }
+
 // A dry cell that becomes wet during a transient time step fills its storage from its bottom. WETDRY is empty in layers
 // whose dry cells stay dry.
 void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow);
@@ -33,6 +38,7 @@ void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, F
 // number of the cell in its layer. `line` takes layer, row, column.
 template <class Isolated>
 void eliminateCells(Isolated isolated, Planes& WETDRY, const Format& line, const Grid& grid, Flow& flow, Units& units) {
+  int count = 0;
   for (int k = 1; k <= grid.NLAY; ++k)
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
       const bool canWet = !WETDRY[k].empty() && WETDRY[k][t] != 0;
@@ -42,7 +48,10 @@ void eliminateCells(Isolated isolated, Planes& WETDRY, const Format& line, const
       if (canWet) WETDRY[k][t] = 0;
       const Place at = grid.place(n);
       units.write(units.LIST, line, at.layer, at.row, at.column);
+      ++count;
     }
+  if (count > 0)
+    units.warn(units.LIST, "(I9,' CELLS ARE OUT OF THE MODEL: NOTHING CONDUCTS WATER TO THEM')"_f, count);
 }
 
 // The cells of one layer that went dry or became wet in one iteration, listed five to a line under one heading.

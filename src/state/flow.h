@@ -1,4 +1,6 @@
 #pragma once
+#include <algorithm>
+
 #include "state/cells.h"
 #include "state/grid.h"
 #include "state/real.h"
@@ -23,6 +25,10 @@ struct Flow {
   Real HNOFLO = 0;         // head shown in cells that were no-flow cells from the start
   bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too
   int KOUTER = 0;             // outer iteration of the time step, from 1
+
+  bool anyVariableHead() const {
+    return std::ranges::any_of(IBOUND.all(), [](int status) { return status > 0; });
+  }
 
   Flow() = default;
   explicit Flow(const Grid& g)

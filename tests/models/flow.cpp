@@ -263,4 +263,22 @@ TEST(LayerFlow, RidgeOfTheGuide) {
   EXPECT_LT(m.worstBalance("ridge.flows"), 1e-6);
 }
 
+// Water seeps down to constant heads far below faster than it comes: the layer drains. Its last film would conduct without
+// limit, and the budget would lose what flows through it.
+TEST(LayerFlow, DrainedOntoConstantHeads) {
+  const struct { std::string program, recharge, closure; } cases[] = {{"simulator", ".1", "1e-6 1e-3"},
+                                                                      {"simulator-r4", ".5", "1e-4 100"}};
+  for (const auto& [program, recharge, closure] : cases) {
+    Model m("drained-" + program);
+    m.package("DIS", "2 1 5 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nINTERNAL 1 (FREE) -1\n1 1 1 -1 -1\n-999\nCONSTANT 18\nCONSTANT 3\n")
+        .package("LPF", "51 -999 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT .1\n")
+        .package("RCH", "3 51\n0\nCONSTANT " + recharge + "\n")
+        .package("PCG", "100 50 1\n" + closure + " 1 0 0 1 1\n")
+        .saveAll();
+    EXPECT_EQ(m.run(program), 0) << m.screen;
+    EXPECT_LT(m.worstBalance(), 1e-4) << program;
+  }
+}
+
 }  // namespace
