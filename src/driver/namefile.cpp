@@ -244,7 +244,7 @@ void listHeader(const PassHeading& heading, const Parameters& parameters, Units&
 }  // namespace
 
 void SGLO1BAS6OPEN(NameFile& names, Units& units) {
-  units.GLOBAL = units.LIST = 0;
+  units.GLOBAL = units.LIST = units.IOUTQSL = 0;
   const Outline outline = look(units);
   while (std::optional<Words> words = nextEntry(units, !names.entries.empty())) {
     NameFile::Entry entry;
@@ -288,5 +288,5 @@ void SGLO1BAS6REWIND(const NameFile& names, const PassHeading& heading, const Pa
 
 void SGLO1BAS6CLOSE(Units& units) {
   units.closeRun();
-  units.GLOBAL = units.LIST = 0;
+  units.GLOBAL = units.LIST = units.IOUTQSL = 0;
 }

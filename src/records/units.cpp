@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <functional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -71,7 +70,7 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
 
 // The pen of a file that is going to be written. A file that several units read is not.
 Pen& Units::penOf(File& f) {
-  if (f.isScreen() || f.unit == LIST || f.unit == GLOBAL) {
+  if (f.isScreen() || isListing(f.unit)) {
     if (heard) f.answer = f.pen.written();
     heard = false;
     told = f.unit;
@@ -135,8 +134,8 @@ void Units::closeRun() {
   std::vector<int> open;
   for (const auto& [unit, file] : files)
     if (!isReserved(unit) || unit == NAMEUNIT) open.push_back(unit);
-  const auto isListing = [&](int unit) { return unit == LIST || unit == GLOBAL; };  // they tell what goes wrong
-  std::partition(open.begin(), open.end(), std::not_fn(isListing));
+  // Listings last: they tell what goes wrong.
+  std::partition(open.begin(), open.end(), [&](int unit) { return !isListing(unit); });
   for (int unit : open) close(unit);
 }
 
@@ -188,7 +187,7 @@ int Units::line(int unit) const {
 std::string Units::lastRead() const { return latest ? latest->place() : ""; }
 std::string Units::lastWords() {
   constexpr std::size_t most = 6;  // lines
-  if (told == 0 || (told != LIST && told != GLOBAL) || !isOpen(told)) return "";
+  if (!isListing(told) || !isOpen(told)) return "";
   std::string text;
   writing(find(told), [&](File& listing) { text = listing.tail(); });
   TextSource source(text);

@@ -26,8 +26,10 @@ enum class Outcome { Read, EndOfFile, Bad };       // of a read whose caller dea
 // longer file stays behind the new records.
 class Units {
  public:
-  int LIST = 0;    // listing of the present pass; 0 before it is open, so that messages reach the screen
-  int GLOBAL = 0;  // listing of what is read once; the same unit as LIST when the name file gives only one
+  int LIST = 0;     // listing of the present pass; 0 before it is open, so that messages reach the screen
+  int GLOBAL = 0;   // listing of what is read once; the same unit as LIST when the name file gives only one
+  int IOUTQSL = 0;  // listing of solute transport; 0 without it
+  bool isListing(int unit) const { return unit != 0 && (unit == LIST || unit == GLOBAL || unit == IOUTQSL); }
 
   // Units that no file of a model can have.
   static constexpr int ERRUNIT = 96;  // the error file: fatal errors of solvers are described there, too
