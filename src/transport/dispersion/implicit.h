@@ -1,0 +1,25 @@
+#pragma once
+#include "records/units.h"
+#include "transport/transport.h"
+
+// Implicit dispersion. The change ΔC of every cell in a move meets
+//
+//   (RF · POROS · THCK + sources) ΔC − FDTMTH Σ D (ΔC' − ΔC) = IMPEXPL + cross terms,
+//
+// the sum being over its neighbours and D the principal coefficients times TIMV. Rows are masses for each area of the
+// map.
+struct ImplicitDispersion {
+  // Diagonal. In the first move of a flow time step sources and the exchange with immobile pores add to it.
+  Cells<double> IMPDIAG;
+  // Explicit part, made anew in each move: sources first, then reactions, then principal terms.
+  Cells<double> IMPEXPL;
+};
+
+// Once in a flow time step, when coefficients and moves are known.
+void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+                  const Dispersion& dispersion, const Moves& moves, const Solute& solute, ImplicitDispersion& implicit);
+
+// In each move: solves for DCONC.
+void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+                     const Dispersion& dispersion, const Moves& moves, ImplicitDispersion& implicit, Solute& solute,
+                     Units& units);

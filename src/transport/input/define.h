@@ -1,0 +1,16 @@
+#pragma once
+#include <memory>
+
+#include "records/units.h"
+#include "state/grid.h"
+#include "state/space.h"
+#include "transport/transport.h"
+
+// Solute transport is switched on by the file type QSL, a name file of its own.
+
+// Reads it, opens what it lists, and reads the first records of the main input and of the option files.
+std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& grid, Units& units);
+void QSL1BASAL(const Qsl& qsl, const Grid& grid, Space& space, Units& units);  // room for the arrays
+
+// For another pass of the run: takes the input back to where the define phase left it.
+void QSL1REWIND(const QslFiles& files, Units& units);

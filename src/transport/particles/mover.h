@@ -1,0 +1,20 @@
+#pragma once
+#include "records/units.h"
+#include "transport/dispersion/implicit.h"
+#include "transport/transport.h"
+
+// The steps of a move in which particles take part, in their order.
+
+// Takes every particle along with the water. CONC and CAVG follow.
+void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+          const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles, Units& units);
+
+// How sources, sinks and evapotranspiration change the concentrations: in DCONC with explicit dispersion, in the
+// equations with the implicit one.
+void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+              const Moves& moves, Solute& solute, SoluteBudget& budget);
+void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+                const Moves& moves, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
+
+// Brings DCONC into the cells and the particles.
+void SMOC5CONC(const Water& water, Solute& solute, Particles& particles);

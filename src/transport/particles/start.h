@@ -1,0 +1,16 @@
+#pragma once
+#include "records/units.h"
+#include "state/time.h"
+#include "transport/transport.h"
+
+// Called in the first time step of transport and of each later steady-state period, when the thickness of the cells is
+// known. The first call notes the solute that is there, makes the particles that carry it, and begins the particle
+// files.
+void QSL1PTSTART(const Time& time, Transport& transport, Units& units);
+
+// Places the pattern anew in every active cell. All particles take the concentration of their cell.
+void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Solute& solute,
+              Particles& particles, Units& units);
+
+// Writes all particles to PRTA and PRTB, whichever is listed.
+void writeParticles(const Time& time, const Transport& transport, Units& units);

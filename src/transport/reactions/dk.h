@@ -1,0 +1,13 @@
+#pragma once
+#include "records/units.h"
+#include "transport/transport.h"
+
+// Simple reactions: the DK file.
+Dk QSL1DKDF(int IN, Real& DECAY, Units& units);
+void QSL1DKRP(int IN, const Subgrid& subgrid, const TransportOptions& options, Dk& dk, Cells<Real>& RF, Units& units);
+
+// Zero-order growth and loss in a move, and their terms of the budget. First-order decay is up to the particles.
+void QSL1DKMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, const Dk& dk, Solute& solute,
+               SoluteBudget& budget);
+void QSL1DKMOCIMP(const Subgrid& subgrid, const Water& water, const Moves& moves, const Dk& dk, const Solute& solute,
+                  ImplicitDispersion& implicit, SoluteBudget& budget);

@@ -1,0 +1,10 @@
+#pragma once
+#include "records/units.h"
+#include "state/time.h"
+#include "transport/transport.h"
+
+// Adds what entered, left and decayed in a move, and finds the mass that is stored now.
+void QSL1BDMOC(Transport& transport, Units& units);
+
+// The budget in the listing of transport.
+void QSL1BDOT(const Transport& transport, const Time& time, Units& units);

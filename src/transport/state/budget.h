@@ -1,0 +1,50 @@
+#pragma once
+#include <array>
+#include <cstddef>
+
+// The ways by which solute enters and leaves the subgrid, in the order of SOLUTEBUDGET.
+enum class SoluteTerm {
+  Decay,
+  ConstantHead,
+  SubgridBoundary,
+  Recharge,
+  Wells,
+  Rivers,
+  Drains,
+  GeneralHeads,
+  Evapotranspiration,
+  SpecifiedFlow,
+  ZeroOrderGrowth,
+  FirstOrderDecay,
+  ZeroOrderGrowthSorbed,
+  FirstOrderDecaySorbed,
+  AgeMass,
+  ImmobileGrowth,
+  ImmobileDecay,
+  Streams,
+  Lakes,
+  DrainReturns,
+  MultiNodeWells,
+  ExternalMultiNodeWells,
+  ConstantConcentration
+};
+constexpr std::size_t SOLUTETERMS = static_cast<std::size_t>(SoluteTerm::ConstantConcentration) + 1;
+
+// The solute budget of the subgrid since transport began. A mass is volume times concentration, below 0 when it leaves.
+struct SoluteBudget {
+  struct Stored {
+    double initial = 0, present = 0;
+  };
+  Stored dissolved, sorbed, immobile;
+
+  struct Term {
+    double in = 0, out = 0;
+    void add(double mass) { (mass > 0 ? in : out) += mass; }
+  };
+  std::array<Term, SOLUTETERMS> terms;
+  Term& operator[](SoluteTerm term) { return terms[static_cast<std::size_t>(term)]; }
+  const Term& operator[](SoluteTerm term) const { return terms[static_cast<std::size_t>(term)]; }
+
+  // What happens to the solute of a source before it enters: lost by decay (0 or below), and age gained.
+  double SRCTERMDECAY = 0, SRCTERMAGE = 0;
+};

@@ -1,0 +1,33 @@
+#pragma once
+#include <array>
+#include <vector>
+
+#include "state/cells.h"
+#include "state/real.h"
+#include "transport/state/subgrid.h"
+
+// How solute spreads against its gradient, between neighbouring cells. Nothing here has room before it is needed:
+// without dispersion and diffusion all arrays stay empty.
+struct Dispersion {
+  // By layer of the subgrid: longitudinal, horizontal transverse and vertical transverse dispersivity, length.
+  Numbered<Real> ALPHAL, ALPHATH, ALPHATV;
+
+  // Coefficients of this flow time step, kept at the first cell of a pair: DISP[COLUMN][ROW], which the listing calls
+  // DISPCR, is what a gradient from row to row drives from column to column. Those with two equal letters are the
+  // principal ones. They hold thickness, porosity and grid factors, and are 0 where there is no cell on both sides.
+  std::array<std::array<Cells<Real>, 3>, 3> DISP;
+
+  // Flow barriers with transport properties of their own (CHFB).
+  struct Barrier {
+    Real ALPHAL = 0, ALPHATH = 0, ALPHATV = 0, DIFFUS = 0;
+  };
+  std::vector<Barrier> CHFBPROP;    // in the order of the flow package's barriers
+  std::array<Cells<char>, 2> IHFB;  // by direction, COLUMN or ROW: a barrier stands between a cell and the next one
+  bool barriers() const { return !IHFB[COLUMN].empty(); }
+};
+
+// The longest move that explicit dispersion allows, and how many of them the flow time step takes. No limit by default.
+struct DispersionLimit {
+  double TIMD = 0;
+  int NTIMD = 0;
+};

@@ -1,0 +1,19 @@
+#pragma once
+#include <vector>
+
+#include "state/cells.h"
+#include "state/real.h"
+
+// What reports remember from one time to the next.
+struct TransportOutputs {
+  // Observation wells (the OBS file) have head and concentration of their cell written after each move.
+  struct Well {
+    int cell = 0;  // of the subgrid
+    int unit = 0;
+  };
+  std::vector<Well> wells;
+  bool oneFile = false;  // all on the unit of the first well
+
+  // Statistics (PCT, GAM0, GAM1, MEAN) compare with the initial concentrations and those of the last report.
+  Cells<Real> initial, previous;
+};

@@ -1,0 +1,53 @@
+#pragma once
+#include <array>
+#include <vector>
+
+#include "state/cells.h"
+#include "state/real.h"
+#include "transport/state/subgrid.h"
+
+// A particle carries solute along with the water. It knows its cell, and where in the cell it is: both in one number
+// would need a rounding that always agrees.
+struct Particle {
+  int cell = -1;               // below 0 this place in the table is vacant
+  int IPTPND = 0;              // where in its cell it was created: an entry of the pattern
+  bool atHome = false;         // it hasn't left that cell yet
+  Real PCONC = 0;              // concentration
+  std::array<double, 3> at{};  // by Axis: 0 at the face toward lower numbers, below 1 at the other one
+
+  bool vacant() const { return cell < 0; }
+};
+
+// Coordinates of a particle as files have them: the node of a cell of the flow grid has whole numbers, its faces lie
+// half a cell away. All are 0 in vacant places.
+struct Coordinates {
+  double PNEWC = 0, PNEWR = 0, PNEWL = 0;
+};
+Coordinates coordinates(const Particle& particle, const Subgrid& subgrid);
+
+struct Particles {
+  std::vector<Particle> table;  // at most NPMAX
+  std::vector<int> IVACANT;     // places that were vacated, to be filled from the end of the table
+  Cells<int> NPCELL;            // by cell: its particles
+  Cells<int> NPOLD;             // those at the start of the move
+  Cells<double> SUMMASS;        // sum of their concentrations
+  int NZCRIT = 0;               // active cells without particles that are put up with
+
+  // Where in its cell each particle begins, as parts of the cell counted from the node: one entry for each that a cell
+  // starts with, and the node itself behind them.
+  struct Offset {
+    double GENPTC = 0, GENPTR = 0, GENPTL = 0;
+  };
+  std::vector<Offset> pattern;
+
+  // By cell: 1 when particles are created and removed there as water comes and goes, not only diluted. Users say so for
+  // strong sources and sinks.
+  Cells<int> ISRCFLAG;
+
+  Particles() = default;
+  explicit Particles(const Subgrid& subgrid)
+      : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMMASS(subgrid.cells<double>()),
+        ISRCFLAG(subgrid.cells<int>()) {}
+
+  int NP() const { return static_cast<int>(table.size()); }
+};

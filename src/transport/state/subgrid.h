@@ -1,0 +1,75 @@
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "state/cells.h"
+#include "state/grid.h"
+#include "state/real.h"
+
+// Cells are counted in three directions: from column to column, from row to row, and downward from layer to layer.
+// Transport treats all three alike wherever it can, so that a formula stands once and not three times.
+enum Axis { COLUMN, ROW, LAYER };
+constexpr Axis AXES[] = {COLUMN, ROW, LAYER};
+
+// The sides of a cell: toward the column before it and the next one, and the same for rows and layers.
+enum class Side { Left, Right, Back, Front, Upper, Lower };
+constexpr Side SIDES[] = {Side::Left, Side::Right, Side::Back, Side::Front, Side::Upper, Side::Lower};
+
+constexpr Axis axisOf(Side side) { return static_cast<Axis>(static_cast<int>(side) / 2); }
+constexpr bool isHigh(Side side) { return static_cast<int>(side) % 2 == 1; }  // it faces the next cell
+constexpr Side lowSide(Axis axis) { return static_cast<Side>(2 * axis); }
+constexpr Side highSide(Axis axis) { return static_cast<Side>(2 * axis + 1); }
+constexpr Side opposite(Side side) { return static_cast<Side>(static_cast<int>(side) ^ 1); }
+
+// The block of the flow grid in which solute moves. It has its own numbers for cells, from 0 in the order of the
+// grid's: all arrays of transport are indexed by them, and `inGrid` leads back to the arrays of the flow model.
+struct Subgrid {
+  int SGCOL1 = 0, SGCOL2 = 0;  // first and last column, row and layer, in the numbers of the flow grid
+  int SGROW1 = 0, SGROW2 = 0;
+  int SGLAY1 = 0, SGLAY2 = 0;
+  int NSCOL = 0, NSROW = 0, NSLAY = 0;  // columns, rows, layers
+
+  Numbered<Real> DELR, DELC;  // widths of its columns and of its rows. Particles need cells of one size, ELLAM doesn't.
+  std::vector<int> inGrid;    // by cell: its number in the flow grid
+
+  Subgrid() = default;
+  Subgrid(const Place& first, const Place& last, const Grid& grid);
+  void takeWidths(const Grid& grid);  // once the grid knows them
+
+  int nodes() const { return NSCOL * NSROW * NSLAY; }
+  int plane() const { return NSCOL * NSROW; }
+  int NSDIM() const;  // directions with more than one cell, 1 to 3: a single cell counts as a line
+
+  double cdel() const { return DELR[1]; }  // width of every column, and of every row, where all are the same
+  double rdel() const { return DELC[1]; }
+  double areaOf(int cell) const { return double{DELR[cell % NSCOL + 1]} * DELC[cell / NSCOL % NSROW + 1]; }
+
+  // Cells by name. A place has the numbers of the flow grid, `own` those that count from the corner of the subgrid.
+  int cell(const Place& p) const;  // -1 outside of the subgrid
+  Place own(int cell) const { return {cell / plane() + 1, cell / NSCOL % NSROW + 1, cell % NSCOL + 1}; }
+  Place place(int cell) const {
+    const Place p = own(cell);
+    return {p.layer + SGLAY1 - 1, p.row + SGROW1 - 1, p.column + SGCOL1 - 1};
+  }
+
+  // Neighbours.
+  int step(Side side) const {  // from a cell to the one at that side
+    const int n = axisOf(side) == COLUMN ? 1 : axisOf(side) == ROW ? NSCOL : plane();
+    return isHigh(side) ? n : -n;
+  }
+  bool has(int cell, Side side) const { return inside[cell] >> static_cast<int>(side) & 1; }  // one at that side
+  bool opensTo(Side side) const { return open >> static_cast<int>(side) & 1; }  // the flow grid goes on over there
+  bool SGABOVE() const { return opensTo(Side::Upper); }
+  bool SGBELOW() const { return opensTo(Side::Lower); }
+  bool opensLaterally() const { return (open & 0b1111) != 0; }
+  bool SGSMALLER() const { return open != 0; }
+
+  template <class T>
+  Cells<T> cells(T value = {}) const {
+    return Cells<T>(plane(), NSLAY, value);
+  }
+
+ private:
+  std::vector<std::uint8_t> inside;  // by cell, a bit for each side
+  std::uint8_t open = 0;
+};
