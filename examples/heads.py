@@ -2,20 +2,55 @@
 
     python3 heads.py first.hds 1 5 4      the head in layer 1, row 5, column 4 at every time that was saved
 """
+import re
 import struct
 import sys
+
+REAL = "d"  # reals of 8 bytes; "f" reads files of `simulator-r4`, where they have 4
 
 
 def records(name):
     """Each record is a layer at one time: total time, layer, rows of heads."""
-    with open(name, "rb") as file:
-        while start := file.read(52):
-            step, period, periodtime, time, text, columns, rows, layer = struct.unpack("<2i2d16s3i", start)
-            yield time, layer, [struct.unpack(f"<{columns}d", file.read(8 * columns)) for _ in range(rows)]
+    start = struct.Struct(f"<2i2{REAL}16s3i")
+    try:
+        with open(name, "rb") as file:
+            while first := file.read(start.size):
+                step, period, periodtime, time, text, columns, rows, layer = start.unpack(first)
+                if not re.fullmatch(b"[ -~]+", text):
+                    raise struct.error
+                row = struct.Struct(f"<{columns}{REAL}")
+                yield time, layer, [row.unpack(file.read(row.size)) for _ in range(rows)]
+    except OSError as error:
+        sys.exit(f"{name}: {error.strerror}")
+    except struct.error:
+        sys.exit(f"{name} is cut off, or it has no heads with reals of {struct.calcsize(REAL)} bytes.\n"
+                 'For those of `simulator` heads.py needs REAL = "d", for those of `simulator-r4` REAL = "f".')
+
+
+def around(name, layer, row, column):
+    """The times at which the layer of a cell was saved, and the layer's rows of heads at each of them."""
+    times, maps, layers = [], [], set()
+    for time, number, heads in records(name):
+        layers.add(number)
+        if number == layer:
+            times.append(time)
+            maps.append(heads)
+    if not maps:
+        sys.exit(f"{name} has no layer {layer}. Its layers: {', '.join(map(str, sorted(layers))) or 'none'}.")
+    rows, columns = len(maps[0]), len(maps[0][0])
+    if not (1 <= row <= rows and 1 <= column <= columns):
+        sys.exit(f"{name} has no row {row}, column {column}. It has {rows} rows and {columns} columns.")
+    return times, maps
+
+
+def arguments():
+    """File, layer, row and column as they stand in the command."""
+    if len(sys.argv) != 5 or not all(number.lstrip("-").isdigit() for number in sys.argv[2:]):
+        sys.exit("Needed are a file of heads, a layer, a row and a column.")
+    return sys.argv[1], *map(int, sys.argv[2:])
 
 
 if __name__ == "__main__":
-    name, cell = sys.argv[1], [int(number) for number in sys.argv[2:5]]
-    for time, layer, heads in records(name):
-        if layer == cell[0]:
-            print(f"{time:10.3f} {heads[cell[1] - 1][cell[2] - 1]:10.3f}")
+    _, _, row, column = cell = arguments()
+    for time, heads in zip(*around(*cell)):
+        print(f"{time:10.3f} {heads[row - 1][column - 1]:10.3f}")

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <regex>
 #include <set>
 
@@ -88,6 +89,28 @@ std::string piece(const char* page, const std::string& beginning) {
   return "";
 }
 
+// Runs a command that begins with "python3". Where that is a script which looks for the right version, as version managers
+// have it, the search takes longer than all the rest, and is made only once.
+int python(const fs::path& folder, const std::string& command) {
+  static const std::string interpreter = [] {
+    char path[4096] = "python3\n";
+    if (FILE* found = popen("python3 -c 'import sys; print(sys.executable)'", "r")) {
+      if (!std::fgets(path, sizeof path, found)) ADD_FAILURE() << "no python3";
+      pclose(found);
+    }
+    return std::string(path, std::strcspn(path, "\n"));
+  }();
+  return std::system(("cd '" + folder.string() + "' && '" + interpreter + "'" + command.substr(7)).c_str());
+}
+
+// A drawing library that only writes down what it is asked for, so that nothing must be installed for the tests.
+void addPyplot(const fs::path& folder) {
+  fs::create_directories(folder / "matplotlib");
+  std::ofstream(folder / "matplotlib/__init__.py").close();
+  std::ofstream(folder / "matplotlib/pyplot.py") << "def __getattr__(name):\n"
+                                                    "    return lambda *what, **how: print(name, *what)\n";
+}
+
 // Runs all examples in a copy, and the Python programs as the pages call them. Every block must then be found in some
 // file, line by line.
 TEST(Guide, ShowsWhatExamplesHold) {
@@ -104,12 +127,13 @@ TEST(Guide, ShowsWhatExamplesHold) {
   for (const auto& folder : fs::directory_iterator(m.folder / "examples"))
     if (folder.is_directory()) shell(folder.path(), program + "*.nam >screen.txt");
   std::ofstream(m.folder / "examples/first/map.py") << piece("first-model.md", "import struct");
-  shell("examples/first", "python3 map.py >map.txt");
+  EXPECT_EQ(python(m.folder / "examples/first", "python3 map.py >map.txt"), 0);
   EXPECT_NE(fileText(m.folder / "examples/first/map.txt").find(" 14.36 "), std::string::npos);
+  addPyplot(m.folder / "examples");
   int outputs = 0;
   for (const fs::path& page : pages())
     for (const std::string& command : matches(fileText(page), "(python3 examples/[^\n`]+)"))
-      shell("", command + " >examples/output" + std::to_string(++outputs) + ".txt");
+      EXPECT_EQ(python(m.folder, command + " >examples/output" + std::to_string(++outputs) + ".txt"), 0) << command;
   EXPECT_GT(outputs, 0);
 
   std::string found;
@@ -125,6 +149,122 @@ TEST(Guide, ShowsWhatExamplesHold) {
           << page << " shows what is no longer so:\n"
           << block;
     }
+}
+
+// Copies the Python programs of the examples beside a model.
+void addPrograms(const Model& m) {
+  for (const auto& file : fs::directory_iterator(SOURCE_DIR "/examples"))
+    if (file.path().extension() == ".py") fs::copy(file, m.folder);
+  addPyplot(m.folder);
+}
+int python(Model& m, const std::string& command) {
+  const int status = python(m.folder, "python3 " + command + " >out.txt 2>&1");
+  m.screen = m.read("out.txt");
+  return status;
+}
+
+// What plot.py draws of the mine: the map of layer 2, and the head in its middle, which was dry for a while.
+TEST(Guide, DrawsSavedHeads) {
+  Model m = Model::example("mine");
+  addPrograms(m);
+  ASSERT_EQ(m.command("mine"), 0) << m.screen;
+  ASSERT_EQ(python(m, "plot.py mine.hds 2 20 20"), 0) << m.screen;
+  const auto drawn = [&](const std::string& what) {
+    const std::size_t from = m.screen.find(what + " [") + what.size();
+    std::string line = m.screen.substr(from, m.screen.find('\n', from) - from);
+    std::ranges::replace_if(line, [](char c) { return std::strchr("[],o", c) != nullptr; }, ' ');
+    std::istringstream words(line);
+    std::vector<double> all;
+    for (std::string word; words >> word && word != "-";) all.push_back(std::stod(word));
+    return all;
+  };
+  const auto expectSame = [](const std::vector<double>& found, const std::vector<double>& expected) {
+    ASSERT_EQ(found.size(), expected.size());
+    for (std::size_t n = 0; n < found.size(); ++n)
+      EXPECT_TRUE(expected[n] == -888 ? std::isnan(found[n]) : found[n] == expected[n]) << n;
+  };
+  const std::vector<Saved> records = m.headRecords("mine.hds");
+  std::vector<double> times, heads;
+  for (const Saved& s : records) times.push_back(s.totalTime), heads.push_back(s.values[(39 + 19) * 39 + 19]);
+  times.insert(times.end(), heads.begin(), heads.end());
+  EXPECT_EQ(heads.at(1), -888);
+  expectSame(drawn("plot"), times);
+  const auto layer = records.back().values.begin() + 39 * 39;
+  expectSame(drawn("imshow"), std::vector<double>(layer, layer + 39 * 39));
+
+  // With the real library, where it is installed, a picture comes out.
+  fs::remove_all(m.folder / "matplotlib");
+  if (python(m, "-c 'import matplotlib'") != 0) return;
+  EXPECT_EQ(python(m, "plot.py mine.hds 2 20 20"), 0) << m.screen;
+  EXPECT_TRUE(m.read("mine.png").starts_with("\x89PNG"));
+}
+
+TEST(Guide, ProgramsRefuseInWords) {
+  Model m = Model::example("wellfield");
+  addPrograms(m);
+  ASSERT_EQ(m.command("wellfield", "simulator-r4"), 0) << m.screen;
+  fs::rename(m.folder / "wellfield.hds", m.folder / "r4.hds");
+  fs::rename(m.folder / "wellfield.flows", m.folder / "r4.flows");
+  ASSERT_EQ(m.command("wellfield"), 0) << m.screen;
+  m.file("cut.hds", m.read("wellfield.hds").substr(0, 500));
+  const struct {
+    const char *command, *words;
+  } wrong[] = {{"heads.py wellfield.hds 4 5 4", "wellfield.hds has no layer 4. Its layers: 1, 2, 3."},
+               {"heads.py wellfield.hds 1 0 4", "wellfield.hds has no row 0, column 4. It has 11 rows and 11 columns."},
+               {"heads.py wellfield.hds 1 5 12", "wellfield.hds has no row 5, column 12."},
+               {"plot.py wellfield.hds 1 5 12", "wellfield.hds has no row 5, column 12."},
+               {"heads.py wellfield.hds 1 5", "Needed are a file of heads, a layer, a row and a column."},
+               {"heads.py welfield.hds 1 5 4", "welfield.hds: No such file or directory"},
+               {"heads.py cut.hds 1 5 4", "cut.hds is cut off, or it has no heads with reals of 8 bytes."},
+               {"heads.py r4.hds 1 5 4", "for those of `simulator-r4` REAL = \"f\"."},
+               {"heads.py wellfield.flows 1 5 4", "it has no heads with reals of 8 bytes."},
+               {"flows.py wellfield.hds", "it has no flows with reals of 8 bytes."},
+               {"flows.py r4.flows", "for those of `simulator-r4` REAL = \"f\"."}};
+  for (const auto& [command, words] : wrong) {
+    EXPECT_NE(python(m, command), 0) << command;
+    EXPECT_NE(m.screen.find(words), std::string::npos) << command << '\n' << m.screen;
+    EXPECT_EQ(m.screen.find("Traceback"), std::string::npos) << m.screen;
+  }
+
+  // What they advise helps.
+  for (const std::string program : {"heads.py", "flows.py"})
+    m.file(program, std::regex_replace(m.read(program), std::regex("REAL = \"d\""), "REAL = \"f\""));
+  EXPECT_EQ(python(m, "flows.py r4.flows"), 0) << m.screen;
+  ASSERT_EQ(python(m, "heads.py r4.hds 3 6 6"), 0) << m.screen;
+  EXPECT_NEAR(std::stod(m.screen.substr(10)), -1.91, 0.005);
+}
+
+// The page on saved flows tells the form of each record that an example saves with COMPACT BUDGET.
+TEST(Guide, FormsOfSavedFlows) {
+  const std::string page = fileText(SOURCE_DIR "/docs/results.md");
+  std::set<std::string> seen;
+  for (const auto& folder : fs::directory_iterator(SOURCE_DIR "/examples")) {
+    const std::string name = folder.path().filename().string(), flows = name + ".flows";
+    if (!fs::exists(folder.path() / (name + ".oc"))) continue;
+    Model m = Model::example(name);
+    m.file(name + ".oc", "COMPACT BUDGET\n" + m.read(name + ".oc"));
+    ASSERT_EQ(m.command(name), 0) << m.screen;
+    if (!fs::exists(m.folder / flows)) continue;
+    for (const Saved& s : m.flowRecords(flows)) {
+      if (!seen.insert(s.text).second) continue;
+      const std::string text = std::regex_replace("`" + s.text + "`", std::regex("[().]"), "\\$&");
+      const std::vector<std::string> forms = matches(page, "\n\\|[^\n]*" + text + "[^\n]*\\| ([^|\n]+) \\|\n");
+      ASSERT_EQ(forms.size(), 1u) << s.text << " of " << name;
+      EXPECT_TRUE(forms[0].starts_with(s.method == 0 ? "full" : std::to_string(s.method))) << s.text << ": " << forms[0];
+    }
+  }
+  EXPECT_GT(seen.size(), 12u);
+}
+
+// oc.py writes a file that the program takes: meadows has a period of 1 step and 8 of 13.
+TEST(Guide, OutputControlOfManySteps) {
+  Model m = Model::example("meadows");
+  addPrograms(m);
+  ASSERT_EQ(python(m, "oc.py 1 13 13 13 13 13 13 13 13"), 0) << m.screen;
+  m.file("meadows.oc", m.screen);
+  ASSERT_EQ(m.command("meadows"), 0) << m.screen;
+  EXPECT_EQ(m.headRecords("meadows.hds").size(), 105u);
+  EXPECT_EQ(m.read("meadows.lst").find("NONEXISTENT"), std::string::npos);
 }
 
 // The page on arrays shows one array in three forms, side by side.
@@ -193,7 +333,7 @@ TEST(Guide, TellsWhereARunStopped) {
   for (int n = 1; std::getline(lines, line); ++n) deck += (n == 9 ? "CONSTANT 3O.\n" : line + "\n");
   m.file("clay.dis", deck);
   EXPECT_EQ(m.command("clay"), 1);
-  const std::string told = piece("namefile.md", " FILE UNIT   12 : ERROR");
+  const std::string told = piece("trouble.md", " FILE UNIT   12 : ERROR");
   EXPECT_NE(m.screen.find(told), std::string::npos) << m.screen;
 }
 
