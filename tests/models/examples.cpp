@@ -141,6 +141,59 @@ TEST(Examples, SeasonsOfTheMeadows) {
   expectDepths({0.08, 0.30, 0.68, 0.59});
 }
 
+// What the parameters of rain and wells say for each season, by hand: 4 km² of land, a multiplier for the season, and the
+// wells of the parameters that are named.
+TEST(Examples, OrchardThroughTheSeasons) {
+  Model m = solved("orchard");
+  const auto rain = volumes(m, "orchard", "RECHARGE"), wells = volumes(m, "orchard", "WELLS");
+  const auto river = volumes(m, "orchard", "RIVER LEAKAGE");
+  const double factor[] = {2, 0.9, 0.1, 1}, pumped[] = {400, 400 + 6 * 200, 400 + 6 * 500, 400}, days = 91;
+  const std::vector<Saved> heads = m.headRecords("orchard.hds");
+  ASSERT_EQ(heads.size(), 13u);
+  ASSERT_EQ(rain.size(), 13u);
+  for (std::size_t n = 1; n < 13; ++n) {
+    const double rained = rain[n].in - rain[n - 1].in, taken = wells[n].out - wells[n - 1].out;
+    EXPECT_NEAR(rained, 0.0006 * factor[(n - 1) % 4] * 4e6 * days, 0.1) << n;
+    EXPECT_NEAR(taken, pumped[(n - 1) % 4] * days, 0.1) << n;
+    double stored = 0;
+    for (std::size_t cell = 0; cell < 400; ++cell)
+      stored += (heads[n].values[cell] - heads[n - 1].values[cell]) * 1e4 * 0.15;
+    const double left = river[n].out - river[n - 1].out - river[n].in + river[n - 1].in;
+    EXPECT_NEAR(rained - taken - left, stored, 2) << n;
+  }
+  EXPECT_NEAR((river[12].out - river[8].out - river[12].in + river[8].in) / 4 / days, 1180, 5);  // the guide's figure
+
+  // The guide's figures: the village well at the end of each summer, in row 14, column 12.
+  const struct {
+    const char *file, *from, *to;
+    double summers[3];
+  } years[] = {{"orchard.wel", "Q -500\\.", "Q -500.", {18.44, 18.10, 17.92}},
+               {"orchard.rch", "RCH 0.0006", "RCH 0.0004", {17.84, 17.50, 17.32}},
+               {"orchard.rch", "RCH 0.0004", "RCH 0.0006", {18.44, 18.10, 17.92}},
+               {"orchard.wel", "Q -500\\.", "Q -250.", {18.67, 18.48, 18.38}},
+               {"orchard.wel", "Q -250\\.", "Q 0.", {18.91, 18.87, 18.84}}};
+  for (const auto& [file, from, to, summers] : years) {
+    m.file(file, std::regex_replace(m.read(file), std::regex(from), to));
+    ASSERT_EQ(m.command("orchard"), 0) << m.screen;
+    for (std::size_t n = 0; n < 3; ++n)
+      EXPECT_NEAR(m.headRecords("orchard.hds").at(4 * n + 3).values[13 * 20 + 11], summers[n], 0.005) << to << n;
+  }
+}
+
+// Below the loam there is air: water seeps through it by its own weight and that of the water on top. The lower half of the
+// water in the sand resists, too.
+TEST(Examples, SeepageThroughTheTerrace) {
+  const Model m = solved("terrace");
+  const std::vector<double> heads = m.headRecords("terrace.hds").at(0).values;
+  double seepage = 0;
+  for (std::size_t j = 0; j < 20; ++j)
+    seepage += 50 * 100 * (heads[j] - 25) / (5 / 0.0002 + (heads[j] - 30) / 2 / 1);
+  const auto river = volumes(m, "terrace", "CONSTANT HEAD"), springs = volumes(m, "terrace", "DRAINS");
+  EXPECT_NEAR(river.at(0).out, 44.4, 0.05);  // the guide's figures
+  EXPECT_NEAR(springs.at(0).out, 55.6, 0.05);
+  EXPECT_NEAR(river.at(0).out, seepage, 1e-3);
+}
+
 // A square of side a takes as much as a circle with a radius of 0.590 a, and a square far around it gives as much as
 // one of 0.539 a. Between them flow πK(H² − h²)/ln(R/r). The drained heads lie between cell centres 200 m apart.
 TEST(Examples, Mine) {
