@@ -1,0 +1,174 @@
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "models/model.h"
+
+// What the guide says about troubles, brought about in its examples.
+
+namespace {
+
+struct Change {
+  const char *file, *from, *to;
+};
+
+Model changed(const char* example, const std::vector<Change>& changes) {
+  Model m = Model::example(example);
+  for (const auto& [file, from, to] : changes) {
+    const std::string before = m.read(file), after = std::regex_replace(before, std::regex(from), to);
+    EXPECT_NE(before, after) << example << ": " << from;
+    m.file(file, after);
+  }
+  return m;
+}
+
+// Numbers behind a name, in the order of the listing.
+std::vector<double> numbers(const std::string& listing, const std::string& name) {
+  const std::regex number(name + " *= +(\\S+)");
+  std::vector<double> all;
+  for (std::sregex_iterator found(listing.begin(), listing.end(), number), end; found != end; ++found)
+    all.push_back(std::stod((*found)[1]));
+  return all;
+}
+
+// Each change has the status and the line of the listing that the page on troubles tells.
+TEST(Troubles, SaidInTheListing) {
+  const struct {
+    const char* example;
+    std::vector<Change> changes;
+    int status;
+    const char* line;
+  } troubles[] = {
+      {"first", {{"first.dis", "1\\. 1 1\\. SS", "1. 1 1. TR"}}, 1, "THE FILE ENDS"},
+      {"island", {{"island.bas", "CONSTANT 12\\.", "CONSTANT -1."}}, 1, "CONSTANT-HEAD CELL WENT DRY"},
+      {"terrace", {{"terrace.bas", "CONSTANT 35\\.", "CONSTANT 29."}}, 0, "CONVERSIONS FOR ITER.=  1  LAYER=  1"},
+      {"first", {{"first.bas", "-1 1 1 1 1 1 1 1 1 -1", "10*1"}}, 1, "PERCENT DISCREPANCY =        -200.00"},
+      {"first", {{"first.pcg", "1.E-5 1.E-3", "100 1.E6"}}, 0, "PERCENT DISCREPANCY =         10"},
+  };
+  for (const auto& t : troubles) {
+    Model m = changed(t.example, t.changes);
+    EXPECT_EQ(m.command(t.example), t.status) << t.line << '\n' << m.screen;
+    EXPECT_NE(m.read(std::string(t.example) + ".lst").find(t.line), std::string::npos) << t.line;
+  }
+}
+
+TEST(Troubles, HeadsThatAreSignsOrImpossible) {
+  const struct {
+    const char* example;
+    std::vector<Change> changes;
+    std::size_t cell;
+    double lowest, highest;
+  } troubles[] = {
+      {"first", {{"first.lpf", "CONSTANT 10\\.", "CONSTANT 0,5"}}, 44, -999, -999},
+      {"island", {{"island.wel", "-200\\.", "-1000."}}, 20 * 41 + 20, -888, -888},
+      {"island", {{"island.rch", "0\\.001", "1."}}, 20 * 41 + 20, 200, 1000},
+      {"first", {{"first.bas", "-1 1 1 1 1 1 1 1 1 -1", "10*1"}, {"first.nam", "WEL", "#WEL"}}, 44, 15.07, 15.07},
+  };
+  for (const auto& t : troubles) {
+    Model m = changed(t.example, t.changes);
+    ASSERT_EQ(m.command(t.example), 0) << m.screen;
+    const double head = m.headRecords(std::string(t.example) + ".hds").back().values[t.cell];
+    EXPECT_GT(head, t.lowest - 0.01) << t.example;
+    EXPECT_LT(head, t.highest + 0.01) << t.example;
+    if (t.lowest == -888) {  // the well rests
+      EXPECT_EQ(numbers(m.read("island.lst"), " WELLS").back(), 0);
+    }
+  }
+}
+
+// Rain on a hillside of 20 cells: a thin water table runs down to a river.
+Model hillside(const std::string& DAMPFAC, bool wettable) {
+  std::string tops, bottoms, heads;
+  for (int j = 0; j < 20; ++j) {
+    tops += std::to_string(35 - j) + " ", bottoms += std::to_string(20 - j) + " ";
+    heads += std::to_string(j < 19 ? 35 - j : 6) + " ";
+  }
+  const auto array = [](const std::string& values) { return "INTERNAL 1 (FREE) -1\n" + values + "\n"; };
+  Model m("hillside");
+  m.package("DIS", "1 1 20 1 4 2\n0\nCONSTANT 50\nCONSTANT 50\n" + array(tops) + array(bottoms) + "1 1 1 SS\n")
+      .package("BAS6", "FREE\n" + array("19*1 -1") + "-999\n" + array(heads))
+      .package("LPF", std::string("0 -888 0\n1\n2\n1\n0\n") + (wettable ? "1\n0.5 1 0\n" : "0\n") +
+                          "CONSTANT 5\nCONSTANT 1\nCONSTANT 0.1\n")
+      .package("PCG", "200 20 1\n1e-5 1e-3 0.98 0 0 3 " + DAMPFAC + "\n")
+      .package("RCH", "1 0\n0\nCONSTANT 0.001\n")
+      .saveAll();
+  return m;
+}
+
+TEST(Troubles, HillsideThatGoesDryByMistake) {
+  const struct {
+    const char* DAMPFAC;
+    bool wettable;
+    long dry;
+  } ways[] = {{"1", false, 9}, {"0.5", false, 0}, {"1", true, 0}};
+  for (const auto& way : ways) {
+    Model m = hillside(way.DAMPFAC, way.wettable);
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    const std::vector<double> heads = m.heads();
+    EXPECT_EQ(std::count(heads.begin(), heads.end(), -888), way.dry);
+    EXPECT_NEAR(numbers(m.listing(), " RECHARGE").at(1), 2.5 * static_cast<double>(19 - way.dry), 1e-3);
+  }
+}
+
+// Wetting is tried in iterations that are a multiple of WETINTERVAL: with 20 there is none before the step closes.
+TEST(Troubles, ClosedBeforeWettingIsTried) {
+  for (const char* WETINTERVAL : {"5", "20"}) {
+    Model m = changed("ridge", {{"ridge.lpf", "0\\.5 1 0", WETINTERVAL == std::string("5") ? "0.5 5 0" : "0.5 20 0"}});
+    ASSERT_EQ(m.command("ridge"), 0) << m.screen;
+    EXPECT_EQ(m.headRecords("ridge.hds").at(0).values[8] == -888, WETINTERVAL == std::string("20"));
+  }
+}
+
+// The largest changes in the first inner iteration of each outer one, with their cells.
+std::vector<std::string> changesAfterNewEquations(const std::string& listing) {
+  const std::size_t from = listing.find("MAXIMUM HEAD CHANGE FOR"), to = listing.find("MAXIMUM RESIDUAL FOR");
+  if (from == std::string::npos) return {};
+  std::istringstream table(listing.substr(from, to - from));
+  std::vector<std::string> all;
+  for (std::string changes, cells; std::getline(table, changes);) {
+    if (!changes.starts_with("  0 ") && !changes.starts_with("  1 ")) continue;
+    std::getline(table, cells);
+    for (std::size_t n = 0; n < changes.size(); n += 15)
+      if (changes[n + 2] == '1') all.push_back(changes.substr(n + 3, 12) + cells.substr(n, 15));
+  }
+  return all;
+}
+
+// Two water tables with a convertible loam between them have no heads at which they rest; then the ways out.
+TEST(Troubles, TwoWaterTables) {
+  Model restless = changed("terrace", {{"terrace.lpf", "1 0 1", "1 1 1"}});
+  EXPECT_EQ(restless.command("terrace"), 1);
+  const std::string listing = restless.read("terrace.lst");
+  EXPECT_EQ(listing.find("CELL CONVERSIONS"), std::string::npos);
+  const std::vector<std::string> changes = changesAfterNewEquations(listing);
+  ASSERT_EQ(changes.size(), 50u);
+  for (std::size_t n = 46; n < 50; ++n) {
+    EXPECT_TRUE(changes[n].starts_with("  -4.580 ") || changes[n].starts_with("   10.42 ")) << changes[n];
+    EXPECT_NE(changes[n].find("(  2,  1, 17)"), std::string::npos) << changes[n];
+    EXPECT_EQ(changes[n], changes[n - 2]);
+    EXPECT_NE(changes[n], changes[n - 1]);
+  }
+
+  const std::vector<Change> bed = {{"terrace.dis", "\n3 1 20", "\n2 1 20"},
+                                   {"terrace.dis", "\n0 0 0", "\n1 0"},
+                                   {"terrace.bas", "CONSTANT 1 +status of the loam\n", ""},
+                                   {"terrace.bas", "CONSTANT 30\\.\n", ""},
+                                   {"terrace.lpf", "1 0 1", "1 1"},
+                                   {"terrace.lpf", "CONSTANT 0\\.002 .*\n", ""}};
+  const std::vector<Change> leakances = {
+      {"terrace.nam", "LPF ", "BCF6"},
+      {"terrace.lpf", "[^]+", "31 -888 0 1 1 0\n1 3 3\nCONSTANT 1\nCONSTANT 10\nCONSTANT 7.9968E-5\n"
+                              "CONSTANT 0.002\nCONSTANT 7.9976E-5\nCONSTANT 20\n"}};
+  const std::vector<Change> confined = {{"terrace.lpf", "1 0 1", "1 0 0"}};
+  const struct {
+    const std::vector<Change>& changes;
+    double seepage;
+  } ways[] = {{{}, 44.4}, {bed, 44.4}, {leakances, 43.4}, {confined, 65.2}};
+  for (const auto& way : ways) {
+    Model m = changed("terrace", way.changes);
+    ASSERT_EQ(m.command("terrace"), 0) << m.screen;
+    EXPECT_NEAR(numbers(m.read("terrace.lst"), "  CONSTANT HEAD").back(), way.seepage, 0.05);
+  }
+}
+
+}  // namespace
