@@ -2,6 +2,9 @@
 
     python3 plot.py meadows.hds 1 5 11      layer 1, and its cell in row 5, column 11, in meadows.png
 """
+import sys
+
+sys.dont_write_bytecode = True  # leaves nothing behind but the picture
 import matplotlib.pyplot as plt
 from heads import arguments, around
 
