@@ -1,4 +1,6 @@
 #pragma once
+#include <gtest/gtest.h>
+
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -25,9 +27,10 @@ class Model {
     std::filesystem::create_directories(folder);
   }
 
-  // A copy of the files of examples/NAME, to be run with `command`.
+  // A copy of the files of examples/NAME, to be run with `command`. Each test has its own: tests run side by side.
   static Model example(const std::string& name) {
-    Model m(name);
+    const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+    Model m(name + "-of-" + test->test_suite_name() + "." + test->name());
     std::filesystem::copy(SOURCE_DIR "/examples/" + name, m.folder, std::filesystem::copy_options::recursive);
     return m;
   }
