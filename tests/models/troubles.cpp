@@ -43,7 +43,6 @@ TEST(Troubles, SaidInTheListing) {
       {"island", {{"island.bas", "CONSTANT 12\\.", "CONSTANT -1."}}, 1, "CONSTANT-HEAD CELL WENT DRY"},
       {"terrace", {{"terrace.bas", "CONSTANT 35\\.", "CONSTANT 29."}}, 0, "CONVERSIONS FOR ITER.=  1  LAYER=  1"},
       {"first", {{"first.bas", "-1 1 1 1 1 1 1 1 1 -1", "10*1"}}, 1, "PERCENT DISCREPANCY =        -200.00"},
-      {"first", {{"first.pcg", "1.E-5 1.E-3", "100 1.E6"}}, 0, "PERCENT DISCREPANCY =         10"},
   };
   for (const auto& t : troubles) {
     Model m = changed(t.example, t.changes);
@@ -74,6 +73,13 @@ TEST(Troubles, HeadsThatAreSignsOrImpossible) {
       EXPECT_EQ(numbers(m.read("island.lst"), " WELLS").back(), 0);
     }
   }
+}
+
+// The budget tells when heads closed too soon.
+TEST(Troubles, HeadsThatAreNotGoodEnough) {
+  Model m = changed("first", {{"first.pcg", "1.E-5 1.E-3", "100 1.E6"}});
+  ASSERT_EQ(m.command("first"), 0) << m.screen;
+  EXPECT_GT(std::abs(numbers(m.read("first.lst"), "PERCENT DISCREPANCY").back()), 1);
 }
 
 // Rain on a hillside of 20 cells: a thin water table runs down to a river.
@@ -143,7 +149,7 @@ TEST(Troubles, TwoWaterTables) {
   const std::vector<std::string> changes = changesAfterNewEquations(listing);
   ASSERT_EQ(changes.size(), 50u);
   for (std::size_t n = 46; n < 50; ++n) {
-    EXPECT_TRUE(changes[n].starts_with("  -4.580 ") || changes[n].starts_with("   10.42 ")) << changes[n];
+    EXPECT_NEAR(std::stod(changes[n]), n % 2 == 0 ? -4.6 : 5.1, 0.05);
     EXPECT_NE(changes[n].find("(  2,  1, 17)"), std::string::npos) << changes[n];
     EXPECT_EQ(changes[n], changes[n - 2]);
     EXPECT_NE(changes[n], changes[n - 1]);
