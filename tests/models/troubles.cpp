@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <regex>
 
 #include "models/model.h"
@@ -61,7 +62,6 @@ TEST(Troubles, HeadsThatAreSignsOrImpossible) {
       {"first", {{"first.lpf", "CONSTANT 10\\.", "CONSTANT 0,5"}}, 44, -999, -999},
       {"island", {{"island.wel", "-200\\.", "-1000."}}, 20 * 41 + 20, -888, -888},
       {"island", {{"island.rch", "0\\.001", "1."}}, 20 * 41 + 20, 200, 1000},
-      {"first", {{"first.bas", "-1 1 1 1 1 1 1 1 1 -1", "10*1"}, {"first.nam", "WEL", "#WEL"}}, 44, 15.07, 15.07},
   };
   for (const auto& t : troubles) {
     Model m = changed(t.example, t.changes);
@@ -73,6 +73,13 @@ TEST(Troubles, HeadsThatAreSignsOrImpossible) {
       EXPECT_EQ(numbers(m.read("island.lst"), " WELLS").back(), 0);
     }
   }
+}
+
+TEST(Troubles, NothingMovesTheWater) {
+  Model m = changed("first", {{"first.bas", "-1 1 1 1 1 1 1 1 1 -1", "10*1"}, {"first.nam", "WEL", "#WEL"}});
+  ASSERT_EQ(m.command("first"), 0) << m.screen;
+  const std::vector<double> heads = m.headRecords("first.hds").at(0).values;
+  EXPECT_NEAR(*std::ranges::min_element(heads), *std::ranges::max_element(heads), 0.01);
 }
 
 // The budget tells when heads closed too soon.
