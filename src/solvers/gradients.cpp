@@ -70,7 +70,7 @@ Gradients::Gradients(const Grid& grid)
       slabs((NROW + depth - 1) / depth) {}
 
 // Leaves nothing in the matrix that belongs to no-flow cells, and makes a no-flow cell of each variable-head cell
-// without any conductance.
+// without any coefficient. A cell that stands alone but has storage, say, still has a head of its own.
 void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
   Cells<int>& IBOUND = flow.IBOUND;
   Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT, &HCOEF = flow.HCOEF;
@@ -81,16 +81,19 @@ void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flo
     HCOEF[n] = rightSide[n] = 0;
   }
 
-  const auto connected = [&](int n) {
+  const auto solvable = [&](int n) {
     return CONDROW[n] != 0 || CONDCOL[n] != 0 || CONDVERT[n] != 0 || CONDROW[n - 1] != 0 || CONDCOL[n - NCOL] != 0 ||
-           CONDVERT[n - plane] != 0;
+           CONDVERT[n - plane] != 0 || HCOEF[n] != 0;
   };
+  lostFlows.clear();
   const auto findInRow = [&](int first) {
     subtractRow(first, h, rightSide, flow);
     for (int n = first; n < first + NCOL; ++n) {
-      if (IBOUND[n] > 0 && connected(n)) continue;
+      if (IBOUND[n] > 0 && solvable(n)) continue;
       r[n] = 0;
-      if (IBOUND[n] > 0) IBOUND[n] = 0, HCOEF[n] = rightSide[n] = 0;
+      if (IBOUND[n] <= 0) continue;
+      if (rightSide[n] != 0) lostFlows.push_back(n);
+      IBOUND[n] = 0, rightSide[n] = 0;
     }
   };
   for (int slab = 0; slab < slabs; ++slab) forRows(slab, findInRow);

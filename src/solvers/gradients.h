@@ -38,6 +38,9 @@ class Gradients {
   // Bound of the largest eigenvalue that M has been made with; 0 when it needs none.
   virtual double bound() const { return 0; }
 
+  // Cells that start() has taken out of the model although water enters or leaves them from outside.
+  std::vector<int> lostFlows;
+
  protected:
   explicit Gradients(const Grid& grid);
 

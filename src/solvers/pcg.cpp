@@ -124,11 +124,22 @@ void report(const Pcg& pcg, const SolveRequest& request, bool closed, const Grid
   if (tableWanted(pcg, request.IQUIET, closed, time)) SPCG2PR(pcg, request.IQUIET, grid, units);
 }
 
+void warnOfLostFlows(const std::vector<int>& cells, const Grid& grid, Units& units) {
+  for (int n : cells) {
+    const Place at = grid.place(n);
+    units.warn(units.LIST,
+               "('CELL (',I3,',',I5,',',I5,') HAS A FLOW FROM OUTSIDE, BUT NEITHER NEIGHBORS',/,"
+               "' NOR STORAGE: IT BECOMES A NO-FLOW CELL, AND THE FLOW IS LEFT OUT (PCG2AP)')"_f,
+               at.layer, at.row, at.column);
+  }
+}
+
 Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& flow, Units& units) {
   Cells<double>& HNEW = request.unknown;
   Gradients& cg = *pcg.gradients;
   const auto notFinite = [&](int cell) { return reportNotFinite(std::max(cell, 0), request, flow, grid, units); };
   const bool sound = cg.start(HNEW, request.rightSide, flow);
+  warnOfLostFlows(cg.lostFlows, grid, units);
   Gradients::Step step = cg.advance(0, HNEW, flow);
   if (!std::isfinite(step.rz)) return notFinite(step.residual.cell);
   if (!sound)

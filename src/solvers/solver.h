@@ -32,8 +32,8 @@ struct Solver {
 
   virtual ~Solver() = default;
 
-  // Makes one outer iteration. May turn variable-head cells without any conductance into no-flow cells, and clears what
-  // belongs to no-flow cells in the matrix.
+  // Makes one outer iteration. May turn variable-head cells with neither conductance nor HCOEF into no-flow cells, and
+  // clears what belongs to no-flow cells in the matrix.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
   // Change of the head in every cell in the last outer iteration of a flow solution; nullptr when the solver doesn't

@@ -136,6 +136,25 @@ TEST(SolversOfModels, SteadyThenTransient) {
   }
 }
 
+// Water stands 5 high in a hollow between two cells that fall dry at once. 100 days of rain, 0.003 a day into pores of a
+// tenth, raise it by 3.
+TEST(SolversOfModels, HollowBetweenDryCells) {
+  for (const Choice& solver : choices) {
+    SCOPED_TRACE(solver.type);
+    Model m("hollow");
+    m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nINTERNAL 1 (FREE) 0\n7 0 7\n100 10 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 5\n")
+        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT 0.1\n")
+        .package("RCH", "1 51\n0\nCONSTANT 0.003\n")
+        .package(solver.type, solver.input)
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    EXPECT_EQ(m.heads()[0], -888);
+    EXPECT_NEAR(m.heads()[1], 8, 1e-9);
+    EXPECT_LT(m.worstBalance(), 1e-9);
+  }
+}
+
 // Solvers take turns when a name file lists several, and DE4's limit of outer iterations holds for all. A GMG file is
 // opened and nothing else.
 TEST(SolversOfModels, TwoSolvers) {
