@@ -50,6 +50,10 @@ void SIP5RP(Sip& sip, bool FREEFLAG, Units& units) {
   double WSEED = 0;
   units.readEither(FREEFLAG, sip.IN, "(2F10.0,I10,F10.0,I10)"_f, sip.ACCEL, sip.HCLOSE, sip.ISEEDCALC, WSEED,
                    sip.IPRTINT);
+  if (sip.ISEEDCALC == 0 && !(WSEED >= 0)) {
+    units.write(IOUT, "(/,1X,'THE SEED OF SIP IS A NUMBER FROM 0 TO 1; WSEED IS',G13.5)"_f, WSEED);
+    USTOP();
+  }
   if (sip.ACCEL == 0) sip.ACCEL = 1;
   if (sip.IPRTINT < 1) sip.IPRTINT = 999;
 

@@ -345,6 +345,9 @@ TEST(Sip, IterationParameters) {
 
   SolverFiles files;
   EXPECT_THROW(make("SIP", "50 0\n1 1 0 0.5 0\n", Equations(2, 2, 1).grid, files), Stop);
+  EXPECT_THROW(make("SIP", "50 3\n1 1 0 -0.5 0\n", Equations(2, 2, 1).grid, files), Stop);
+  EXPECT_NE(files.listing().find("WSEED IS -0.50000"), std::string::npos) << files.listing();
+  EXPECT_NO_THROW(make("SIP", "50 3\n1 1 1 -0.5 0\n", Equations(2, 2, 1).grid, files));  // not asked for
 }
 
 // Parameters can't be made from a model without variable heads; they are as soon as there are some.
