@@ -36,6 +36,7 @@ struct De4 : Solver {
 
   void prepare(const Grid& grid);  // makes room, that of the matrix aside
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+  Largest lastChange() const override { return latest(changes); }
 };
 
 std::unique_ptr<De4> DE45AL(int IN, const Grid& grid, Space& space, Units& units);

@@ -1,5 +1,6 @@
 #pragma once
 #include <cmath>
+#include <vector>
 
 #include "state/grid.h"
 
@@ -16,3 +17,5 @@ struct Largest {
   }
   Place place(const Grid& grid) const { return cell < 0 ? Place{} : grid.place(cell); }  // 0, 0, 0 for none
 };
+
+inline Largest latest(const std::vector<Largest>& changes) { return changes.empty() ? Largest{} : changes.back(); }

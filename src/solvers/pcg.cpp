@@ -57,6 +57,12 @@ void Pcg::prepare(const Grid& grid) {
   if (MXITER > 1 && DAMPFAC != 1) HSAVE = grid.cells<double>();
 }
 
+Pcg::Inner Pcg::decidingIteration() const {
+  const auto could = [&](const Inner& inner) { return inner.first || MXITER == 1; };
+  const auto found = std::find_if(history.rbegin(), history.rend(), could);
+  return found == history.rend() ? Inner{} : *found;
+}
+
 namespace {
 
 // Five inner iterations to a pair of lines: the values with a 1 before the first one of each call, then their places.

@@ -26,6 +26,9 @@ struct Pcg : Solver {
   // Once the settings above are complete.
   void prepare(const Grid& grid);
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+  Largest lastChange() const override { return decidingIteration().change; }
+  Largest lastResidual() const override { return decidingIteration().residual; }
+  Inner decidingIteration() const;  // the latest one that could have closed the heads
 
   std::unique_ptr<Gradients> gradients;
   Cells<double> HSAVE;  // heads at the start of the call; only kept for damping

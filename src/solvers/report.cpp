@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iomanip>
+#include <sstream>
 
 bool tableWanted(const Solver& solver, int IQUIET, bool closed, const Time& time) {
   if (IQUIET > 0) return IQUIET == 3 && !closed;
@@ -27,6 +29,20 @@ void reportChanges(std::span<const Largest> changes, const Grid& grid, Units& un
     units.write(IOUT, "(A,/,A)"_f, values, places);
   }
   units.write(IOUT, "(1X)"_f);
+}
+
+std::string whatIsOpen(const Solver& solver, const Grid& grid) {
+  const Largest change = solver.lastChange(), residual = solver.lastResidual();
+  if (change.cell < 0 && residual.cell < 0)
+    return "No head has changed: the solver is allowed no iteration, or HCLOSE is below 0.\n";
+  const bool headsClosed = std::abs(change.value) <= solver.HCLOSE;
+  const Largest& open = headsClosed ? residual : change;
+  const Place at = open.place(grid);
+  std::ostringstream text;
+  text << std::setprecision(3) << (headsClosed ? "The water balance was still off by " : "The last change was ")
+       << open.value << " in layer " << at.layer << ", row " << at.row << ", column " << at.column << "; "
+       << (headsClosed ? "RCLOSE is " : "HCLOSE is ") << (headsClosed ? solver.RCLOSE : solver.HCLOSE) << ".\n";
+  return text.str();
 }
 
 void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, Units& units) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -20,6 +21,9 @@ void reportIterations(int count, std::string_view text, const Time& time, Units&
 
 // The largest change of each outer iteration, five to a pair of lines.
 void reportChanges(std::span<const Largest> changes, const Grid& grid, Units& units);
+
+// A sentence on a flow solution that didn't close: where the heads still changed, or where the water balance was off.
+std::string whatIsOpen(const Solver& solver, const Grid& grid);
 
 // The settings that SIP and SOR have in common; `interval` names the last one.
 void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, Units& units);

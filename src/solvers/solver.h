@@ -1,5 +1,6 @@
 #pragma once
 #include "records/units.h"
+#include "solvers/largest.h"
 #include "state/flow.h"
 #include "state/grid.h"
 #include "state/time.h"
@@ -35,6 +36,11 @@ struct Solver {
   // Makes one outer iteration. May turn variable-head cells with neither conductance nor HCOEF into no-flow cells, and
   // clears what belongs to no-flow cells in the matrix.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
+
+  // The largest change of the last iteration, and the largest residual where the solver looks at it: what there is to
+  // tell about a solution that didn't close. `whatIsOpen` puts it into words.
+  virtual Largest lastChange() const = 0;
+  virtual Largest lastResidual() const { return {}; }
 
   // Change of the head in every cell in the last outer iteration of a flow solution; nullptr when the solver doesn't
   // keep it.

@@ -42,6 +42,9 @@ const std::vector<Largest>& changes(const Solver& solver) {
   return dynamic_cast<const De4&>(solver).changes;
 }
 
+struct Choice {
+  const char *type, *input;
+};
 struct Size {
   int columns, rows, layers;
 };
@@ -131,9 +134,6 @@ TEST(Solvers, EquationsOfDe4AreCounted) {
   }
 }
 
-struct Choice {
-  const char *type, *input;
-};
 const Choice tight[] = {
     {"SIP", "9000 5\n1 1e-12 0 0.001 0\n"}, {"SIP", "9000 1\n1 1e-12 0 0 0\n"}, {"SIP", "9000 4\n1 1e-12 1 0 0\n"},
     {"SOR", "90000\n1.5 1e-12 0\n"},        {"DE4", "1 0 0 0\n1 0 0 0 0\n"},    {"DE4", "20 0 0 0\n2 0 0.9 1e-12 0\n"},
@@ -227,6 +227,33 @@ TEST(Solvers, Reports) {
       EXPECT_EQ(report.find("MAXIMUM HEAD CHANGE FOR EACH ITERATION") != std::string::npos, c.table) << report;
       EXPECT_EQ(report.empty(), !c.count && !c.table) << report;
     }
+}
+
+// What is said about a step that didn't close is what its table ends with. PCG is done with an outer iteration when the
+// first inner one changes little.
+TEST(Solvers, WhatIsOpen) {
+  const struct {
+    Choice solver;
+    const char* text;
+  } cases[] = {
+      {{"SIP", "3 3\n1 1e-4 0 0.0625 0\n"}, "The last change was 2.98 in layer 1, row 3, column 4; HCLOSE is 0.0001.\n"},
+      {{"SOR", "2\n1 1 0\n"}, "The last change was 1.55 in layer 1, row 2, column 1; HCLOSE is 1.\n"},
+      {{"DE4", "2 0 0 0\n3 0 0.5 1e-4 0\n"}, "The last change was "},
+      {{"PCG", "1 2 1\n1e-4 1e-4 1 0 0 0 1\n"}, "The last change was 0.139 in "},
+      {{"PCG", "1 2 1\n1 1e-4 1 0 0 0 1\n"}, "The water balance was still off by -0.0188 in "},
+      {{"PCG", "1 2 1\n1 1e-4 1 0 0 0 1\n"}, "RCLOSE is 0.0001.\n"},
+      {{"PCG", "1 0 1\n1 1e-4 1 0 0 0 1\n"}, "No head has changed: the solver is allowed no iteration"},
+      {{"SIP", "0 3\n1 1e-4 0 0.0625 0\n"}, "No head has changed: the solver is allowed no iteration"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.solver.type << " " << c.solver.input);
+    SolverFiles files;
+    Equations e = smallModel({4, 3, 1});
+    const auto solver = make(c.solver.type, c.solver.input, e.grid, files);
+    EXPECT_EQ(e.solve(*solver, files.units), Solved::Open);
+    const std::string text = whatIsOpen(*solver, e.grid);
+    EXPECT_NE(text.find(c.text), std::string::npos) << text;
+  }
 }
 
 TEST(Solvers, EquationsThatCannotBeSolved) {
