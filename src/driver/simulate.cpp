@@ -5,6 +5,7 @@
 
 #include "driver/global.h"
 #include "driver/phases.h"
+#include "solvers/report.h"
 
 namespace {
 
@@ -22,7 +23,8 @@ void announceStep(const Run& r) {
 [[noreturn]] void stopUnconverged(const Run& r) {
   const Time& time = r.pass->time;
   UERRSTOP(r.units, "The heads of time step " + std::to_string(time.KSTP) + " in stress period " +
-                        std::to_string(time.KPER) + " did not converge.\n");
+                        std::to_string(time.KPER) + " did not converge.\n" +
+                        whatIsOpen(*r.solvers.back(), r.grid));
 }
 
 // Once: a model without any water to move looks like one that has been solved.

@@ -110,7 +110,9 @@ TEST(FirstModels, HeadsThatDoNotConverge) {
     EXPECT_TRUE(m.lists(text)) << text << m.listing();
   EXPECT_FALSE(m.lists("TIME STEP  2"));
   m.command("model.nam 2>errors.txt >output.txt; true");
-  EXPECT_EQ(m.read("errors.txt"), "The heads of time step 1 in stress period 1 did not converge.\n");
+  EXPECT_EQ(m.read("errors.txt"),
+            "The heads of time step 1 in stress period 1 did not converge.\n"
+            "The last change was -0.143 in layer 1, row 1, column 4; HCLOSE is 1e-09.\n");
 }
 
 // The canal of the guide, against the series solution for a strip of aquifer: s = 2(1 - x/L) - Σ 4/(nπ) sin(nπx/L)
