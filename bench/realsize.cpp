@@ -5,7 +5,12 @@
 
 // The functions of the driver are the phases of a run. The compiler calls the functions __cyg_profile_... below when one
 // of this file begins or ends (see CMakeLists.txt), so the driver itself needn't know that it is watched.
+#include "../src/driver/budget.cpp"
+#include "../src/driver/define.cpp"
+#include "../src/driver/pass.cpp"
+#include "../src/driver/period.cpp"
 #include "../src/driver/simulate.cpp"
+#include "../src/driver/step.cpp"
 
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -27,8 +32,11 @@ struct Phase {
 template <class... Function>
 UNWATCHED Phase phase(Function*... functions) { return {{reinterpret_cast<void*>(functions)...}}; }
 
-std::vector<Phase> phases = {phase(define, preparePass, preparePeriod), phase(advance, formulate), phase(improveHeads),
-                             phase(accountFlows), phase(simulate, runStep)};  // the last one: what isn't in the others
+// Packages have functions of the same names.
+void (*const equations)(Run&, Pass&) = formulate;
+void (*const budgets)(Run&) = accountFlows;
+std::vector<Phase> phases = {phase(define, preparePass, preparePeriod), phase(advance, equations), phase(improveHeads),
+                             phase(budgets), phase(simulate, runStep)};  // the last one: what isn't in the others
 std::vector<Phase*> running;  // the innermost last
 bool watching = false;
 
