@@ -1,0 +1,119 @@
+#include <cmath>
+
+#include "surface/sfrground.h"
+#include "surface/sfrlisting.h"
+#include "surface/sfrreach.h"
+#include "surface/sfrrouting.h"
+#include "util/budgetrecords.h"
+
+using Reach = Sfr::Reach;
+using Segment = Sfr::Segment;
+
+namespace {
+
+constexpr std::string_view LEAKAGE = "  STREAM LEAKAGE", OUTFLOW = "STREAMFLOW OUT  ";
+
+// Nothing has happened in the ground since the last time step: the leakage runs through it.
+bool isAtRest(const Reach& r, const Below& below) {
+  const auto isEven = [](const Reach::Subcell& c) { return c.waves.size() == 1; };
+  const double sunk = r.bottom() - below.h - r.subcells.front().waves.front().depth;
+  return below.unsaturated && std::abs(sunk) < 0.0002 && std::abs(r.leakage - below.before) <= below.unchanged &&
+         std::ranges::all_of(r.subcells, isEven);
+}
+
+// Moves the water in the ground beneath a reach through the time step.
+void SGWF1SFR2UZBD(Sfr& sfr, Reach& r, const Below& below, Real DELT, Rates& rates) {
+  const bool atRest = isAtRest(r, below);
+  const double sinking = below.unsaturated ? r.leakage : 0, direct = r.leakage - sinking, before = r.storage();
+  const double recharge = SGWF1SFR2UZCELL(r.subcells, r, sinking, below.h, DELT, sfr.NTRAILWAVES) / DELT;
+  for (Reach::Subcell& c : r.subcells) c.storage = storedWater(c.waves, r.soil) * c.width * r.length;
+  r.intoCell = recharge + direct;
+  rates.add(recharge);
+  rates.add(direct);
+  if (atRest) return;  // the budget of the ground is about what changes in it
+  r.recharge = recharge;
+  r.storageChange = (r.storage() - before) / DELT;
+  sfr.rates.infiltration += sinking;
+  sfr.rates.storage += r.storageChange;
+  sfr.rates.recharge += recharge;
+}
+
+// Accounts for a reach whose outflow is known.
+void account(Sfr& sfr, Reach& r, const Below& below, const Time& time, Rates& rates) {
+  r.depth = r.outflow > 0 ? r.stage - r.top : 0;
+  r.headDifference = below.leaks ? r.stage - std::max(below.h, r.bottom()) : 0;
+  r.intoCell = r.leakage;
+  r.recharge = r.storageChange = 0;
+  if (!below.leaks) return;
+  if (!r.subcells.empty() && !time.steady()) return SGWF1SFR2UZBD(sfr, r, below, time.DELT, rates);
+  rates.add(r.leakage);
+  if (!below.unsaturated) return;
+  spread(r.leakage, r.subcells, r);  // a transient period can begin with what flows now
+  r.recharge = r.leakage;
+  sfr.rates.infiltration += r.leakage;
+  sfr.rates.recharge += r.leakage;
+}
+
+// ---- Warnings ----
+
+void checkRelease(Segment& s, Units& units) {
+  const int IOUT = units.LIST;
+  if (s.QINFLOW < 0) {
+    units.write(IOUT, "(/,5X,'*** WARNING *** NEGATIVE LAKE DIVERSION NOT ALLOWED; SEG = ',I6,/,"
+                      "10X,'SFR2BD CODE WILL ASSUME FLOW = 0.0',/)"_f, s.NSEG);
+    s.QINFLOW = 0;
+  }
+  if (s.LAKSPECOUT > 0 && s.LAKSPECOUT < s.QINFLOW)
+    units.write(IOUT, "(/,5X,'*** WARNING *** SPECIFIED OUTFLOW VOLUME FOR TIME STEP IS GREATER THAN VOLUME IN LAKE ',I5,/,/,"
+                      "' RATE HAS BEEN DECREASED TO ',1PE15.7)"_f, -s.SEGDIVFROM, s.LAKSPECOUT);
+}
+
+void checkInflow(const Sfr& sfr, const Segment& s, Units& units) {
+  double sum = s.QINFLOW;
+  for (const int t : s.tributaries) sum += sfr.segments[t].outflow;
+  if (sum < 0)
+    units.write(units.LIST, "(/,/,2X,'*** WARNING *** FLOW INTO DIVERSIONARY STREAM SEGMENT No. ',I6,' WAS NEGATIVE; "
+                            "FLOWIN RE-SET = 0.0',/)"_f, s.NSEG);
+}
+
+// ---- Output ----
+
+// Saves what each reach gives, by cell or one reach after another.
+void save(std::string_view TEXT, int UNIT, double Reach::*flow, const Sfr& sfr, int ICBCFL, const Grid& grid, const Time& time,
+          Units& units) {
+  if (ICBCFL == 1) {
+    Cells<Real> sum = grid.cells<Real>();
+    for (const Reach& r : sfr.reaches) sum[r.ground] += r.*flow;
+    UBUDSV(TEXT, UNIT, sum.all(), grid, time, units);
+  } else {
+    UBDSV2(TEXT, UNIT, sfr.NSTRM, grid, time, units);
+    for (const Reach& r : sfr.reaches) saveEntry(UNIT, r.ground, r.*flow, units);
+  }
+}
+
+}  // namespace
+
+void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  Rates rates;
+  sfr.rates = {};
+  route(sfr, [&](Reach& r, const Segment& s) {
+    const Below below = lookBelow(r, sfr, grid, time, flow);
+    shareWater(r, s, below);
+    account(sfr, r, below, time, rates);
+  });
+  for (Segment& s : sfr.segments) {
+    if (s.SEGDIVFROM < 0) checkRelease(s, units);
+    if (s.SEGDIVFROM == 0) checkInflow(sfr, s, units);
+  }
+  sfr.volumes.add(sfr.rates, time.DELT);
+  budget.add(LEAKAGE, rates, time.DELT);
+
+  const int ICBCFL = budget.saving.ICBCFL;
+  const bool flows = ICBCFL != 0, leakage = flows && (sfr.SFRCBCUNIT > 0 || sfr.SFRCBCUNIT == -1), print = sfr.OUTPRTFLG <= 0;
+  if (print && flows && sfr.SFRCBCUNIT == -1) printReaches(sfr, grid, time, units.LIST, units);
+  if (print && flows && sfr.SFROUTUNIT > 0) printReaches(sfr, grid, time, sfr.SFROUTUNIT, units);
+  if (flows && sfr.SFRCBCUNIT > 0) save(LEAKAGE, sfr.SFRCBCUNIT, &Reach::intoCell, sfr, ICBCFL, grid, time, units);
+  if (sfr.UZACTIVE && (leakage || (sfr.SFRCBCUNIT == -1 && BUDPRFLAG))) SGWF1SFR2UZOT(sfr, time, units);
+  if (print && leakage) units.write(units.LIST, "(/)"_f);
+  if (flows && sfr.SFROUTUNIT < 0) save(OUTFLOW, -sfr.SFROUTUNIT, &Reach::outflow, sfr, ICBCFL, grid, time, units);
+}

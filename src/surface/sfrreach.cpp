@@ -1,0 +1,121 @@
+#include "surface/sfrreach.h"
+
+#include <cmath>
+
+#include "surface/sfrground.h"
+
+using Reach = Sfr::Reach;
+using Segment = Sfr::Segment;
+
+Below lookBelow(Reach& r, const Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow) {
+  r.ground = groundCell(r, grid, flow);
+  Below b{.h = flow.HNEW[r.ground], .leaks = flow.IBOUND[r.ground] > 0};
+  b.unsaturated = b.leaks && !r.subcells.empty() && b.h < r.bottom();
+  if (!b.unsaturated) return b;
+  double area = 0;
+  for (const Reach::Subcell& c : r.subcells) {
+    area += r.length * c.width;
+    b.before += r.length * c.width * c.infiltration;
+  }
+  b.capacity = area * r.soil.KS;
+  b.unchanged = 5e-8 * b.capacity;
+  if (!time.steady() && !hasRoomForWaves(r, sfr)) b.capacity = b.before = 0;
+  return b;
+}
+
+namespace {
+
+// Through the bed, as if the stream carried enough.
+Inflow seepage(const Reach& r, const Below& b) {
+  if (!b.leaks) return {};
+  const Inflow q = throughBed(r.conductance, r.stage, r.bottom(), b.h);
+  if (!b.unsaturated) return q;
+  const double rate = std::min(q.rate, b.capacity);
+  return {.rate = std::abs(rate - b.before) <= b.unchanged ? b.before : rate};
+}
+
+// Each reach gets its part of the runoff into the segment.
+double runoffInto(const Reach& r, const Segment& s) { return s.QRUNOFF * (r.length / s.length); }
+
+}  // namespace
+
+Inflow shareWater(Reach& r, const Segment& s, const Below& b) {
+  const double area = r.length * r.width, runoff = runoffInto(r, s);
+  const Inflow wanted = seepage(r, b);
+  const double leakage = wanted.at(b.h);
+  r.precipitation = s.QPPTSTREAM * area;
+  const double supply = r.inflow + r.precipitation + std::max(runoff, 0.) + std::max(-leakage, 0.);
+  r.evaporation = std::min(s.QETSTREAM * area, supply);
+  r.runoff = std::max(runoff, r.evaporation - supply);
+  const double available = r.inflow + r.runoff + r.precipitation - r.evaporation;
+  r.leakage = std::min(leakage, available);
+  r.outflow = available - r.leakage;
+  return leakage > available ? Inflow{.rate = available} : wanted;
+}
+
+namespace {
+
+// Finds where f, which rises, crosses 0: first a place on either side of it, from a guess on; then a straight line between
+// the two tells where to look next, and a side that stays counts half each time.
+template <class F, class Closure>
+Search crossing(F f, double guess, Closure closure) {
+  double a = guess, fa = f(a), b = a, fb = fa;
+  for (double spread = 0.01; (fb > 0) == (fa > 0); spread = std::min(10 * spread, 10.)) {
+    a = b, fa = fb;
+    b = fa > 0 ? a / (1 + spread) : a * (1 + spread);
+    fb = f(b);
+    if (b < 1e-30) return {};  // nothing but 0
+    if (b > 1e30) return {.closed = false, .step = b - a};
+  }
+  Search s;
+  for (int pass = 1; pass <= 100; ++pass) {
+    const double x = b - fb * (b - a) / (fb - fa), fx = f(x);
+    s.previous = s.step;
+    s.step = std::abs(x - b);
+    if (s.step < closure()) return s;
+    if ((fx > 0) != (fb > 0)) a = b, fa = fb;
+    else fa /= 2;
+    b = x, fb = fx;
+  }
+  s.closed = false;
+  return s;
+}
+
+void fill(Reach& r, double depth, double width, double perimeter) {
+  r.depth = depth;
+  r.width = width;
+  r.perimeter = perimeter;
+  r.stage = r.top + depth;
+  r.conductance = r.K * r.length * perimeter / r.thickness;
+}
+
+}  // namespace
+
+Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr) {
+  const Channel& c = s.channel;
+  if (c.ICALC == 0) {
+    const double rain = double{s.QPPTSTREAM} - s.QETSTREAM;
+    const bool wet = r.inflow + runoffInto(r, s) + rain * r.length * r.WIDTH > 0;
+    fill(r, wet ? r.DEPTH : 0, r.WIDTH, r.WIDTH);
+    return {};
+  }
+
+  const double K = sfr.MANNCONST * std::sqrt(r.slope);
+  const auto excess = [&](double depth) {
+    const Water water = waterAt(depth, c, K, r.WIDTH);
+    fill(r, depth, water.width, water.perimeter);
+    shareWater(r, s, below);
+    return water.flow - (r.inflow + r.outflow) / 2;
+  };
+  const double guess = r.stage > r.top ? r.stage - r.top : 1;
+  if (r.inflow <= 0 && excess(0) >= 0) {
+    const bool gains = below.leaks && below.h > r.top;
+    if (c.ICALC == 1) return {};
+    if (!gains) {
+      const double width = widthOfDryBed(c, r.WIDTH);
+      fill(r, 0, width, width);
+      return {};
+    }
+  }
+  return crossing(excess, guess, [&] { return sfr.DLEAK / std::max(r.conductance, 1.); });
+}
