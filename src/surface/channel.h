@@ -16,7 +16,7 @@ struct Channel {
   Real CDPTH = 0, FDPTH = 0;          // depth = CDPTH · flow^FDPTH
   Real AWDTH = 0, BWDTH = 0;          // width = AWDTH · flow^BWDTH
   struct Point { Real flow, depth, width; };
-  std::vector<Point> table;           // NTABPTS points, from the lowest flow up
+  std::vector<Point> table = {};      // NTABPTS points, from the lowest flow up
 };
 
 struct Water {

@@ -17,7 +17,7 @@ void printReaches(const Sfr& sfr, const Grid& grid, const Time& time, int IOUT, 
   for (const Sfr::Reach& r : sfr.reaches) {
     const Place p = grid.place(r.ground);
     const double ground[] = {r.recharge, r.storageChange}, gradient = r.gradient();
-    units.write(IOUT, "(1X,I3,I5,I5,I6,I6,3X,1PE11.4,1X,E11.4,2X,E11.4,3(1X,E10.3),1X,E12.5,5(1X,E10.3))"_f, p.layer, p.row,
+    units.write(IOUT, "(1X,I3,I5,I5,I6,I6,3X,1PE11.4,1X,E11.4,2X,E11.4,3(1X,E10.3),1X,E12.5,5(:,1X,E10.3))"_f, p.layer, p.row,
                 p.column, r.segment, r.number, r.inflow, r.leakage, r.outflow, r.runoff, r.precipitation, r.evaporation, r.stage,
                 r.depth, r.width, r.conductance,
                 sfr.UZACTIVE ? std::span<const double>(ground) : std::span<const double>(&gradient, 1));
