@@ -58,7 +58,7 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"DTOB",  false, true},
     {"GMG",   true,  true},
     {"HYD",   false, true},
-    {"SFR",   false, true},
+    {"SFR",   true,  true},
     {"GAGE",  false, true},
     {"LVDA",  false, true},
     {"LMT6",  false, true},

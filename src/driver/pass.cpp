@@ -15,6 +15,7 @@
 #include "stress/riv.h"
 #include "stress/str.h"
 #include "stress/wel.h"
+#include "surface/sfr.h"
 
 Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {}
 Pass::~Pass() = default;
@@ -38,6 +39,7 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("CHD")) p.chd = GWF1CHD6AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("RES")) p.res = GWF1RES1AL(IN, r.grid, p.space, units);
   if (int IN = r.names.unit("HFB6")) p.hfb = GWF1HFB6AL(IN, p.space, units);
+  if (int IN = r.names.unit("SFR")) p.sfr = GWF1SFR2AL(IN, r.names.unit("LAK") > 0, p.space, units);
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
   USPACERX(p.space, units);
@@ -65,6 +67,8 @@ void readPackages(Run& r, Pass& p) {
   if (p.ghb) GWF1GHB6RPPA(*p.ghb, r.grid, ITERP, r.parameters, units);
   if (p.rch) GWF1RCH6RPPA(*p.rch, r.grid, ITERP, r.parameters, units);
   if (p.fhb) GWF1FHB1RP(*p.fhb, r.grid, p.flow.IBOUND, units);
+  if (p.sfr)
+    GWF1SFR2RPPA(*p.sfr, *p.flowPackage, r.names.unit("HUF2") > 0, r.grid, p.time, ITERP, p.flow, r.parameters, units);
   if (p.str) GWF1STR6RPPA(*p.str, r.grid, ITERP, r.parameters, units);
   if (p.chd) GWF1CHD6RPPA(*p.chd, r.grid, ITERP, r.parameters, units);
   if (p.hfb) GWF1HFB6RPPA(*p.hfb, p.flowPackage, r.grid, ITERP, r.parameters, p.flow, units);

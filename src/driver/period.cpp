@@ -10,6 +10,7 @@
 #include "stress/riv.h"
 #include "stress/str.h"
 #include "stress/wel.h"
+#include "surface/sfr.h"
 
 void preparePeriod(Run& r) {
   Pass& p = *r.pass;
@@ -25,6 +26,7 @@ void preparePeriod(Run& r) {
   if (p.res) GWF1RES1RPSS(*p.res, r.grid, p.time, p.flow.IBOUND, units);
   if (p.str) GWF1STR6RPSS(*p.str, r.grid, r.parameters, units);
   if (p.chd) GWF1CHD6RPSS(*p.chd, r.grid, r.parameters, p.flow.IBOUND, units);
+  if (p.sfr) GWF1SFR2RPSS(*p.sfr, r.grid, p.time, p.flow, r.parameters, units);
   if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, units);
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
 }

@@ -29,6 +29,7 @@ struct Rch;
 struct Fhb;
 struct Res;
 struct Str;
+struct Sfr;
 struct Chd;
 struct Hfb;
 struct Ets;
@@ -66,6 +67,7 @@ struct Pass {
   std::unique_ptr<Fhb> fhb;
   std::unique_ptr<Res> res;
   std::unique_ptr<Str> str;
+  std::unique_ptr<Sfr> sfr;
   std::unique_ptr<Chd> chd;
   std::unique_ptr<Hfb> hfb;
   std::unique_ptr<Ets> ets;

@@ -14,6 +14,7 @@
 #include "stress/riv.h"
 #include "stress/str.h"
 #include "stress/wel.h"
+#include "surface/sfr.h"
 
 void advance(Run& r) {
   Pass& p = *r.pass;
@@ -42,6 +43,7 @@ void formulate(Run& r, Pass& p) {
   if (p.fhb) GWF1FHB1FM(*p.fhb, p.flow);
   if (p.res) GWF1RES1FM(*p.res, r.grid, p.flow);
   if (p.str) GWF1STR6FM(*p.str, p.flow);
+  if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow, r.units);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
 }
