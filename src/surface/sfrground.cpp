@@ -65,6 +65,7 @@ void checkSoil(Reach& r, Units& units) {
                       "A VERTICAL CONDUCTIVITY THAT IS NOT BELOW 0')"_f, r.segment, r.number);
     USTOP();
   }
+  if (std::abs(r.THINIT - soil.THRES) < 1e-6) r.THINIT = soil.THRES;  // as they were typed they are the same
   if (r.THINIT >= soil.THRES) return;
   units.write(IOUT, "(1X,' INITIAL WATER CONTENT IS LESS THAN RESIDUAL WATER CONTENT FOR STREAM SEGMENT: ',I5,' REACH: ',I5,"
                     "' INITIAL WATER CONTENT RESET TO RESIDUAL OF ',E12.5)"_f, r.segment, r.number, soil.THRES);

@@ -1,8 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <numbers>
-
 #include "models/programs.h"
+#include "streamrecords.h"
 
 // Streamflow routing in whole models.
 
@@ -71,4 +70,136 @@ TEST(StreamflowRouting, ReachByHand) {
       EXPECT_NEAR(r.depth, c.outflow > 0 ? 1 : 0, 1e-3);
       EXPECT_LT(m.worstBalance(), 1e-9);
     }
+}
+
+// A stream over a valley whose head falls from 22 to 12: it is fed by the aquifer first, and then loses water, at last to a
+// water table below its bed. Other packages can describe the same water.
+namespace {
+
+Model valley(const std::string& name, const Program& program) {
+  Model m("valley-" + name);
+  m.package("DIS", "1 1 8 2 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 40\nCONSTANT 0\n1 1 1 SS\n30 3 1.2 TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 6*1 -1\n-999\nINTERNAL 1 (FREE) -1\n22 6*15 10\n")
+      .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-4\n")
+      .package("PCG", "200 50 1\n" + program.closure)
+      .saveAll();
+  return m;
+}
+constexpr double top(int column) { return 19.5 - 0.5 * column; }
+
+// By reach: length, top, slope, thickness and conductivity of the bed.
+std::string reaches(const char* options) {
+  std::string text = std::string("-6 1 0 0 86400. 1e-9 51 0 ") + options + "\n";
+  for (int n = 2; n <= 7; ++n)
+    text += "1 1 " + std::to_string(n) + " 1 " + std::to_string(n - 1) + " 100. " + std::to_string(top(n)) + " .005 .5 .02\n";
+  return text;
+}
+
+void expectSameFlows(const Model& a, const Model& b, const char* termA, const char* termB, const Program& program) {
+  const std::vector<Saved> x = a.flowRecords(), y = b.flowRecords();
+  for (std::size_t n = 0; n < std::min(x.size(), y.size()); ++n) {
+    EXPECT_EQ(x[n].text == termA, y[n].text == termB);
+    for (std::size_t k = 0; k < x[n].values.size(); ++k)
+      EXPECT_NEAR(x[n].values[k], y[n].values[k], 200 * program.balance) << program.name << " " << x[n].text << " " << k;
+  }
+  EXPECT_EQ(x.size(), y.size());
+}
+
+}  // namespace
+
+TEST(StreamflowRouting, GivenStagesAreARiver) {
+  for (const Program& program : programs) {
+    Model stream = valley("given", program), river = valley("river", program);
+    stream.package("SFR", reaches("1") + "1 0 0\n1 0 0 0 1e4 0 0 0\n2. 1.\n2. 1.\n-1 0 0\n");
+    std::string list;
+    for (int n = 2; n <= 7; ++n)  // conductance 100 · 2 · 0.02 / 0.5
+      list += "1 1 " + std::to_string(n) + " " + std::to_string(top(n) + 1) + " 8. " + std::to_string(top(n) - 0.5) + "\n";
+    river.package("RIV", "6 51\n6\n" + list + "-1\n");
+    for (Model* m : {&stream, &river}) {
+      ASSERT_EQ(m->run(program.name), 0) << m->screen << m->listing();
+      EXPECT_LT(m->worstBalance(), program.balance);
+    }
+    expectSameFlows(stream, river, "STREAM LEAKAGE", "RIVER LEAKAGE", program);
+    const std::vector<double> leakage = stream.flowRecords().back().values;
+    EXPECT_LT(leakage.at(1), 0);
+    EXPECT_NEAR(leakage.at(6), 8 * 1.5, 1e-3);
+  }
+}
+
+TEST(StreamflowRouting, CalculatedStagesAreThoseOfStr) {
+  for (const Program& program : programs) {
+    Model stream = valley("calculated", program), other = valley("str", program);
+    stream.package("SFR", reaches("1") + "1 0 0\n1 1 0 0 5000. 0 0 0 .03\n2.\n2.\n1 0 0\n1 1 0 0 20. 0 0 0 .03\n2.\n2.\n");
+    std::string list, channel;
+    for (int n = 2; n <= 7; ++n) {
+      list += streamReach(1, n, 1, n - 1, "FLOW", {"0.", "8.", std::to_string(top(n) - 0.5), std::to_string(top(n))});
+      channel += fixedRecord({"2.", "0.005", "0.03"});
+    }
+    const auto period = [&](const std::string& flow) {
+      std::string text = list;
+      for (std::size_t at; (at = text.find("FLOW")) != std::string::npos;) text.replace(at, 4, flow);
+      return fixedRecord({"6", "0", "0"}) + text + channel;
+    };
+    other.package("STR", fixedRecord({"6", "1", "0", "0", "1", "86400.", "51", "0"}) + period("5000") + period(" 20."));
+    for (Model* m : {&stream, &other}) {
+      ASSERT_EQ(m->run(program.name), 0) << m->screen << m->listing();
+      EXPECT_LT(m->worstBalance(), program.balance);
+    }
+    expectSameFlows(stream, other, "STREAM LEAKAGE", "STREAM LEAKAGE", program);
+  }
+}
+
+// ---- Unsaturated ground ----
+
+// In steady state it passes on whatever it gets, as long as it conducts better than the bed. The transient period that follows
+// begins with the water that it holds then.
+TEST(StreamflowRouting, UnsaturatedGroundInSteadyState) {
+  for (const Program& program : programs)
+    for (const int ICALC : {1, 2}) {
+      const std::string rough = ICALC == 1 ? " .03" : " .03 .03";
+      const std::string section = "0. 0. 0. 0. 2. 2. 2. 2.\n3. 2. 1. 0. 0. 1. 2. 3.\n";
+      const std::string segment = "1 " + std::to_string(ICALC) + " 0 0 5000. 0 0 0" + rough + "\n";
+      const std::string shape = ICALC == 1 ? "2.\n2.\n" : section;
+      Model dry = valley("unsaturated", program), wet = valley("saturated", program);
+      wet.package("SFR", reaches("1") + "1 0 0\n" + segment + shape + "-1 0 0\n");
+      std::string beds = reaches("3 10 4 20");
+      for (std::size_t at = 0; (at = beds.find(".5 .02\n", at)) != std::string::npos; at += 7) beds.insert(at + 6, " .3 .1 3.5 0.1");
+      dry.package("SFR", beds + "1 0 0\n" + segment + shape + "1 0 0\n" + segment);
+      for (Model* m : {&wet, &dry}) {
+        ASSERT_EQ(m->run(program.name), 0) << m->screen << m->listing();
+        EXPECT_LT(m->worstBalance(), program.balance);
+      }
+      const std::vector<Saved> a = wet.headRecords(), b = dry.headRecords();
+      for (std::size_t step : {0u, 3u})
+        for (std::size_t n = 0; n < 8; ++n)
+          EXPECT_NEAR(a.at(step).values[n], b.at(step).values[n], step == 0 ? 200 * program.balance : 0.05) << ICALC << n;
+    }
+}
+
+// A stream that comes to dry ground: its water arrives as a front, and goes on arriving after the stream has gone. The numbers
+// are those of the kinematic wave, to which .007 are added that the rising water table meets.
+TEST(StreamflowRouting, FrontBelowAStream) {
+  for (const Program& program : programs) {
+    Model m("front-below-a-stream");
+    m.package("DIS", "1 1 3 2 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n10 10 1 TR\n90 90 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 4\n")
+        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 0\nCONSTANT .25\n")
+        .package("PCG", "200 50 1\n" + program.closure)
+        .package("GHB", "1 51\n1\n1 1 2 4 1e4\n-1\n")
+        .package("SFR", "-1 1 0 0 86400. 1e-6 51 0 3 10 1 20\n1 1 2 1 1 100. 10. .01 1.0 .05 .30 .05 3.5 1.0\n"
+                        "1 1 0\n1 1 0 0 1000050. 0. 0. 0. .0864\n10.\n10.\n1 1 0\n1 1 0 0 0. 0. 0. 0. .0864\n")
+        .saveAll();
+    ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+    std::vector<double> recharge;
+    double volume = 0;
+    for (const Saved& s : m.flowRecords())
+      if (s.text == "STREAM LEAKAGE") recharge.push_back(s.values.at(1)), volume += s.values.at(1);
+    ASSERT_EQ(recharge.size(), 100u);
+    for (std::size_t step = 0; step < 6; ++step) EXPECT_EQ(recharge[step], 0);
+    EXPECT_NEAR(recharge[6], 52.566, 0.01);
+    EXPECT_NEAR(recharge[9], 100, 0.01);
+    const double left = 1000 * 0.25 * std::pow(0.25 / (3.5 * 90), 1 / 2.5) * std::pow(5, 1.4) * 2.5 / 3.5;
+    EXPECT_NEAR(1000 - volume, left, 0.03 * left);
+    EXPECT_LT(m.worstBalance(), 100 * program.balance);  // the GHB cell takes great numbers from each other
+  }
 }
