@@ -116,6 +116,7 @@ void makeSegments(Sfr& sfr, Units& units) {
 void readNetwork(Sfr& sfr, const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow,
                  Units& units) {
   printReachHeading(sfr.ISFROPT, units.LIST, units);
+  sfr.reaches.reserve(static_cast<std::size_t>(std::min(sfr.NSTRM, 100000)));  // the file may hold less than it says
   for (int n = 1; n <= sfr.NSTRM; ++n) {
     Reach r = readReach(sfr, grid, units);
     checkReach(r, sfr.reaches.empty() ? nullptr : &sfr.reaches.back(), sfr, units);

@@ -55,16 +55,16 @@ Inflow shareWater(Reach& r, const Segment& s, const Below& b) {
 
 namespace {
 
-// Finds where f, which rises, crosses 0: first a place on either side of it, from a guess on; then a straight line between
-// the two tells where to look next, and a side that stays counts half each time.
+// Finds where f, which rises, crosses 0. From a on it looks for a place on the other side, not much farther away than a times
+// `spread`; then a straight line between the two tells where to look next, and a side that stays counts half each time.
 template <class F, class Closure>
-Search crossing(F f, double guess, Closure closure) {
-  double a = guess, fa = f(a), b = a, fb = fa;
-  for (double spread = 0.01; (fb > 0) == (fa > 0); spread = std::min(10 * spread, 10.)) {
+Search crossing(F f, double a, double fa, double spread, Closure closure) {
+  double b = a, fb = fa;
+  for (; (fb > 0) == (fa > 0); spread = std::clamp(10 * spread, 0.01, 10.)) {
     a = b, fa = fb;
     b = fa > 0 ? a / (1 + spread) : a * (1 + spread);
     fb = f(b);
-    if (b < 1e-30) return {};  // nothing but 0
+    if (std::abs(b - a) < closure() || b < 1e-30) return {};
     if (b > 1e30) return {.closed = false, .step = b - a};
   }
   Search s;
@@ -117,5 +117,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
       return {};
     }
   }
-  return crossing(excess, guess, [&] { return sfr.DLEAK / std::max(r.conductance, 1.); });
+  // The flow grows faster than the depth: so far away, in parts of the guess, is the depth that is sought.
+  const double off = excess(guess), spread = std::min(2 * std::abs(off) / (r.inflow + r.outflow), 10.);
+  return crossing(excess, guess, off, spread, [&] { return sfr.DLEAK / std::max(r.conductance, 1.); });
 }

@@ -59,9 +59,9 @@ struct Beginning {
   bool operator==(const Beginning&) const = default;
 };
 
-[[noreturn]] void refuseEntry(int entry, std::string_view item, Units& units) {
+[[noreturn]] void refuseEntry(int entry, std::string_view item, Units& units, std::string_view message = "") {
   units.write(units.LIST, "(1X,'READING ENTRY ',I6,' OF ITEM ',A)"_f, entry, item);
-  USTOP();
+  USTOP(message);
 }
 
 Beginning peek(const Sfr& sfr, int entry, std::string_view item, Units& units) {
@@ -73,8 +73,8 @@ Beginning peek(const Sfr& sfr, int entry, std::string_view item, Units& units) {
     refuseEntry(entry, item, units);
   }
   if (b.ICALC < 0 || b.ICALC > 4) {
-    units.write(units.LIST, "(' ',/,1X,'ICALC OF SEGMENT ',I6,' MUST BE 0 TO 4, IT IS',I11)"_f, b.NSEG, b.ICALC);
-    refuseEntry(entry, item, units);
+    units.write(units.LIST, "(' ',/,1X,'ICALC MUST BE 0 TO 4: ',I11)"_f, b.ICALC);
+    refuseEntry(entry, item, units, "Error: icalc < 0 or > 4");
   }
   return b;
 }

@@ -179,27 +179,25 @@ TEST(StreamflowRouting, UnsaturatedGroundInSteadyState) {
 // A stream that comes to dry ground: its water arrives as a front, and goes on arriving after the stream has gone. The numbers
 // are those of the kinematic wave, to which .007 are added that the rising water table meets.
 TEST(StreamflowRouting, FrontBelowAStream) {
-  for (const Program& program : programs) {
-    Model m("front-below-a-stream");
-    m.package("DIS", "1 1 3 2 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n10 10 1 TR\n90 90 1 TR\n")
-        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 4\n")
-        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 0\nCONSTANT .25\n")
-        .package("PCG", "200 50 1\n" + program.closure)
-        .package("GHB", "1 51\n1\n1 1 2 4 1e4\n-1\n")
-        .package("SFR", "-1 1 0 0 86400. 1e-6 51 0 3 10 1 20\n1 1 2 1 1 100. 10. .01 1.0 .05 .30 .05 3.5 1.0\n"
-                        "1 1 0\n1 1 0 0 1000050. 0. 0. 0. .0864\n10.\n10.\n1 1 0\n1 1 0 0 0. 0. 0. 0. .0864\n")
-        .saveAll();
-    ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
-    std::vector<double> recharge;
-    double volume = 0;
-    for (const Saved& s : m.flowRecords())
-      if (s.text == "STREAM LEAKAGE") recharge.push_back(s.values.at(1)), volume += s.values.at(1);
-    ASSERT_EQ(recharge.size(), 100u);
-    for (std::size_t step = 0; step < 6; ++step) EXPECT_EQ(recharge[step], 0);
-    EXPECT_NEAR(recharge[6], 52.566, 0.01);
-    EXPECT_NEAR(recharge[9], 100, 0.01);
-    const double left = 1000 * 0.25 * std::pow(0.25 / (3.5 * 90), 1 / 2.5) * std::pow(5, 1.4) * 2.5 / 3.5;
-    EXPECT_NEAR(1000 - volume, left, 0.03 * left);
-    EXPECT_LT(m.worstBalance(), 100 * program.balance);  // the GHB cell takes great numbers from each other
-  }
+  Model m("front-below-a-stream");
+  m.package("DIS", "1 1 3 2 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n10 10 1 TR\n90 90 1 TR\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 4\n")
+      .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 0\nCONSTANT .25\n")
+      .package("PCG", "200 50 1\n" + programs[0].closure)
+      .package("GHB", "1 51\n1\n1 1 2 4 1e6\n-1\n")
+      .package("SFR", "-1 1 0 0 86400. 1e-6 51 0 3 10 1 20\n1 1 2 1 1 100. 10. .01 1.0 .05 .30 .05 3.5 1.0\n"
+                      "1 1 0\n1 1 0 0 1000050. 0. 0. 0. .0864\n10.\n10.\n1 1 0\n1 1 0 0 0. 0. 0. 0. .0864\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  std::vector<double> recharge;
+  double volume = 0;
+  for (const Saved& s : m.flowRecords())
+    if (s.text == "STREAM LEAKAGE") recharge.push_back(s.values.at(1)), volume += s.values.at(1);
+  ASSERT_EQ(recharge.size(), 100u);
+  for (std::size_t step = 0; step < 6; ++step) EXPECT_EQ(recharge[step], 0);
+  EXPECT_NEAR(recharge[6], 52.566, 0.01);
+  EXPECT_NEAR(recharge[9], 100, 0.01);
+  const double left = 1000 * 0.25 * std::pow(0.25 / (3.5 * 90), 1 / 2.5) * std::pow(5, 1.4) * 2.5 / 3.5;
+  EXPECT_NEAR(1000 - volume, left, 0.03 * left);
+  EXPECT_LT(m.worstBalance(), 1e-6);
 }

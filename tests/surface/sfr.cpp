@@ -58,3 +58,209 @@ TEST(StreamflowRouting, DividesWater) {
     EXPECT_NEAR(v.sfr->reaches[2].outflow, c.left, 1e-6) << c.IPRIOR << c.request;
   }
 }
+
+// Whatever a reach gets and loses, its balance holds, it gives no more than it has, and the equation of its cell gets the leakage.
+// Beds from 9 to 10.
+TEST(StreamflowRouting, BalanceOfEveryReach) {
+  const std::string channels[] = {
+      "0 0 0 FLOWS\n1e-3 1 10.05 5 1\n1e-3 1 9.95 5 1\n",
+      "1 0 0 FLOWS .03\n1e-3 1 10.05 5\n1e-3 1 9.95 5\n",
+      "2 0 0 FLOWS .03 .03\n1e-3 1 10.05\n1e-3 1 9.95\n0 1 2 3 4 5 6 7\n4 2 1 0 0 1 2 4\n",
+      "3 0 0 FLOWS .5 .4 3 .3\n1e-3 1 10.05\n1e-3 1 9.95\n",
+      "4 0 0 3 FLOWS\n1e-3 1 10.05\n1e-3 1 9.95\n.1 1 20\n.1 .5 2\n1 3 6\n",
+  };
+  // inflow, runoff, evaporation, precipitation
+  const std::string flows[] = {"5 0 0 0",   ".01 0 0 0",  "0 0 0 0",      "0 2 0 0",     "5 -2 0 0",      "1 -2 0 0",
+                               "5 0 .1 0",  ".01 0 .1 0", "0 0 .1 0",     "0 0 0 .1",    "0 0 .05 .1",    "0 -3 .1 .05",
+                               "2 -1 .1 0", "2 1 .1 .1",  "0 1 .02 .001", "0 -.1 0 .01", "1e-9 0 1e-9 0", "1e6 0 0 0"};
+  for (std::string channel : channels) {
+    const std::size_t at = channel.find("FLOWS");
+    for (const std::string& flow : flows)
+      for (const double head : {5., 9.5, 9.999, 10.4, 12.}) {
+        std::string text = channel;
+        Valley v("2 1 0 0 1 1e-8 0 0\n1 1 1 1 1 50\n1 1 2 1 2 50\n1 1 0\n1 " + text.replace(at, 5, flow), head);
+        v.define();
+        v.readPeriod();
+        for (int n = 0; n < 3; ++n) v.formulate();
+        v.account();
+        for (const Sfr::Reach& r : v.sfr->reaches) {
+          const double scale = 1 + r.inflow, supply = r.inflow + r.precipitation + std::max(r.runoff, 0.) + std::max(-r.leakage, 0.);
+          const std::string what = channel.substr(0, 1) + " " + flow + " " + std::to_string(head);
+          EXPECT_NEAR(r.inflow + r.runoff + r.precipitation - r.evaporation - r.leakage, r.outflow, 1e-12 * scale) << what;
+          EXPECT_GE(r.outflow, -1e-12 * scale) << what;
+          EXPECT_LE(r.evaporation + std::max(r.leakage, 0.) + std::max(-r.runoff, 0.), supply + 1e-12 * scale) << what;
+          EXPECT_NEAR(v.flow.HCOEF[r.cell] * head - v.flow.RIGHTSIDE[r.cell], r.leakage, 1e-10 * scale) << what;
+          const double K = std::sqrt(r.slope), carried = waterAt(r.stage - r.top, v.sfr->segments[1].channel, K, r.WIDTH).flow;
+          EXPECT_NEAR(channel[0] == '0' || r.stage == r.top ? 0 : carried - (r.inflow + r.outflow) / 2, 0, 1e-5 * scale) << what;
+          if (head == 12 && flow == "0 0 0 0") { EXPECT_GT(r.outflow, 0) << what; }  // ground water fills a dry bed
+        }
+        EXPECT_FALSE(v.lists("WARNING")) << v.files.listing();
+      }
+  }
+}
+
+// Segments can have any numbers: water that runs from 3 to 2 to 1, and back from there into 3.
+TEST(StreamflowRouting, FollowsTheWater) {
+  const std::string list = "3 3 0 0 1 1e-6 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n1 1 3 3 1 2\n3 0 0\n";
+  Valley down(list + segment(1, 0, "0", "1") + segment(2, 1, "0", "2") + segment(3, 2, "0", "4"));
+  down.run();
+  EXPECT_NEAR(down.sfr->reaches[0].outflow, 7, 1e-12);
+  EXPECT_TRUE(down.lists("STREAM SEGMENT     3 FLOWS INTO SEGMENT     2: WATER SHOULD RUN TO HIGHER NUMBERS"));
+
+  Valley circle(list + segment(1, 0, "0", "1") + segment(2, 1, "0", "2") + segment(3, 2, "1 -2", ".5"));
+  circle.define(), circle.readPeriod();
+  for (int n = 0; n < 60; ++n) circle.formulate();
+  circle.account();
+  EXPECT_NEAR(circle.sfr->segments[1].outflow, 3, 1e-12);
+  EXPECT_NEAR(circle.sfr->segments[3].diverted, 3, 1e-12);
+
+  Valley lost(list + segment(1, 2, "0", "4") + segment(2, 0, "3 0", "1") + segment(3, 9, "0", "2"));
+  lost.run();
+  EXPECT_TRUE(lost.lists("STREAM SEGMENT     1 FLOWS INTO SEGMENT     2, WHICH IS A DIVERSION: ITS WATER LEAVES THE STREAMS"));
+  EXPECT_TRUE(lost.lists("STREAM SEGMENT     3 FLOWS INTO SEGMENT     9, WHICH DOES NOT EXIST: ITS WATER LEAVES THE STREAMS"));
+  EXPECT_NEAR(lost.sfr->reaches[1].outflow, 1, 1e-12);
+}
+
+// A segment that begins in a lake takes what it asks for, as far as the lake has that; or what runs over the outlet.
+TEST(StreamflowRouting, BeginsInALake) {
+  Valley v("1 1 0 0 1 1e-6 0 0\n1 1 1 1 1 200\n1 0 0\n1 1 0 -2 4 0 0 0 .1\n0 1 11 10\n0 1 9 10\n");
+  v.define(), v.readPeriod();
+  Sfr::Segment& s = v.sfr->segments[1];
+  const struct { double supply, overflow, inflow; } cases[] = {{9, 7, 4}, {3, 7, 3}, {0, 7, 7}, {INFINITY, 0, 4}};
+  for (const auto& c : cases) {
+    s.lakeSupply = c.supply, s.LAKSTAGEOUT = c.overflow;
+    v.formulate();
+    EXPECT_EQ(v.sfr->reaches[0].inflow, c.inflow);
+  }
+  EXPECT_EQ(lakeOutflow(*v.sfr, s, 10).flow, 0);
+  const LakeOutflow out = lakeOutflow(*v.sfr, s, 12);  // 1 above the outlet, with a slope of 0.01
+  EXPECT_NEAR(out.flow, 10, 1e-6);
+  EXPECT_NEAR(out.slope, 10 * 5. / 3, 1e-5);
+  EXPECT_NO_THROW(requireLakes(*v.sfr, 2, v.units));
+  EXPECT_THROW(requireLakes(*v.sfr, 1, v.units), Stop);
+}
+
+// Beds are interpolated between the ends of a segment. Those of diversions can be given as depths below the land.
+TEST(StreamflowRouting, LaysTheBed) {
+  const std::string list = "3 2 0 0 1 1e-6 0 0\n1 1 1 1 1 10\n1 1 2 1 2 30\n1 1 3 2 1 10\n2 FLAG 0\n1 0 0 0 1 0 0 0\n"
+                           "0 1 100 1 1\n0 1 96 1 1\n2 0 0 1 0 1 0 0 0\n0 1 2 1 1\n0 1 3 1 1\n";
+  for (const std::string flag : {"0", "2", "-2"}) {
+    std::string text = list;
+    Valley v(text.replace(text.find("FLAG"), 4, flag));
+    v.run();
+    const std::vector<Sfr::Reach>& r = v.sfr->reaches;
+    EXPECT_NEAR(r[0].top, 99.5, 1e-5);
+    EXPECT_NEAR(r[1].top, 97.5, 1e-5);
+    EXPECT_NEAR(r[1].slope, 0.1, 1e-6);
+    EXPECT_NEAR(r[2].top, flag == "0" ? 2.5 : 17.5, 1e-6);  // the land is at 20
+    EXPECT_EQ(v.lists("INPUT DATA FOR EACH STREAM SEGMENT"), flag != "2");
+  }
+}
+
+// The first active cell below a reach gets its leakage; a constant-head cell, and a column without active cells, get none.
+TEST(StreamflowRouting, FindsTheAquifer) {
+  const std::string text = "1 1 0 0 1 1e-6 0 0\n1 1 2 1 1 2\n1 0 0\n" + segment(1, 0, "0", "9", ".5");
+  const struct { int first, second, ground; double leakage; } cases[] = {
+      {1, 1, 1, 2}, {0, 1, 10, 2}, {0, -1, 10, 0}, {-1, 1, 1, 0}, {0, 0, 1, 0}};
+  for (const auto& c : cases) {
+    Valley v(text, 0, 2);
+    v.flow.IBOUND[1] = c.first, v.flow.IBOUND[10] = c.second;
+    v.run();
+    EXPECT_EQ(v.sfr->reaches[0].ground, c.ground);
+    EXPECT_NEAR(v.sfr->reaches[0].leakage, c.leakage, 1e-6);
+    EXPECT_NEAR(-v.flow.RIGHTSIDE[c.ground], c.leakage, 1e-6);
+    EXPECT_NEAR(v.sfr->reaches[0].outflow, 9 - c.leakage, 1e-6);
+  }
+}
+
+// What stops a run, and what it says then.
+TEST(StreamflowRouting, RefusesInput) {
+  const std::string reach = "1 1 1 1 1 10\n", one = "1 1 0 0 1 1e-6 0 0\n" + reach + "1 0 0\n", bed = "1 1 9 5\n1 1 8 5\n";
+  const std::string section = "1 1 9\n1 1 8\n", table = "1 4 0 0 3 0 0 0 0\n" + section;
+  const struct { std::string text, message; } cases[] = {
+      {"-1 1 0 0 1 1 0 0 6\n", "ISFROPT MUST BE 0 TO 5"},
+      {"-1 1 1 0 1 1 0 0 1\n", "ALTERNATE SFR2 OPTIONS DO NOT SUPPORT PARAMETERS"},
+      {"-1 1 0 0 1 1 0 0 3 2 1 9\n", "NTRAILWAVES OF 3 OR MORE"},
+      {"1 2 0 0 1 1 0 0\n" + reach, "SEGMENT     2 OF     2 HAS NO REACHES"},
+      {"2 2 0 0 1 1 0 0\n" + reach + "1 1 1 3 1 10\n", "SEGMENT MUST BE GREATER THAN 0 AND LESS THAN NSS"},
+      {"2 3 0 0 1 1 0 0\n" + reach + "1 1 1 3 1 10\n", "SEGMENTS MUST BE IN ORDER FROM 1 THROUGH NSS"},
+      {"1 1 0 0 1 1 0 0\n1 1 1 1 2 10\n", "EACH SEGMENT MUST START WITH REACH 1, AND"},
+      {"1 1 0 0 1 1 0 0\n1 2 1 1 1 10\n", "Row number in list is outside of the grid"},
+      {"-1 1 0 0 1 1 0 0 1\n1 1 1 1 1 10 9 0 1 1\n", "SLOPE IS SPECIFIED LESS THAN OR EQUAL TO ZERO FOR SEGMENT       1 REACH"},
+      {"1 1 0 0 1 1 0 0\n" + reach + "-1 0 0\n", "STREAM SEGMENTS MUST BE DEFINED FOR FIRST STRESS PERIOD"},
+      {"1 1 0 0 1 1 0 0\n" + reach + "2 0 0\n", "CANNOT SPECIFY MORE THAN NSS STREAM SEGMENTS"},
+      {one + "2 0 0 0 1 0 0 0\n", "SEGMENT NUMBER (NSEG) OUT OF RANGE:      2"},
+      {one + "1 5 0 0 1 0 0 0\n", "READING ENTRY      1 OF ITEM 6A"},
+      {one + "1 1\n0 0\n1 0 0 0 .03\n" + bed, "MUST STAND ON ONE LINE"},
+      {one + "1 1 0 0 1 0 0 0 .03\n1 1 8 5\n1 1 9 5\n", "SLOPE MUST BE POSITIVE WHEN ICALC IS  1"},
+      {one + "1 1 0 0 1 0 0 0 0\n" + bed, "ROUGHNESS COEFFICIENT WHEN ICALC = 1 IS LESS THAN OR EQUAL TO ZERO"},
+      {one + "1 2 0 0 1 0 0 0 1 0\n" + section + "0 1 2 3 4 5 6 7\n2 2 2 0 0 2 2 2\n", "FOR BANK WHEN ICALC =2"},
+      {one + "1 2 0 0 1 0 0 0 1 1\n" + section + ".5 1 2 3 4 5 6 7\n2 2 2 0 0 2 2 2\n", "DOES NOT BEGIN WITH ZERO"},
+      {one + "1 2 0 0 1 0 0 0 1 1\n" + section + "0 1 2 3 4 5 6 7\n2 2 -2 0 0 2 2 2\n", "Z DISTANCE FOR POINT    11 INPUT"},
+      {one + "1 3 0 0 1 0 0 0 1 0 1 1\n" + section, "SEGMENT     1 NEEDS CDPTH"},
+      {one + "1 4 0 0 1 0 0 0 0\n" + section, "IS LESS THAN TWO"},
+      {one + "1 4 0 0 51 0 0 0 0\n" + section, "MORE THAN MAXIMUM NUMBER OF 50 POINTS"},
+      {one + table + "1 2 2\n1 2 3\n1 2 3\n", "SPECIFIED FLOW VALUE OF   2.00E+00 IN LOCATION     3"},
+      {one + table + "1 2 3\n0 1 1\n1 2 3\n", "SPECIFIED DEPTH VALUE OF   1.00E+00 IN LOCATION     3"},
+  };
+  for (const auto& c : cases) {
+    Valley v(c.text);
+    EXPECT_THROW(v.run(), Stop) << c.text;
+    EXPECT_TRUE(v.lists(c.message)) << c.message << "\n" << v.files.listing();
+  }
+}
+
+// What is mended with a warning.
+TEST(StreamflowRouting, MendsInput) {
+  const std::string one = "1 1 0 0 1 0 0 0\n1 1 1 1 1 10\n1 0 0\n";
+  const struct { std::string text, message; } cases[] = {
+      {one + "1 0 0 0 1 0 0 0\n1 0 9 5 1\n1 0 8 5 1\n", "DLEAK ASSIGNED A VALUE OF 0.0001"},
+      {one + "1 0 0 0 1 0 0 0\n1 0 9 5 1\n1 0 8 5 1\n", "IT HAS BEEN RESET TO 1.0"},
+      {one + "1 0 0 0 1 0 0 0\n1 1 8 5 1\n1 1 8 5 1\n", "EQUAL TO OR LOWER THAN DOWNSTREAM ELEVATION FOR SEGMENT No.      1"},
+      {one + "1 4 0 0 2 1 0 0 0\n1 1 9\n1 1 8\n1 2\n0 1\n2 1\n", "FIRST DEPTH VALUE IN TABLE"},
+      {one + "1 4 0 0 2 1 0 0 0\n1 1 9\n1 1 8\n1 2\n0 1\n2 1\n", "FOR MOST CHANNELS, WIDTH NORMALLY INCREASES WITH FLOW"},
+      {"2 2 0 0 1 1 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n2 0 0\n" + segment(1, 0, "0", "9") + segment(2, 0, "1 -2", "1.5"),
+       "ASSUME NO DIVERSION OF FLOW"},
+      {"2 2 0 0 1 1 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n2 0 0\n" + segment(1, 0, "0", "9") + segment(2, 0, "1 5", "1.5"),
+       "CODE WILL ASSUME IPRIOR = 0"},
+      {"2 2 0 0 1 1 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n2 0 0\n" + segment(1, 2, "0", "3") + segment(2, 0, "0", "-4"),
+       "STREAM SEGMENT No.      2 WAS NEGATIVE; FLOWIN RE-SET = 0.0"},
+  };
+  for (const auto& c : cases) {
+    Valley v(c.text);
+    ASSERT_NO_THROW(v.run()) << c.text << v.files.listing();
+    EXPECT_TRUE(v.lists(c.message)) << c.message << "\n" << v.files.listing();
+  }
+  for (const char* text : {"0 1 0 0 1 1 0 0\n", "1 1 1 0 1 1 0 0\n"}) {
+    Valley off(text);
+    EXPECT_EQ(GWF1SFR2AL(11, false, off.space, off.units), nullptr);
+    EXPECT_TRUE(off.lists("SFR PACKAGE BEING TURNED OFF"));
+  }
+}
+
+// A parameter describes both segments; its instances are a wet and a dry season. Its value multiplies the conductivity.
+TEST(StreamflowRouting, Parameters) {
+  const std::string first = "2 2 1 4 1 1e-6 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\nBrook SFR 3 2 INSTANCES 2\nwet\n" +
+                            segment(1, 2, "0", "9", "1") + segment(2, 0, "0", "0", "1") + "dry\n" + segment(1, 2, "0", "5", ".5") +
+                            segment(2, 0, "0", "0", ".5");
+  Valley v(first + "0 0 0 1\nBROOK Wet\n-1 0 0 1\nbrook dry\n");
+  v.run();
+  EXPECT_NEAR(v.sfr->reaches[0].K, 3, 1e-6);
+  EXPECT_NEAR(v.sfr->reaches[1].inflow, 0, 1e-6);  // 9, less than the leakage of 3 · 2 · (1 + 1)
+  v.time.KPER = 2;
+  v.readPeriod(), v.formulate(), v.account();
+  EXPECT_NEAR(v.sfr->reaches[0].K, 1.5, 1e-6);
+  EXPECT_NEAR(v.sfr->reaches[0].inflow, 5, 1e-6);
+
+  const struct { const char *period, *message; } cases[] = {
+      {"0 0 0 2\nbrook wet\nbrook dry\n", "HAS ALREADY BEEN ACTIVATED THIS STRESS PERIOD"},
+      {"0 0 0 1\nriver wet\n", "Parameter for SFR Package has not been defined"},
+      {"0 0 0 1\nbrook cold\n", "file specifies undefined instance"},
+      {"0 0 0 1\n\n", "Blank parameter name"},
+  };
+  for (const auto& c : cases) {
+    Valley wrong(first + c.period);
+    EXPECT_THROW(wrong.run(), Stop) << c.period;
+    EXPECT_TRUE(wrong.lists(c.message)) << wrong.files.listing();
+  }
+}
