@@ -264,3 +264,86 @@ TEST(StreamflowRouting, Parameters) {
     EXPECT_TRUE(wrong.lists(c.message)) << wrong.files.listing();
   }
 }
+
+// ---- Unsaturated ground ----
+
+namespace {
+
+// Two reaches of 50 on beds from 9 to 10, above a water table at 4. ISFROPT decides which of these lines are read.
+std::string deepStream(int ISFROPT, int ICALC, const std::string& soil = " .30 .10 3.5") {
+  const std::string option = std::to_string(ISFROPT), K = ISFROPT == 3 || ISFROPT == 5 ? " 1." : "";
+  std::string text = "-2 1 0 0 1 1e-8 -1 0 " + option + " 10 4 20\n";
+  for (const char* reach : {"1 1 1 1 1 50", "1 1 2 1 2 50"})
+    text += reach + (ISFROPT <= 3 ? " 10 .01 1 .001" + soil + K : "") + "\n";
+  text += "1 0 0\n1 " + std::to_string(ICALC) + " 0 0 5 0 0 0" + (ICALC == 1 ? " .03" : " .03 .03") + "\n";
+  for (const char* top : {"10.5", "9.5"}) {
+    std::string end = ISFROPT >= 4 ? ".001 1 " + std::string(top) : "";
+    if (ICALC == 1) end += " 5";
+    if (ISFROPT >= 4) end += soil + K;
+    if (!end.empty()) text += end + "\n";
+  }
+  return text + (ICALC == 2 ? "0 1 2 3 4 5 6 7\n4 2 1 0 0 1 2 4\n" : "");
+}
+
+struct DeepValley : Valley {
+  explicit DeepValley(const std::string& input) : Valley(input, 4) {
+    time.SSFLAG = Numbered<int>(2, 0);
+    aquifer.convertible = true, aquifer.SY = 0.2, aquifer.KV = 1;
+  }
+};
+
+}  // namespace
+
+TEST(StreamflowRouting, DescribesUnsaturatedGround) {
+  for (const int ISFROPT : {2, 3, 4, 5})
+    for (const int ICALC : {1, 2}) {
+      DeepValley v(deepStream(ISFROPT, ICALC));
+      v.run();
+      const Sfr::Reach& r = v.sfr->reaches[0];
+      EXPECT_EQ(r.subcells.size(), ICALC == 1 ? 1u : 4u);
+      EXPECT_NEAR(r.soil.THRES, 0.1, 1e-6);  // what is left when the specific yield has drained
+      EXPECT_NEAR(r.soil.KS, 1, 1e-6);
+      EXPECT_GT(r.leakage, 0);
+      EXPECT_NEAR(r.storageChange, r.leakage, 1e-9) << ISFROPT << ICALC;
+      EXPECT_EQ(v.flow.RIGHTSIDE[0], 0);
+      const std::vector<WaterContent> contents = waterContents(r);
+      ASSERT_EQ(contents.size(), 20u);
+      EXPECT_NEAR(contents.back().depth, r.bottom() - 4, 1e-9);
+      double stored = 0, width = 0;
+      for (const Sfr::Reach::Subcell& c : r.subcells) width += c.width;
+      for (const WaterContent& w : contents) stored += (w.theta - r.soil.THRES) * (r.bottom() - 4) / 20 * width * r.length;
+      EXPECT_NEAR(stored, r.storage(), 1e-9);
+    }
+}
+
+TEST(StreamflowRouting, RefusesUnsaturatedGround) {
+  const auto confined = [](PlainFlow& a) { a.convertible = false; };
+  const auto noYield = [](PlainFlow& a) { a.SY = {}; };
+  const auto noK = [](PlainFlow& a) { a.KV = {}; };
+  const auto wet = [](PlainFlow& a) { a.SY = 0; };
+  const auto same = [](PlainFlow&) {};
+  const struct { int ISFROPT; const char* soil; void (*change)(PlainFlow&); const char* message; } cases[] = {
+      {2, " .3 .1 3.5", confined, "LAYTYP MUST BE GREATER THAN ZERO WHEN ISFROPT IS 2 OR 4"},
+      {4, " .3 .1 3.5", noK, "NO VERTICAL CONDUCTIVITIES"},
+      {3, " .3 .1 3.5", noYield, "NEEDS A SPECIFIC YIELD"},
+      {5, " .3 .1 3.5", noYield, "NEEDS A SPECIFIC YIELD"},
+      {3, " .3 .3 3.5", wet, "RESIDUAL WATER CONTENT IS EQUAL OR GREATER THAN SATURATED WATER CONTENT"},
+      {5, " .3 .4 3.5", same, "INITIAL WATER CONTENT IS GREATER THAN SATURATED WATER CONTENT"},
+      {5, " .3 .2 0", same, "BROOKS-COREY EXPONENT OF 1 OR MORE"},
+  };
+  for (const auto& c : cases) {
+    DeepValley v(deepStream(c.ISFROPT, 1, c.soil));
+    c.change(v.aquifer);
+    EXPECT_THROW(v.run(), Stop) << c.message;
+    EXPECT_TRUE(v.lists(c.message)) << v.files.listing();
+  }
+  DeepValley dry(deepStream(3, 1, " .3 .05 3.5"));
+  dry.run();
+  EXPECT_TRUE(dry.lists("INITIAL WATER CONTENT RESET TO RESIDUAL OF  0.10000E+00")) << dry.files.listing();
+
+  DeepValley changed(deepStream(3, 1) + "1 0 0\n1 2 0 0 5 0 0 0 .03 .03\n");
+  changed.run();
+  changed.time.KPER = 2;
+  EXPECT_THROW(changed.readPeriod(), Stop);
+  EXPECT_TRUE(changed.lists("ICALC CHANGED IN STRESS PERIOD:      2 FROM      1 TO      2"));
+}
