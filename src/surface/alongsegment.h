@@ -1,8 +1,8 @@
 #pragma once
 #include "surface/sfr.h"
 
-// Calls work(reach, part) for the reaches of a segment, downstream. `part` tells where the middle of the reach lies: 0 is the
-// upper end of the segment, 1 the lower one.
+// Calls work(reach, part) for the reaches of a segment, downstream. `part` tells where the middle of the reach lies: 0
+// is the upper end of the segment, 1 the lower one.
 template <class Work>
 void alongSegment(Sfr::Segment& segment, Work work) {
   double passed = 0;

@@ -67,8 +67,9 @@ bool isTurnedOff(const Sfr& sfr, Units& units) {
     return true;
   }
   if (sfr.NSFRPAR > 0 && sfr.NPARSEG <= 0) {
-    units.write(units.LIST, "(1X,/,1X,'NO STREAM SEGMENTS DEFINED BY PARAMETERS--NSFRPAR GT ZERO AND NPARSEG LE ZERO',/,"
-                            "1X,' SFR PACKAGE BEING TURNED OFF')"_f);
+    units.write(units.LIST,
+                "(1X,/,1X,'NO STREAM SEGMENTS DEFINED BY PARAMETERS--NSFRPAR GT ZERO AND NPARSEG LE ZERO',/,"
+                "1X,' SFR PACKAGE BEING TURNED OFF')"_f);
     return true;
   }
   return false;
@@ -81,14 +82,16 @@ void checkWaves(Sfr& sfr, Units& units) {
     sfr.NTRAILWAVES = -sfr.NTRAILWAVES;
   }
   if (sfr.NTRAILWAVES == 0) {
-    units.write(IOUT, "(1X,/,1X,'VERTICAL FLOW THROUGH UNSATURATED ZONE IS ACTIVE AND NUMBER OF TRAILING WAVES IS ZERO--  "
-                      "RESETTING UNSATURATED FLOW TO BE INACTIVE ')"_f);
+    units.write(IOUT,
+                "(1X,/,1X,'VERTICAL FLOW THROUGH UNSATURATED ZONE IS ACTIVE AND NUMBER OF TRAILING WAVES IS ZERO--  "
+                "RESETTING UNSATURATED FLOW TO BE INACTIVE ')"_f);
     sfr.UZACTIVE = false;
     return;
   }
   if (sfr.NTRAILWAVES >= 3 && sfr.NUZCELLS >= 1 && sfr.NWAVESETS >= 3) return;
-  units.write(IOUT, "(1X,/,1X,'ERROR: UNSATURATED FLOW BENEATH STREAMS NEEDS NTRAILWAVES OF 3 OR MORE, NUZCELLS OF 1 OR',/,"
-                    "1X,'MORE, AND NWAVESETS OF 3 OR MORE. THEY ARE',3I11)"_f,
+  units.write(IOUT,
+              "(1X,/,1X,'ERROR: UNSATURATED FLOW BENEATH STREAMS NEEDS NTRAILWAVES OF 3 OR MORE, NUZCELLS OF 1 OR',/,"
+              "1X,'MORE, AND NWAVESETS OF 3 OR MORE. THEY ARE',3I11)"_f,
               sfr.NTRAILWAVES, sfr.NUZCELLS, sfr.NWAVESETS);
   USTOP();
 }
@@ -141,7 +144,8 @@ void requireLakes(const Sfr& sfr, int NLAKES, Units& units) {
   for (const Sfr::Segment& s : sfr.segments)
     for (const int number : {s.SEGOUTTO, s.SEGDIVFROM}) {
       if (number >= -NLAKES) continue;
-      units.write(units.LIST, "(1X,/,1X,'ERROR: STREAM SEGMENT',I6,' IS JOINED WITH LAKE',I11,', BUT THERE ARE',I6,' LAKES')"_f,
+      units.write(units.LIST,
+                  "(1X,/,1X,'ERROR: STREAM SEGMENT',I6,' IS JOINED WITH LAKE',I11,', BUT THERE ARE',I6,' LAKES')"_f,
                   s.NSEG, -static_cast<long>(number), NLAKES);
       USTOP();
     }

@@ -16,14 +16,14 @@
 #include "surface/unsaturated.h"
 #include "util/parameters.h"
 
-// Streamflow routing. A stream network is made of segments, each a row of reaches, one reach to a cell. Water enters a segment
-// at its upper end: as a given inflow, as all that its tributaries bring, or as a diversion from another segment or a lake. In
-// every reach
+// Streamflow routing. A stream network is made of segments, each a row of reaches, one reach to a cell. Water enters a
+// segment at its upper end: as a given inflow, as all that its tributaries bring, or as a diversion from another
+// segment or a lake. In every reach
 //
 //   outflow = inflow + runoff + precipitation − evaporation − leakage,
 //
-// the mean of inflow and outflow tells how deep the water is, and its stage drives the leakage into the cell below. Where the
-// water table lies deep, the leakage can be followed on its way down through unsaturated ground.
+// the mean of inflow and outflow tells how deep the water is, and its stage drives the leakage into the cell below.
+// Where the water table lies deep, the leakage can be followed on its way down through unsaturated ground.
 struct Sfr {
   struct Reach {
     int cell = 0;                 // as the user places it
@@ -36,9 +36,8 @@ struct Sfr {
     double bottom() const { return double{top} - thickness; }
 
     // The water, as it was routed last. Flows are in length³/time.
-    double depth = 0, width = 0, perimeter = 0;  // the perimeter is the wetted one
-    double stage = 0;
-    double conductance = 0;
+    double depth = 0, width = 0, stage = 0;
+    double conductance = 0;  // of the wetted bed, length²/time
     double inflow = 0, runoff = 0, precipitation = 0, evaporation = 0;  // runoff below 0 is taken out of the stream
     double leakage = 0;                                                 // out of the stream; below 0 into it
     double outflow = 0;
@@ -88,12 +87,12 @@ struct Sfr {
     std::vector<int> tributaries;  // numbers of segments
     std::vector<int> diversions;
     double diverted = 0;           // what it got from the segment it is diverted from
-    double outflow = 0;            // what leaves it at its lower end, without what is diverted there; a lake gets this, too
+    double outflow = 0;            // what leaves it at its lower end, without what is diverted there
 
-    // From the lake in which it begins. The lake package says how much there is, the streams take it.
+    // From the lake in which it begins. The lake package says what there is, the streams take one or the other.
     double lakeSupply = 0;         // the most that the lake can give in this time step
-    double LAKSPECOUT = 0;         // taken because QINFLOW asks for it
-    double LAKSTAGEOUT = 0;        // taken because the lake stands above the outlet; the lake package keeps it up to date
+    double LAKSPECOUT = 0;         // of that, what QINFLOW asks for
+    double LAKSTAGEOUT = 0;        // what runs over the outlet while QINFLOW asks for nothing
 
     bool headwater() const { return SEGDIVFROM == 0 && tributaries.empty(); }
   };
@@ -105,7 +104,7 @@ struct Sfr {
   Real DLEAK = 0;                  // closure of the leakage of a reach
   int SFRCBCUNIT = 0;              // above 0 the leakage is saved there; -1 prints the reaches
   int SFROUTUNIT = 0;              // above 0 the reaches are printed there; below 0 their outflows are saved there
-  int ISFROPT = 0;                 // what is given by reach: 0 nothing; 1 to 3 the bed; 2 to 5 describe unsaturated ground, too
+  int ISFROPT = 0;                 // 1 to 3 give the bed by reach, 0, 4 and 5 by segment; 2 to 5 have soils, too
   bool UZACTIVE = false;           // leakage is followed through unsaturated ground
   int NTRAILWAVES = 0;             // waves that one fall of the infiltration makes
   int NUZCELLS = 0;                // subcells beneath a cross section
@@ -154,7 +153,7 @@ void requireLakes(const Sfr& sfr, int NLAKES, Units& units);
 struct LakeOutflow { double flow = 0, slope = 0; };
 LakeOutflow lakeOutflow(const Sfr& sfr, const Sfr::Segment& segment, double stage);
 
-// Mean water content of the unsaturated ground beneath a reach, in 20 layers from the bed down to the water table: in all
-// subcells, and in the first one.
+// Mean water content of the unsaturated ground beneath a reach, in 20 layers from the bed down to the water table: in
+// all subcells, and in the first one.
 struct WaterContent { double depth, theta, first; };
 std::vector<WaterContent> waterContents(const Sfr::Reach& reach);

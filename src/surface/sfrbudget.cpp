@@ -64,8 +64,10 @@ void checkRelease(Segment& s, Units& units) {
     s.QINFLOW = 0;
   }
   if (s.LAKSPECOUT > 0 && s.LAKSPECOUT < s.QINFLOW)
-    units.write(IOUT, "(/,5X,'*** WARNING *** SPECIFIED OUTFLOW VOLUME FOR TIME STEP IS GREATER THAN VOLUME IN LAKE ',I5,/,/,"
-                      "' RATE HAS BEEN DECREASED TO ',1PE15.7)"_f, -s.SEGDIVFROM, s.LAKSPECOUT);
+    units.write(IOUT,
+                "(/,5X,'*** WARNING *** SPECIFIED OUTFLOW VOLUME FOR TIME STEP IS GREATER THAN VOLUME IN LAKE ',I5,/,/,"
+                "' RATE HAS BEEN DECREASED TO ',1PE15.7)"_f,
+                -s.SEGDIVFROM, s.LAKSPECOUT);
 }
 
 void checkInflow(const Sfr& sfr, const Segment& s, Units& units) {
@@ -79,8 +81,8 @@ void checkInflow(const Sfr& sfr, const Segment& s, Units& units) {
 // ---- Output ----
 
 // Saves what each reach gives, by cell or one reach after another.
-void save(std::string_view TEXT, int UNIT, double Reach::*flow, const Sfr& sfr, int ICBCFL, const Grid& grid, const Time& time,
-          Units& units) {
+void save(std::string_view TEXT, int UNIT, double Reach::*flow, const Sfr& sfr, int ICBCFL, const Grid& grid,
+          const Time& time, Units& units) {
   if (ICBCFL == 1) {
     Cells<Real> sum = grid.cells<Real>();
     for (const Reach& r : sfr.reaches) sum[r.ground] += r.*flow;
@@ -93,7 +95,8 @@ void save(std::string_view TEXT, int UNIT, double Reach::*flow, const Sfr& sfr, 
 
 }  // namespace
 
-void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, const Flow& flow, Budget& budget,
+                Units& units) {
   Rates rates;
   sfr.rates = {};
   route(sfr, [&](Reach& r, const Segment& s) {
@@ -109,7 +112,8 @@ void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, co
   budget.add(LEAKAGE, rates, time.DELT);
 
   const int ICBCFL = budget.saving.ICBCFL;
-  const bool flows = ICBCFL != 0, leakage = flows && (sfr.SFRCBCUNIT > 0 || sfr.SFRCBCUNIT == -1), print = sfr.OUTPRTFLG <= 0;
+  const bool flows = ICBCFL != 0, leakage = flows && (sfr.SFRCBCUNIT > 0 || sfr.SFRCBCUNIT == -1),
+             print = sfr.OUTPRTFLG <= 0;
   if (print && flows && sfr.SFRCBCUNIT == -1) printReaches(sfr, grid, time, units.LIST, units);
   if (print && flows && sfr.SFROUTUNIT > 0) printReaches(sfr, grid, time, sfr.SFROUTUNIT, units);
   if (flows && sfr.SFRCBCUNIT > 0) save(LEAKAGE, sfr.SFRCBCUNIT, &Reach::intoCell, sfr, ICBCFL, grid, time, units);

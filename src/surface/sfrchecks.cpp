@@ -13,13 +13,15 @@ void checkDefinition(const Segment& s, const Sfr& sfr, int KPER, Units& units) {
   if (sfr.ISFROPT == 0 && s.ISEGDEF < 1 && KPER == 1)
     units.write(IOUT, "(1X,/,1X,'*** WARNING ***  INPUT DATA FOR SEGMENT ',I6,' WERE NOT DEFINED')"_f, s.NSEG);
   if (sfr.ISFROPT == 0 && s.ISEGDEF > 1) {
-    units.write(IOUT, "(1X,/,1X,'*** ERROR ***  DATA FOR SEGMENT',I6,' WERE DEFINED ',I2,' TIMES (INSTEAD OF ONCE)')"_f, s.NSEG,
-                s.ISEGDEF);
+    units.write(IOUT, "(1X,/,1X,'*** ERROR ***  DATA FOR SEGMENT',I6,' WERE DEFINED ',I2,' TIMES (INSTEAD OF ONCE)')"_f,
+                s.NSEG, s.ISEGDEF);
     USTOP();
   }
   if ((sfr.ISFROPT >= 1 && sfr.ISFROPT <= 3) || isBelowLand(sfr, s) || s.up.BEDTOP > s.down.BEDTOP) return;
-  units.write(IOUT, "(1X,/,1X,'*** WARNING *** UPSTREAM ELEVATION IS EQUAL TO OR LOWER THAN DOWNSTREAM ELEVATION FOR SEGMENT "
-                    "No. ',I6)"_f, s.NSEG);
+  units.write(IOUT,
+              "(1X,/,1X,'*** WARNING *** UPSTREAM ELEVATION IS EQUAL TO OR LOWER THAN DOWNSTREAM ELEVATION FOR SEGMENT "
+              "No. ',I6)"_f,
+              s.NSEG);
   if (ICALC != 1 && ICALC != 2) return;
   units.write(IOUT, "(1X,/,1X,'*** ERROR ***  SLOPE IS ZERO OR NEGATIVE FOR SEGMENT No.',I5,"
                     "'   SLOPE MUST BE POSITIVE WHEN ICALC IS',I3)"_f, s.NSEG, ICALC);
@@ -40,8 +42,10 @@ void checkPriority(Segment& s, Units& units) {
     s.IPRIOR = 0;
   }
   if (s.IPRIOR == -2 && !(s.QINFLOW >= 0 && s.QINFLOW <= 1)) {
-    units.write(IOUT, "(1X,/,1X,'*** WARNING *** IPRIOR = -2 FOR NSEG = ',I6,' & FLOW VALUE IS OUT OF RANGE (.0 - 1.);',/,"
-                      "1X,'ASSUME NO DIVERSION OF FLOW')"_f, s.NSEG);
+    units.write(IOUT,
+                "(1X,/,1X,'*** WARNING *** IPRIOR = -2 FOR NSEG = ',I6,' & FLOW VALUE IS OUT OF RANGE (.0 - 1.);',/,"
+                "1X,'ASSUME NO DIVERSION OF FLOW')"_f,
+                s.NSEG);
     s.QINFLOW = 0;
   }
 }
@@ -78,12 +82,14 @@ void checkSection(const Segment& s, Units& units) {
   for (int n = 1; n <= 8; ++n) {
     const Real X = c.X[static_cast<std::size_t>(n) - 1], Z = c.Z[static_cast<std::size_t>(n) - 1];
     if (!(X >= 0))
-      refuse("X", n, X, "ALL VALUES MUST BE POSITIVE WITH FIRST X VALUE STARTING AT EXTREME LEFT EDGE OF SECTION LOOKING "
-                        "DOWNSTREAM PROGRAM STOPPING");
+      refuse("X", n, X,
+             "ALL VALUES MUST BE POSITIVE WITH FIRST X VALUE STARTING AT EXTREME LEFT EDGE OF SECTION LOOKING "
+             "DOWNSTREAM PROGRAM STOPPING");
     if (!(Z >= 0)) refuse("Z", n + 8, Z, "ALL VALUES MUST BE POSITIVE RELATIVE TO STREAMBED ELEVATION ");
   }
   if (std::ranges::minmax(c.X).max > 0 && std::ranges::minmax(c.Z).max > std::ranges::minmax(c.Z).min) return;
-  units.write(IOUT, "(1X,/,1X,'*** ERROR *** THE CROSS SECTION OF STREAM SEGMENT ',I6,' HAS NO ROOM FOR WATER')"_f, s.NSEG);
+  units.write(IOUT, "(1X,/,1X,'*** ERROR *** THE CROSS SECTION OF STREAM SEGMENT ',I6,' HAS NO ROOM FOR WATER')"_f,
+              s.NSEG);
   USTOP();
 }
 
@@ -91,7 +97,8 @@ void checkRoughness(const Segment& s, Real MANNCONST, Units& units) {
   const int IOUT = units.LIST;
   const Channel& c = s.channel;
   if (!(MANNCONST > 0)) {
-    units.write(IOUT, "(1X,/,1X,'*** ERROR *** CONSTANT FOR MANNINGS EQUATION MUST BE ABOVE ZERO WHEN ICALC IS',I3)"_f, c.ICALC);
+    units.write(IOUT, "(1X,/,1X,'*** ERROR *** CONSTANT FOR MANNINGS EQUATION MUST BE ABOVE ZERO WHEN ICALC IS',I3)"_f,
+                c.ICALC);
     USTOP();
   }
   if (c.ICALC == 1 && !(c.ROUGHCHAN > 0)) {
@@ -100,13 +107,18 @@ void checkRoughness(const Segment& s, Real MANNCONST, Units& units) {
     USTOP();
   }
   if (c.ICALC == 2 && !(c.ROUGHCHAN > 0)) {
-    units.write(IOUT, "(1X,/,1X,'*** ERROR *** ROUGHNESS COEFFICIENT FOR CHANNEL WHEN ICALC =2 IS LESS THAN OR EQUAL TO ZERO',/,"
-                      "1X,' VALUE IS ',1PE11.3,/,1X,'PROGRAM STOPPING')"_f, c.ROUGHCHAN);
+    units.write(
+        IOUT,
+        "(1X,/,1X,'*** ERROR *** ROUGHNESS COEFFICIENT FOR CHANNEL WHEN ICALC =2 IS LESS THAN OR EQUAL TO ZERO',/,"
+        "1X,' VALUE IS ',1PE11.3,/,1X,'PROGRAM STOPPING')"_f,
+        c.ROUGHCHAN);
     USTOP();
   }
   if (c.ICALC == 2 && !(c.ROUGHBANK > 0)) {
-    units.write(IOUT, "(1X,/,1X,'*** ERROR *** ROUGHNESS COEFFICIENT FOR BANK WHEN ICALC =2 IS LESS THAN OR EQUAL TO ZERO',/,"
-                      "1X,' VALUE IS ',1PE11.3,/,1X,'PROGRAM STOPPING')"_f, c.ROUGHBANK);
+    units.write(IOUT,
+                "(1X,/,1X,'*** ERROR *** ROUGHNESS COEFFICIENT FOR BANK WHEN ICALC =2 IS LESS THAN OR EQUAL TO ZERO',/,"
+                "1X,' VALUE IS ',1PE11.3,/,1X,'PROGRAM STOPPING')"_f,
+                c.ROUGHBANK);
     USTOP();
   }
 }
@@ -116,9 +128,12 @@ void checkTable(Segment& s, Units& units) {
   std::vector<Channel::Point>& table = s.channel.table;
   const auto reset = [&](Real& value, std::string_view name, Real least, std::string_view shown) {
     if (value > 0) return;
-    units.write(IOUT, "(1X,/,1X,'*** WARNING *** FIRST ',A,' VALUE IN TABLE OF FLOW VERSUS DEPTH AND WIDTH IS LESS THAN OR "
-                      "EQUAL TO ZERO FOR SEGMENT NUMBER ',I6,/,1X,'VALUE SHOULD BE GREATER THAN ZERO-- IT HAS BEEN RESET TO ',A,"
-                      "' BUT MAY CAUSE INSTABILITY')"_f, name, s.NSEG, shown);
+    units.write(
+        IOUT,
+        "(1X,/,1X,'*** WARNING *** FIRST ',A,' VALUE IN TABLE OF FLOW VERSUS DEPTH AND WIDTH IS LESS THAN OR "
+        "EQUAL TO ZERO FOR SEGMENT NUMBER ',I6,/,1X,'VALUE SHOULD BE GREATER THAN ZERO-- IT HAS BEEN RESET TO ',A,"
+        "' BUT MAY CAUSE INSTABILITY')"_f,
+        name, s.NSEG, shown);
     value = least;
   };
   reset(table.front().flow, "FLOW", 0.1, "0.1");
@@ -126,8 +141,10 @@ void checkTable(Segment& s, Units& units) {
   reset(table.front().width, "WIDTH", 1, "1.0");
 
   const auto tell = [&](std::string_view kind, std::string_view name, Real value, int n, std::string_view relation) {
-    units.write(IOUT, "(1X,/,1X,'*** ',A,' *** SEGMENT NUMBER ',I6,' HAS SPECIFIED ',A,' VALUE OF ',1PE10.2,' IN LOCATION ',"
-                      "I5,' THAT IS ',A,' PRECEDING VALUE')"_f, kind, s.NSEG, name, value, n, relation);
+    units.write(IOUT,
+                "(1X,/,1X,'*** ',A,' *** SEGMENT NUMBER ',I6,' HAS SPECIFIED ',A,' VALUE OF ',1PE10.2,' IN LOCATION ',"
+                "I5,' THAT IS ',A,' PRECEDING VALUE')"_f,
+                kind, s.NSEG, name, value, n, relation);
   };
   for (std::size_t n = 1; n < table.size(); ++n) {
     const Channel::Point &before = table[n - 1], &p = table[n];
@@ -143,8 +160,9 @@ void checkTable(Segment& s, Units& units) {
       USTOP();
     }
     if (!(p.width > 0)) {
-      units.write(IOUT, "(1X,/,1X,'*** ERROR *** SEGMENT NUMBER ',I6,' HAS A WIDTH THAT IS NOT ABOVE ZERO IN LOCATION ',I5)"_f,
-                  s.NSEG, location);
+      units.write(
+          IOUT, "(1X,/,1X,'*** ERROR *** SEGMENT NUMBER ',I6,' HAS A WIDTH THAT IS NOT ABOVE ZERO IN LOCATION ',I5)"_f,
+          s.NSEG, location);
       USTOP();
     }
     if (p.width < before.width) {

@@ -30,19 +30,23 @@ void GWF1SFR2CK(Reach& r, const FlowPackage& flowPackage, const Grid& grid, cons
   }
   const std::optional<double> K = flowPackage.verticalConductivity(cell);
   if (!K) {
-    units.write(units.LIST, "(1X,'ERROR: THE FLOW PACKAGE HAS NO VERTICAL CONDUCTIVITIES, WHICH ISFROPT 2 AND 4 TAKE FROM IT: "
-                            "USE 3 OR 5')"_f);
+    units.write(units.LIST,
+                "(1X,'ERROR: THE FLOW PACKAGE HAS NO VERTICAL CONDUCTIVITIES, WHICH ISFROPT 2 AND 4 TAKE FROM IT: "
+                "USE 3 OR 5')"_f);
     USTOP();
   }
   r.soil.KS = *K;
 }
 
-double residualContent(const Reach& r, const FlowPackage& flowPackage, const Grid& grid, const Time& time, Units& units) {
+double residualContent(const Reach& r, const FlowPackage& flowPackage, const Grid& grid, const Time& time,
+                       Units& units) {
   if (time.SIMTYPE() != 1) return 0;
   const std::optional<double> SY = flowPackage.specificYield(r.cell);
   if (SY) return r.soil.THSAT - *SY;
-  units.write(units.LIST, "(1X,'ERROR: UNSATURATED FLOW BENEATH STREAMS NEEDS A SPECIFIC YIELD, WHICH LAYER',I4,' DOES NOT "
-                          "HAVE')"_f, grid.layerOf(r.cell));
+  units.write(units.LIST,
+              "(1X,'ERROR: UNSATURATED FLOW BENEATH STREAMS NEEDS A SPECIFIC YIELD, WHICH LAYER',I4,' DOES NOT "
+              "HAVE')"_f,
+              grid.layerOf(r.cell));
   USTOP();
 }
 
@@ -52,8 +56,9 @@ void checkSoil(Reach& r, Units& units) {
   const int IOUT = units.LIST;
   const Soil& soil = r.soil;
   if (!(soil.THRES < soil.THSAT)) {
-    units.write(IOUT, "(1X,' RESIDUAL WATER CONTENT IS EQUAL OR GREATER THAN SATURATED WATER CONTENT. CHECK INPUT DATA FOR "
-                      "SPECIFIC YIELD AND SATURATED WATER CONTENT')"_f);
+    units.write(IOUT,
+                "(1X,' RESIDUAL WATER CONTENT IS EQUAL OR GREATER THAN SATURATED WATER CONTENT. CHECK INPUT DATA FOR "
+                "SPECIFIC YIELD AND SATURATED WATER CONTENT')"_f);
     USTOP();
   }
   if (r.THINIT > soil.THSAT) {
@@ -61,14 +66,19 @@ void checkSoil(Reach& r, Units& units) {
     USTOP();
   }
   if (!(soil.BCEPS >= 1 && soil.KS >= 0)) {
-    units.write(IOUT, "(1X,'ERROR: THE GROUND BENEATH SEGMENT',I6,' REACH',I6,' NEEDS A BROOKS-COREY EXPONENT OF 1 OR MORE AND "
-                      "A VERTICAL CONDUCTIVITY THAT IS NOT BELOW 0')"_f, r.segment, r.number);
+    units.write(
+        IOUT,
+        "(1X,'ERROR: THE GROUND BENEATH SEGMENT',I6,' REACH',I6,' NEEDS A BROOKS-COREY EXPONENT OF 1 OR MORE AND "
+        "A VERTICAL CONDUCTIVITY THAT IS NOT BELOW 0')"_f,
+        r.segment, r.number);
     USTOP();
   }
   if (std::abs(r.THINIT - soil.THRES) < 1e-6) r.THINIT = soil.THRES;  // as they were typed they are the same
   if (r.THINIT >= soil.THRES) return;
-  units.write(IOUT, "(1X,' INITIAL WATER CONTENT IS LESS THAN RESIDUAL WATER CONTENT FOR STREAM SEGMENT: ',I5,' REACH: ',I5,"
-                    "' INITIAL WATER CONTENT RESET TO RESIDUAL OF ',E12.5)"_f, r.segment, r.number, soil.THRES);
+  units.write(IOUT,
+              "(1X,' INITIAL WATER CONTENT IS LESS THAN RESIDUAL WATER CONTENT FOR STREAM SEGMENT: ',I5,' REACH: ',I5,"
+              "' INITIAL WATER CONTENT RESET TO RESIDUAL OF ',E12.5)"_f,
+              r.segment, r.number, soil.THRES);
   r.THINIT = soil.THRES;
 }
 
@@ -118,7 +128,8 @@ void fillGround(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow) 
       for (std::size_t i = 0; i < section.size(); ++i) {
         Reach::Subcell& c = r.subcells[i];
         c.width = s.channel.ICALC == 2 ? section[i] : double{r.WIDTH};
-        const double theta = !first ? r.soil.theta(c.infiltration) : time.steady() || thickness == 0 ? r.soil.THRES : r.THINIT;
+        double theta = first ? r.THINIT : r.soil.theta(c.infiltration);
+        if (time.steady() || thickness == 0) theta = r.soil.THRES;
         c.waves = evenGround(thickness, theta, r.soil);
         c.storage = storedWater(c.waves, r.soil) * c.width * r.length;
       }
@@ -128,7 +139,8 @@ void fillGround(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow) 
 
 bool hasRoomForWaves(const Reach& r, const Sfr& sfr) {
   const double waves = (sfr.NWAVESETS - 2.) * sfr.NTRAILWAVES - 1;
-  return std::ranges::all_of(r.subcells, [&](const Reach::Subcell& c) { return static_cast<double>(c.waves.size()) <= waves; });
+  return std::ranges::all_of(r.subcells,
+                             [&](const Reach::Subcell& c) { return static_cast<double>(c.waves.size()) <= waves; });
 }
 
 namespace {

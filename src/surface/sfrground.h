@@ -3,7 +3,8 @@
 
 // The ground beneath the reaches, between the bed and the water table.
 
-// The cell that a reach exchanges water with: the first active one from its own cell downward. Its own when there is none.
+// The cell that a reach exchanges water with: the first active one from its own cell downward. Its own when there is
+// none.
 int groundCell(const Sfr::Reach& reach, const Grid& grid, const Flow& flow);
 
 // ---- Properties, once in a pass ----

@@ -10,16 +10,18 @@ void printReaches(const Sfr& sfr, const Grid& grid, const Time& time, int IOUT, 
                       "16X,'SEG.NO.  NO.   STRM. RCH.    LOSS       STRM. RCH.   RUNOFF     PRECIP       ET         ',"
                       "'HEAD        DEPTH      WIDTH  CONDCTNC.   WAT. TAB.   STORAGE',/)"_f);
   else
-    units.write(IOUT, "(' LAYER ROW COL. STREAM  RCH.  FLOW INTO     FLOW TO   FLOW OUT OF   OVRLND.     DIRECT     ',"
-                      "'STREAM       STREAM     STREAM     STREAM   STREAMBED  STREAMBED',/,"
-                      "16X,'SEG.NO.  NO.  STRM. RCH.    AQUIFER    STRM. RCH.    RUNOFF     PRECIP       ET          HEAD    ',"
-                      "'   DEPTH      WIDTH   CONDCTNC.   GRADIENT',/)"_f);
+    units.write(
+        IOUT,
+        "(' LAYER ROW COL. STREAM  RCH.  FLOW INTO     FLOW TO   FLOW OUT OF   OVRLND.     DIRECT     ',"
+        "'STREAM       STREAM     STREAM     STREAM   STREAMBED  STREAMBED',/,"
+        "16X,'SEG.NO.  NO.  STRM. RCH.    AQUIFER    STRM. RCH.    RUNOFF     PRECIP       ET          HEAD    ',"
+        "'   DEPTH      WIDTH   CONDCTNC.   GRADIENT',/)"_f);
   for (const Sfr::Reach& r : sfr.reaches) {
     const Place p = grid.place(r.ground);
     const double ground[] = {r.recharge, r.storageChange}, gradient = r.gradient();
-    units.write(IOUT, "(1X,I3,I5,I5,I6,I6,3X,1PE11.4,1X,E11.4,2X,E11.4,3(1X,E10.3),1X,E12.5,5(:,1X,E10.3))"_f, p.layer, p.row,
-                p.column, r.segment, r.number, r.inflow, r.leakage, r.outflow, r.runoff, r.precipitation, r.evaporation, r.stage,
-                r.depth, r.width, r.conductance,
+    units.write(IOUT, "(1X,I3,I5,I5,I6,I6,3X,1PE11.4,1X,E11.4,2X,E11.4,3(1X,E10.3),1X,E12.5,5(:,1X,E10.3))"_f, p.layer,
+                p.row, p.column, r.segment, r.number, r.inflow, r.leakage, r.outflow, r.runoff, r.precipitation,
+                r.evaporation, r.stage, r.depth, r.width, r.conductance,
                 sfr.UZACTIVE ? std::span<const double>(ground) : std::span<const double>(&gradient, 1));
   }
 }
@@ -49,8 +51,11 @@ struct Total {
 
 void SGWF1SFR2UZOT(const Sfr& sfr, const Time& time, Units& units) {
   const int IOUT = units.LIST;
-  units.write(IOUT, "('1',/,2X,'VOLUMETRIC BUDGET FOR UNSATURATED ZONE BENEATH STREAMS AT END OF TIME STEP',I4,' STRESS PERIOD',"
-                    "I4,/,2X,96('-'))"_f, time.KSTP, time.KPER);
+  units.write(
+      IOUT,
+      "('1',/,2X,'VOLUMETRIC BUDGET FOR UNSATURATED ZONE BENEATH STREAMS AT END OF TIME STEP',I4,' STRESS PERIOD',"
+      "I4,/,2X,96('-'))"_f,
+      time.KSTP, time.KPER);
   units.write(IOUT, "(1X,/,4X,'CUMULATIVE VOLUMES',13X,'L**3',4X,'RATES FOR THIS TIME STEP',9X,'L**3/T',/,"
                     "4X,18('-'),21X,24('-'),/,/,11X)"_f);
   const auto row = [&](std::string_view name, double volume, double rate) {

@@ -12,9 +12,10 @@ void printReachHeading(int ISFROPT, int IOUT, Units& units) {
   units.write(IOUT, "(1X,/,3X,'STREAM NETWORK DESCRIPTION: ',/)"_f);
   switch (ISFROPT) {
     case 1:
-      units.write(IOUT, "(3X,'LAYER    ROW    COL   SEGMENT   REACH     LENGTH     STREAMBED     STREAMBED   STREAMBED',"
-                        "'     STREAMBED',/,26X,'NUMBER   NUMBER    IN CELL    TOP ELEV.       SLOPE     THICKNESS',"
-                        "'   HYDR. CONDUCT.',/,3X,105('-'))"_f);
+      units.write(IOUT,
+                  "(3X,'LAYER    ROW    COL   SEGMENT   REACH     LENGTH     STREAMBED     STREAMBED   STREAMBED',"
+                  "'     STREAMBED',/,26X,'NUMBER   NUMBER    IN CELL    TOP ELEV.       SLOPE     THICKNESS',"
+                  "'   HYDR. CONDUCT.',/,3X,105('-'))"_f);
       break;
     case 2:
       units.write(IOUT, "(3X,'LAYER  ROW   COL SEGMENT  REACH    LENGTH    STREAMBED   STREAMBED   STREAMBED   ',"
@@ -23,10 +24,11 @@ void printReachHeading(int ISFROPT, int IOUT, Units& units) {
                         "'HYD. COND.  WAT.CONT.  WAT.CONT.   WAT.CONT.     EPSILON',/,3X,150('-'))"_f);
       break;
     case 3:
-      units.write(IOUT, "(3X,'LAYER  ROW   COL SEGMENT  REACH   LENGTH     STREAMBED   STREAMBED   STREAMBED  STREAMBED',"
-                        "'    SATURATED    INITIAL    RESIDUAL  BROOKS/COREY  SAT. VERT.',/,"
-                        "20X,'NUMBER  NUMBER  IN CELL     TOP ELEV.     SLOPE     THICKNESS  ',"
-                        "'HYD. COND.   WAT.CONT.   WAT.CONT.   WAT.CONT.    EPSILON    HYD. COND.',/,3X,151('-'))"_f);
+      units.write(IOUT,
+                  "(3X,'LAYER  ROW   COL SEGMENT  REACH   LENGTH     STREAMBED   STREAMBED   STREAMBED  STREAMBED',"
+                  "'    SATURATED    INITIAL    RESIDUAL  BROOKS/COREY  SAT. VERT.',/,"
+                  "20X,'NUMBER  NUMBER  IN CELL     TOP ELEV.     SLOPE     THICKNESS  ',"
+                  "'HYD. COND.   WAT.CONT.   WAT.CONT.   WAT.CONT.    EPSILON    HYD. COND.',/,3X,151('-'))"_f);
       break;
     default:
       units.write(IOUT, "(3X,'LAYER    ROW    COL   SEGMENT   REACH     LENGTH',/,26X,'NUMBER   NUMBER    IN CELL',/,"
@@ -39,15 +41,16 @@ void printReach(const Reach& r, const Place& p, int ISFROPT, int IOUT, Units& un
   const double soil[] = {r.soil.BCEPS, r.soil.KS};
   switch (ISFROPT) {
     case 0:
-      return units.write(IOUT, "(2X,I5,2I7,I8,I9,3X,1PE11.4)"_f, p.layer, p.row, p.column, r.segment, r.number, r.length);
+      return units.write(IOUT, "(2X,I5,2I7,I8,I9,3X,1PE11.4)"_f, p.layer, p.row, p.column, r.segment, r.number,
+                         r.length);
     case 1:
       return units.write(IOUT, "(2X,I6,2I7,I8,I9,3X,1PE11.4,4(2X,1PE11.4))"_f, p.layer, p.row, p.column, r.segment,
                          r.number, std::span<const Real>(bed));
     case 2:
     case 3:
       return units.write(IOUT, "(3(1X,I5),1X,I5,3X,I5,1X,5(1X,1PE11.4),3(1X,0PE11.4),2(1X,1PE11.4))"_f, p.layer, p.row,
-                         p.column, r.segment, r.number, std::span<const Real>(bed), r.soil.THSAT, r.THINIT, r.soil.THRES,
-                         std::span<const double>(soil, ISFROPT == 2 ? 1 : 2));
+                         p.column, r.segment, r.number, std::span<const Real>(bed), r.soil.THSAT, r.THINIT,
+                         r.soil.THRES, std::span<const double>(soil, ISFROPT == 2 ? 1 : 2));
     default:
       return units.write(IOUT, "(3(1X,I5),1X,I5,3X,I5,1X,1PE11.4)"_f, p.layer, p.row, p.column, r.segment, r.number,
                          r.length);
@@ -81,7 +84,8 @@ void checkReach(const Reach& r, const Reach* before, const Sfr& sfr, Units& unit
     USTOP();
   }
   if (r.number != (r.segment == segment ? number + 1 : 1)) {
-    units.write(IOUT, "(1X,' EACH SEGMENT MUST START WITH REACH 1, AND',/,1X,' REACHES MUST BE NUMBERED CONSECUTIVELY')"_f);
+    units.write(IOUT,
+                "(1X,' EACH SEGMENT MUST START WITH REACH 1, AND',/,1X,' REACHES MUST BE NUMBERED CONSECUTIVELY')"_f);
     USTOP();
   }
   if (!(r.length > 0)) {
@@ -105,7 +109,8 @@ void makeSegments(Sfr& sfr, Units& units) {
   sfr.segments.resize(sfr.NSS);
   for (auto r = sfr.reaches.begin(); r != sfr.reaches.end();) {
     Sfr::Segment& s = sfr.segments[r->segment];
-    const auto end = std::find_if(r, sfr.reaches.end(), [&](const Reach& other) { return other.segment != r->segment; });
+    const auto end =
+        std::find_if(r, sfr.reaches.end(), [&](const Reach& other) { return other.segment != r->segment; });
     s.NSEG = r->segment;
     s.reaches = std::span(r, end);
     for (const Reach& reach : s.reaches) s.length += reach.length;
@@ -140,24 +145,30 @@ void warnOfCells(const Sfr& sfr, const Grid& grid, const Flow& flow, Units& unit
     const int IBOUND = flow.IBOUND[r.cell];
     const Place p = grid.place(r.cell);
     if (IBOUND == 0 && ++inactive == 1)
-      units.write(IOUT, "(1X,/,1X,'*** WARNING *** FIRST OCCURRENCE WHERE A STREAM REACH IS ASSIGNED TO AN INACTIVE CELL IS "
-                        "SEGMENT ',I4,' REACH NO.',I4,/,1X,' IBOUND ARRAY VALUE IS ',I4,' AT LAYER ',I4,'; ROW ',I4,"
-                        "'; COLUMN ',I4,'.')"_f, r.segment, r.number, IBOUND, p.layer, p.row, p.column);
+      units.write(IOUT,
+                  "(1X,/,1X,'*** WARNING *** FIRST OCCURRENCE WHERE A STREAM REACH IS ASSIGNED TO AN INACTIVE CELL IS "
+                  "SEGMENT ',I4,' REACH NO.',I4,/,1X,' IBOUND ARRAY VALUE IS ',I4,' AT LAYER ',I4,'; ROW ',I4,"
+                  "'; COLUMN ',I4,'.')"_f,
+                  r.segment, r.number, IBOUND, p.layer, p.row, p.column);
     if (IBOUND < 0)
-      units.write(IOUT, "(1X,/,1X,'*** WARNING *** STREAM SEGMENT ',I4,' REACH NO. ',I4,' IS CONNECTED TO A CONSTANT HEAD "
-                        "CELL.',/,1X,'IBOUND ARRAY VALUE IS ',I4,' AT LAYER ',I4,'; ROW ',I4,'; COLUMN ',I4,'.',/,"
-                        "1X,'NO STREAM LEAKAGE WILL BE ALLOWED-- SUGGEST REMOVING STREAM REACH FROM CELL OR CHANGE CELL TO "
-                        "VARIABLE HEAD.')"_f, r.segment, r.number, IBOUND, p.layer, p.row, p.column);
+      units.write(IOUT,
+                  "(1X,/,1X,'*** WARNING *** STREAM SEGMENT ',I4,' REACH NO. ',I4,' IS CONNECTED TO A CONSTANT HEAD "
+                  "CELL.',/,1X,'IBOUND ARRAY VALUE IS ',I4,' AT LAYER ',I4,'; ROW ',I4,'; COLUMN ',I4,'.',/,"
+                  "1X,'NO STREAM LEAKAGE WILL BE ALLOWED-- SUGGEST REMOVING STREAM REACH FROM CELL OR CHANGE CELL TO "
+                  "VARIABLE HEAD.')"_f,
+                  r.segment, r.number, IBOUND, p.layer, p.row, p.column);
   }
   if (inactive == 1)
     units.write(IOUT, "(1X,/,1X,'*** WARNING *** ONLY 1 STREAM REACH WAS ASSIGNED TO A CELL WHERE THE IBOUND ARRAY WAS "
                       "ZERO.',/,1X,'PROGRAM SEARCHES FOR UPPERMOST ACTIVE CELL IN VERTICAL COLUMN,IF ALL CELLS ARE "
                       "INACTIVE, STREAM LEAKAGE WILL NOT BE ALLOWED. ')"_f);
   if (inactive > 1)
-    units.write(IOUT, "(1X,/,1X,'*** WARNING *** A TOTAL OF ',I5,'STREAM REACHES WERE ASSIGNED TO CELLS WHERE THE IBOUND "
-                      "ARRAY WAS ZERO.',/,1X,'PROGRAM SEARCHES FOR UPPERMOST ACTIVE CELL IN VERTICAL COLUMN FOR ALL "
-                      "OCCURRENCES.',/,1X,'IF ALL CELLS IN A VERTICAL COLUMN ARE INACTIVE, STREAM LEAKAGE WILL NOT BE "
-                      "ALLOWED FOR ASSOCIATED STREAM REACH. ')"_f, inactive);
+    units.write(IOUT,
+                "(1X,/,1X,'*** WARNING *** A TOTAL OF ',I5,'STREAM REACHES WERE ASSIGNED TO CELLS WHERE THE IBOUND "
+                "ARRAY WAS ZERO.',/,1X,'PROGRAM SEARCHES FOR UPPERMOST ACTIVE CELL IN VERTICAL COLUMN FOR ALL "
+                "OCCURRENCES.',/,1X,'IF ALL CELLS IN A VERTICAL COLUMN ARE INACTIVE, STREAM LEAKAGE WILL NOT BE "
+                "ALLOWED FOR ASSOCIATED STREAM REACH. ')"_f,
+                inactive);
 }
 
 // ---- Parameters ----

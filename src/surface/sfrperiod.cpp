@@ -11,7 +11,8 @@ using Segment = Sfr::Segment;
 namespace {
 
 [[noreturn]] void stopUndefined(Units& units) {
-  units.write(units.LIST, "(1X,/,1X,' ***  STREAM SEGMENTS MUST BE DEFINED FOR FIRST STRESS PERIOD; CODE STOPPING ***')"_f);
+  units.write(units.LIST,
+              "(1X,/,1X,' ***  STREAM SEGMENTS MUST BE DEFINED FOR FIRST STRESS PERIOD; CODE STOPPING ***')"_f);
   USTOP();
 }
 
@@ -38,7 +39,8 @@ bool readPeriod(Sfr& sfr, const Time& time, Parameters& parameters, Units& units
   }
   if (first && (sfr.NSEGREC < 0 || (sfr.NSEGREC == 0 && !named))) stopUndefined(units);
   if (sfr.NSEGREC < 0) {
-    if (named || !sfr.UZACTIVE) units.write(units.LIST, "(1X,/,1X,'REUSING STREAM SEGMENT DATA FROM LAST STRESS PERIOD')"_f);
+    if (named || !sfr.UZACTIVE)
+      units.write(units.LIST, "(1X,/,1X,'REUSING STREAM SEGMENT DATA FROM LAST STRESS PERIOD')"_f);
     if (named) forgetParameters(sfr, parameters);
   } else if (!isRead) {
     for (Segment& s : sfr.segments) s.ISEGDEF = 0;
@@ -60,7 +62,8 @@ int receiver(const Sfr& sfr, const Segment& s) {
 // Finds out who gets water from whom.
 void linkSegments(Sfr& sfr, Units& units) {
   const auto warn = [&](int NSEG, std::string_view what, int other, std::string_view result) {
-    units.write(units.LIST, "(1X,/,1X,'*** WARNING *** STREAM SEGMENT',I6,1X,A,' SEGMENT',I6,A)"_f, NSEG, what, other, result);
+    units.write(units.LIST, "(1X,/,1X,'*** WARNING *** STREAM SEGMENT',I6,1X,A,' SEGMENT',I6,A)"_f, NSEG, what, other,
+                result);
   };
   for (Segment& s : sfr.segments) s.tributaries.clear(), s.diversions.clear();
   for (const Segment& s : sfr.segments) {
@@ -132,7 +135,8 @@ void layBed(Segment& s, const Sfr& sfr, const Grid& grid, Units& units) {
     r.K = between(s.up.BEDK, s.down.BEDK, part);
     r.thickness = between(s.up.BEDTHK, s.down.BEDTHK, part);
     if (!deep || r.slope >= 1e-7) return;
-    units.write(units.LIST, "(1X,'SLOPE FOR SEGMENT AND REACH ',2(1X,I5),'IS LESS THAN 1.0E-07: SETTING SLOPE TO 1.0E-06 ')"_f,
+    units.write(units.LIST,
+                "(1X,'SLOPE FOR SEGMENT AND REACH ',2(1X,I5),'IS LESS THAN 1.0E-07: SETTING SLOPE TO 1.0E-06 ')"_f,
                 r.segment, r.number);
     r.slope = 1e-6;
   });
@@ -147,16 +151,19 @@ void describeReaches(Segment& s, const Sfr& sfr, const Grid& grid, Units& units)
     r.DEPTH = between(s.up.DEPTH, s.down.DEPTH, part);
     r.stage = r.top + r.depth;
     if (r.thickness >= 1e-7) return;
-    units.write(units.LIST, "(1X,/,1X,' *** WARNING *** STREAMBED THICKNESS',/,1X,'FOR SEGMENT ',I10,' REACH ',I10,' IS ',"
-                            "E10.4,' WHICH IS ZERO OR LESS. ',/,1X,' VALUE MUST BE GREATER THAN ZERO-- IT HAS BEEN RESET TO "
-                            "1.0')"_f, r.segment, &r - sfr.reaches.data() + 1, r.thickness);
+    units.write(units.LIST,
+                "(1X,/,1X,' *** WARNING *** STREAMBED THICKNESS',/,1X,'FOR SEGMENT ',I10,' REACH ',I10,' IS ',"
+                "E10.4,' WHICH IS ZERO OR LESS. ',/,1X,' VALUE MUST BE GREATER THAN ZERO-- IT HAS BEEN RESET TO "
+                "1.0')"_f,
+                r.segment, &r - sfr.reaches.data() + 1, r.thickness);
     r.thickness = 1;
   });
 }
 
 }  // namespace
 
-void GWF1SFR2RPSS(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow, Parameters& parameters, Units& units) {
+void GWF1SFR2RPSS(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow, Parameters& parameters,
+                  Units& units) {
   if (readPeriod(sfr, time, parameters, units)) {
     checkSegments(sfr, time.KPER, units);
     linkSegments(sfr, units);

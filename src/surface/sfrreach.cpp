@@ -55,8 +55,9 @@ Inflow shareWater(Reach& r, const Segment& s, const Below& b) {
 
 namespace {
 
-// Finds where f, which rises, crosses 0. From a on it looks for a place on the other side, not much farther away than a times
-// `spread`; then a straight line between the two tells where to look next, and a side that stays counts half each time.
+// Finds where f, which rises, crosses 0. From a on it looks for a place on the other side, not much farther away than a
+// times `spread`; then a straight line between the two tells where to look next, and a side that stays counts half each
+// time.
 template <class F, class Closure>
 Search crossing(F f, double a, double fa, double spread, Closure closure) {
   double b = a, fb = fa;
@@ -65,7 +66,7 @@ Search crossing(F f, double a, double fa, double spread, Closure closure) {
     b = fa > 0 ? a / (1 + spread) : a * (1 + spread);
     fb = f(b);
     if (std::abs(b - a) < closure() || b < 1e-30) return {};
-    if (b > 1e30) return {.closed = false, .step = b - a};
+    if (!(b < 1e30)) return {.closed = false, .step = b - a};  // a bed without room, or no number
   }
   Search s;
   for (int pass = 1; pass <= 100; ++pass) {
@@ -84,7 +85,6 @@ Search crossing(F f, double a, double fa, double spread, Closure closure) {
 void fill(Reach& r, double depth, double width, double perimeter) {
   r.depth = depth;
   r.width = width;
-  r.perimeter = perimeter;
   r.stage = r.top + depth;
   r.conductance = r.K * r.length * perimeter / r.thickness;
 }

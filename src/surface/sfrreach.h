@@ -14,8 +14,8 @@ struct Below {
 // What lies below a reach; finds its ground cell first.
 Below lookBelow(Sfr::Reach& reach, const Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow);
 
-// Shares out what the reach gets while its stage, width and conductance are as they are. Evaporation comes first, then what is
-// taken out of the stream, then leakage. Returns the leakage, and how it depends on the head.
+// Shares out what the reach gets while its stage, width and conductance are as they are. Evaporation comes first, then
+// what is taken out of the stream, then leakage. Returns the leakage, and how it depends on the head.
 Inflow shareWater(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below);
 
 // Gives the reach the depth of water that carries the mean of its inflow and its outflow.

@@ -35,14 +35,18 @@ std::vector<Real*> itemsOf(Record::End& e, int ICALC, int ISFROPT, int KPER) {
 void readTable(Record& s, int NTABPTS, int IN, Units& units) {
   const int IOUT = units.LIST;
   if (NTABPTS < 2) {
-    units.write(IOUT, "(' ',/,1X,'NUMBER OF POINTS USED TO RELATE STREAMFLOW WITH STREAM DEPTH AND WIDTH FOR SEGMENT ',I6,"
-                      "' IS LESS THAN TWO',/,1X,'PROGRAM STOPPING')"_f, s.NSEG);
+    units.write(IOUT,
+                "(' ',/,1X,'NUMBER OF POINTS USED TO RELATE STREAMFLOW WITH STREAM DEPTH AND WIDTH FOR SEGMENT ',I6,"
+                "' IS LESS THAN TWO',/,1X,'PROGRAM STOPPING')"_f,
+                s.NSEG);
     USTOP();
   }
   if (NTABPTS > 50) {
-    units.write(IOUT, "(1X,/,1X,'FOR SEGMENT ',I6,' NUMBER OF POINTS',/,"
-                      "1X,'USED TO RELATE STREAMFLOW WITH DEPTH AND WIDTH IS ',I11,/,"
-                      "1X,'WHICH IS MORE THAN MAXIMUM NUMBER OF 50 POINTS',/,1X,'PROGRAM STOPPING')"_f, s.NSEG, NTABPTS);
+    units.write(IOUT,
+                "(1X,/,1X,'FOR SEGMENT ',I6,' NUMBER OF POINTS',/,"
+                "1X,'USED TO RELATE STREAMFLOW WITH DEPTH AND WIDTH IS ',I11,/,"
+                "1X,'WHICH IS MORE THAN MAXIMUM NUMBER OF 50 POINTS',/,1X,'PROGRAM STOPPING')"_f,
+                s.NSEG, NTABPTS);
     USTOP();
   }
   s.channel.table.resize(static_cast<std::size_t>(NTABPTS));

@@ -61,7 +61,9 @@ void printBed(const Record& s, int ISFROPT, int KPER, int IOUT, Units& units) {
   const bool ground = ISFROPT >= 4 && (c.ICALC == 1 || c.ICALC == 2);
   if (ISFROPT >= 1 && ISFROPT <= 3) {
     switch (c.ICALC) {
-      case 0: return units.write(IOUT, "(I6,1X,1P4E10.3)"_f, s.NSEG, std::span<const Real>(pairs(s, {&End::WIDTH, &End::DEPTH})));
+      case 0:
+        return units.write(IOUT, "(I6,1X,1P4E10.3)"_f, s.NSEG,
+                           std::span<const Real>(pairs(s, {&End::WIDTH, &End::DEPTH})));
       case 1: return units.write(IOUT, "(I6,3X,1P2E10.3,21X,1PE10.3)"_f, s.NSEG, s.up.WIDTH, s.down.WIDTH, c.ROUGHCHAN);
       case 2: return units.write(IOUT, "(I6,44X,1P2E10.3)"_f, s.NSEG, c.ROUGHCHAN, c.ROUGHBANK);
       default: return;
@@ -69,7 +71,8 @@ void printBed(const Record& s, int ISFROPT, int KPER, int IOUT, Units& units) {
   }
   if (ground && KPER > 1) {
     if (c.ICALC == 2)
-      return units.write(IOUT, "(I6,1X,1P2E10.3,80X,1P2E10.3)"_f, s.NSEG, s.up.BEDK, s.down.BEDK, c.ROUGHCHAN, c.ROUGHBANK);
+      return units.write(IOUT, "(I6,1X,1P2E10.3,80X,1P2E10.3)"_f, s.NSEG, s.up.BEDK, s.down.BEDK, c.ROUGHCHAN,
+                         c.ROUGHBANK);
     if (ISFROPT == 5)
       return units.write(IOUT, "(I6,1X,1P2E10.3,60X,1PE10.3)"_f, s.NSEG, s.up.BEDK, s.down.BEDK, c.ROUGHCHAN);
     return units.write(IOUT, "(I6,1X,1P2E10.3)"_f, s.NSEG, s.up.BEDK, s.down.BEDK);
@@ -82,7 +85,8 @@ void printBed(const Record& s, int ISFROPT, int KPER, int IOUT, Units& units) {
   const std::span<const Real> b(bed), g(soil);
   switch (c.ICALC) {
     case 1: return units.write(IOUT, "(I6,1X,1P8E10.3,20X,1PE10.3,:,10X,1P8E10.3)"_f, s.NSEG, b, c.ROUGHCHAN, g);
-    case 2: return units.write(IOUT, "(I6,1X,1P6E10.3,40X,1P2E10.3,1P8E10.3)"_f, s.NSEG, b, c.ROUGHCHAN, c.ROUGHBANK, g);
+    case 2:
+      return units.write(IOUT, "(I6,1X,1P6E10.3,40X,1P2E10.3,1P8E10.3)"_f, s.NSEG, b, c.ROUGHCHAN, c.ROUGHBANK, g);
     default: return units.write(IOUT, "(I6,1X,1P10E10.3)"_f, s.NSEG, b);
   }
 }
@@ -108,8 +112,9 @@ void printSections(const Records& records, int IOUT, Units& units) {
                     "' X VALUES START FROM LEFT SIDE LOOKING DOWNSTREAM',/,6X,'SEGMENT NO.',5X,'X1',8X,'X2',8X,'X3',8X,"
                     "'X4',8X,'X5',8X,'X6',8X,'X7',8X,'X8')"_f);
   for (const Record* s : records) printSection(*s, s->channel.X, IOUT, units);
-  units.write(IOUT, "(1X,/,1X,' Z VALUES ARE RELATIVE TO STREAMBED ELEVATION',/,6X,'SEGMENT NO.',5X,'Z1',8X,'Z2',8X,'Z3',"
-                    "8X,'Z4',8X,'Z5',8X,'Z6',8X,'Z7',8X,'Z8')"_f);
+  units.write(IOUT,
+              "(1X,/,1X,' Z VALUES ARE RELATIVE TO STREAMBED ELEVATION',/,6X,'SEGMENT NO.',5X,'Z1',8X,'Z2',8X,'Z3',"
+              "8X,'Z4',8X,'Z5',8X,'Z6',8X,'Z7',8X,'Z8')"_f);
   for (const Record* s : records) printSection(*s, s->channel.Z, IOUT, units);
 }
 
@@ -134,9 +139,10 @@ void printFlowTables(const Records& records, int IOUT, Units& units) {
 
 void SGWF1SFR2SEGPR(const Sfr& sfr, const Records& records, int KPER, bool parameter, Units& units) {
   const int IOUT = units.LIST;
-  units.write(IOUT, "(1X,/,1X,20X,'INPUT DATA FOR EACH STREAM SEGMENT',/,1X,93('-'),/,"
-                    "1X,'SEGMENT    SEG.     INFLOW   OVERLAND   STREAM    STREAM   ICALC  OUTFLOW  DIVERSION PRIORITY',/,"
-                    "3X,'NO.    LENGTH     RATE     RUNOFF      ET       PPT.    METH.  TO SEG.  FROM SEG.    NO.')"_f);
+  units.write(IOUT,
+              "(1X,/,1X,20X,'INPUT DATA FOR EACH STREAM SEGMENT',/,1X,93('-'),/,"
+              "1X,'SEGMENT    SEG.     INFLOW   OVERLAND   STREAM    STREAM   ICALC  OUTFLOW  DIVERSION PRIORITY',/,"
+              "3X,'NO.    LENGTH     RATE     RUNOFF      ET       PPT.    METH.  TO SEG.  FROM SEG.    NO.')"_f);
   for (const Record* s : records) printFlows(*s, sfr.segments[s->NSEG].length, IOUT, units);
   const Heading h = bedHeading(sfr.ISFROPT, KPER, parameter);
   units.write(IOUT, "(1X,/,1X,20X,'STREAMBED PROPERTIES AND STREAM DIMENSIONS',/,A,/,A)"_f, h.first, h.second);

@@ -48,8 +48,8 @@ void addFront(Waves& waves, double theta, double flux) {
   waves.push_back(front);
 }
 
-// Where the infiltration falls, the wettest ground drains first, and the fall is drawn out longer and longer. It is cut into
-// steps that grow with its depth. The first of the NTRAILWAVES waves marks where it begins and has no step.
+// Where the infiltration falls, the wettest ground drains first, and the fall is drawn out longer and longer. It is cut
+// into steps that grow with its depth. The first of the NTRAILWAVES waves marks where it begins and has no step.
 void TRAILWAVE(Waves& waves, const Soil& soil, double infiltration, int NTRAILWAVES) {
   const double theta = waves.back().theta, fall = theta - soil.theta(infiltration);
   const double parts = 0.5 * NTRAILWAVES * (NTRAILWAVES + 1) - 1;

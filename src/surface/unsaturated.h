@@ -29,6 +29,6 @@ Waves evenGround(double thickness, double theta, const Soil& soil);
 double storedWater(const Waves& waves, const Soil& soil);  // volume over area, without what always remains
 double meanTheta(const Waves& waves, double from, double to);  // between two depths
 
-// Lets the infiltration run down for the time DELT, while the water table moves to the depth `thickness`. Returns the water
-// that reached it, volume over area. Ground that drains is cut into steps; NTRAILWAVES says how finely.
+// Lets the infiltration run down for the time DELT, while the water table moves to the depth `thickness`. Returns the
+// water that reached it, volume over area. Ground that drains is cut into steps; NTRAILWAVES says how finely.
 double UZFLOW(Waves& waves, const Soil& soil, double infiltration, double thickness, double DELT, int NTRAILWAVES);

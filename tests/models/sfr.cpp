@@ -20,15 +20,15 @@ std::vector<Row> reachRows(const Model& m) {
   while (std::getline(in, line) && line.size() > 50) {
     std::istringstream values(line.substr(28));
     Row r;
-    values >> r.inflow >> r.leakage >> r.outflow >> r.runoff >> r.precipitation >> r.evaporation >> r.stage >> r.depth >>
-        r.width >> r.conductance >> r.last;
+    values >> r.inflow >> r.leakage >> r.outflow >> r.runoff >> r.precipitation >> r.evaporation >> r.stage >>
+        r.depth >> r.width >> r.conductance >> r.last;
     rows.push_back(r);
   }
   return rows;
 }
 
-// One reach in the middle of three cells, each 100 wide. It has the conductance 0.1 to a bed from 8 to 10, and Manning's
-// equation gives it a depth of flow^0.6. GHB ties the middle cell to a head.
+// One reach in the middle of three cells, each 100 wide. It has the conductance 0.1 to a bed from 8 to 10, and
+// Manning's equation gives it a depth of flow^0.6. GHB ties the middle cell to a head.
 Model pond(const std::string& ghb, const std::string& sfr) {
   Model m("stream-reach");
   m.package("DIS", "1 1 3 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT -10\n1 1 1 SS\n")
@@ -72,8 +72,8 @@ TEST(StreamflowRouting, ReachByHand) {
     }
 }
 
-// A stream over a valley whose head falls from 22 to 12: it is fed by the aquifer first, and then loses water, at last to a
-// water table below its bed. Other packages can describe the same water.
+// A stream over a valley whose head falls from 22 to 12: it is fed by the aquifer first, and then loses water, at last
+// to a water table below its bed. Other packages can describe the same water.
 namespace {
 
 Model valley(const std::string& name, const Program& program) {
@@ -91,7 +91,8 @@ constexpr double top(int column) { return 19.5 - 0.5 * column; }
 std::string reaches(const char* options) {
   std::string text = std::string("-6 1 0 0 86400. 1e-9 51 0 ") + options + "\n";
   for (int n = 2; n <= 7; ++n)
-    text += "1 1 " + std::to_string(n) + " 1 " + std::to_string(n - 1) + " 100. " + std::to_string(top(n)) + " .005 .5 .02\n";
+    text += "1 1 " + std::to_string(n) + " 1 " + std::to_string(n - 1) + " 100. " + std::to_string(top(n)) +
+            " .005 .5 .02\n";
   return text;
 }
 
@@ -100,7 +101,8 @@ void expectSameFlows(const Model& a, const Model& b, const char* termA, const ch
   for (std::size_t n = 0; n < std::min(x.size(), y.size()); ++n) {
     EXPECT_EQ(x[n].text == termA, y[n].text == termB);
     for (std::size_t k = 0; k < x[n].values.size(); ++k)
-      EXPECT_NEAR(x[n].values[k], y[n].values[k], 200 * program.balance) << program.name << " " << x[n].text << " " << k;
+      EXPECT_NEAR(x[n].values[k], y[n].values[k], 200 * program.balance)
+          << program.name << " " << x[n].text << " " << k;
   }
   EXPECT_EQ(x.size(), y.size());
 }
@@ -113,7 +115,8 @@ TEST(StreamflowRouting, GivenStagesAreARiver) {
     stream.package("SFR", reaches("1") + "1 0 0\n1 0 0 0 1e4 0 0 0\n2. 1.\n2. 1.\n-1 0 0\n");
     std::string list;
     for (int n = 2; n <= 7; ++n)  // conductance 100 · 2 · 0.02 / 0.5
-      list += "1 1 " + std::to_string(n) + " " + std::to_string(top(n) + 1) + " 8. " + std::to_string(top(n) - 0.5) + "\n";
+      list +=
+          "1 1 " + std::to_string(n) + " " + std::to_string(top(n) + 1) + " 8. " + std::to_string(top(n) - 0.5) + "\n";
     river.package("RIV", "6 51\n6\n" + list + "-1\n");
     for (Model* m : {&stream, &river}) {
       ASSERT_EQ(m->run(program.name), 0) << m->screen << m->listing();
@@ -129,7 +132,8 @@ TEST(StreamflowRouting, GivenStagesAreARiver) {
 TEST(StreamflowRouting, CalculatedStagesAreThoseOfStr) {
   for (const Program& program : programs) {
     Model stream = valley("calculated", program), other = valley("str", program);
-    stream.package("SFR", reaches("1") + "1 0 0\n1 1 0 0 5000. 0 0 0 .03\n2.\n2.\n1 0 0\n1 1 0 0 20. 0 0 0 .03\n2.\n2.\n");
+    stream.package("SFR",
+                   reaches("1") + "1 0 0\n1 1 0 0 5000. 0 0 0 .03\n2.\n2.\n1 0 0\n1 1 0 0 20. 0 0 0 .03\n2.\n2.\n");
     std::string list, channel;
     for (int n = 2; n <= 7; ++n) {
       list += streamReach(1, n, 1, n - 1, "FLOW", {"0.", "8.", std::to_string(top(n) - 0.5), std::to_string(top(n))});
@@ -151,8 +155,8 @@ TEST(StreamflowRouting, CalculatedStagesAreThoseOfStr) {
 
 // ---- Unsaturated ground ----
 
-// In steady state it passes on whatever it gets, as long as it conducts better than the bed. The transient period that follows
-// begins with the water that it holds then.
+// In steady state it passes on whatever it gets, as long as it conducts better than the bed. The transient period that
+// follows begins with the water that it holds then.
 TEST(StreamflowRouting, UnsaturatedGroundInSteadyState) {
   for (const Program& program : programs)
     for (const int ICALC : {1, 2}) {
@@ -163,7 +167,8 @@ TEST(StreamflowRouting, UnsaturatedGroundInSteadyState) {
       Model dry = valley("unsaturated", program), wet = valley("saturated", program);
       wet.package("SFR", reaches("1") + "1 0 0\n" + segment + shape + "-1 0 0\n");
       std::string beds = reaches("3 10 4 20");
-      for (std::size_t at = 0; (at = beds.find(".5 .02\n", at)) != std::string::npos; at += 7) beds.insert(at + 6, " .3 .1 3.5 0.1");
+      for (std::size_t at = 0; (at = beds.find(".5 .02\n", at)) != std::string::npos; at += 7)
+        beds.insert(at + 6, " .3 .1 3.5 0.1");
       dry.package("SFR", beds + "1 0 0\n" + segment + shape + "1 0 0\n" + segment);
       for (Model* m : {&wet, &dry}) {
         ASSERT_EQ(m->run(program.name), 0) << m->screen << m->listing();
@@ -172,12 +177,13 @@ TEST(StreamflowRouting, UnsaturatedGroundInSteadyState) {
       const std::vector<Saved> a = wet.headRecords(), b = dry.headRecords();
       for (std::size_t step : {0u, 3u})
         for (std::size_t n = 0; n < 8; ++n)
-          EXPECT_NEAR(a.at(step).values[n], b.at(step).values[n], step == 0 ? 200 * program.balance : 0.05) << ICALC << n;
+          EXPECT_NEAR(a.at(step).values[n], b.at(step).values[n], step == 0 ? 200 * program.balance : 0.05)
+              << ICALC << n;
     }
 }
 
-// A stream that comes to dry ground: its water arrives as a front, and goes on arriving after the stream has gone. The numbers
-// are those of the kinematic wave, to which .007 are added that the rising water table meets.
+// A stream that comes to dry ground: its water arrives as a front, and goes on arriving after the stream has gone. The
+// numbers are those of the kinematic wave, to which .007 are added that the rising water table meets.
 TEST(StreamflowRouting, FrontBelowAStream) {
   Model m("front-below-a-stream");
   m.package("DIS", "1 1 3 2 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n10 10 1 TR\n90 90 1 TR\n")

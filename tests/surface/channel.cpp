@@ -15,7 +15,8 @@ const Channel flume = section({0, 0, 0, 0, 10, 10, 10, 10}, {5, 4, 3, 0, 0, 3, 4
 
 TEST(Channel, WaterOfEachKind) {
   const double K = 0.01;  // MANNCONST 1, slope 1e-4
-  const Channel wide{.ICALC = 1, .ROUGHCHAN = 0.1}, powers{.ICALC = 3, .CDPTH = 1, .FDPTH = 0.6, .AWDTH = 10, .BWDTH = 0.5};
+  const Channel wide{.ICALC = 1, .ROUGHCHAN = 0.1},
+      powers{.ICALC = 3, .CDPTH = 1, .FDPTH = 0.6, .AWDTH = 10, .BWDTH = 0.5};
   Channel table{.ICALC = 4};
   table.table = {{1, 0.5, 4}, {10, 1, 8}, {80, 2, 8}};
   const struct { const Channel& channel; double depth, flow, width, perimeter; } cases[] = {

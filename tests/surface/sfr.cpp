@@ -37,7 +37,8 @@ struct Valley : Strip {
 };
 
 // A segment whose depth and width are given, on a bed that falls from 10.1 to 9.9 and lets no water through.
-std::string segment(int NSEG, int SEGOUTTO, const std::string& source, const std::string& QINFLOW, const std::string& K = "0") {
+std::string segment(int NSEG, int SEGOUTTO, const std::string& source, const std::string& QINFLOW,
+                    const std::string& K = "0") {
   return std::to_string(NSEG) + " 0 " + std::to_string(SEGOUTTO) + " " + source + " " + QINFLOW + " 0 0 0\n" + K +
          " 1 10.1 1 1\n" + K + " 1 9.9 1 1\n";
 }
@@ -59,8 +60,8 @@ TEST(StreamflowRouting, DividesWater) {
   }
 }
 
-// Whatever a reach gets and loses, its balance holds, it gives no more than it has, and the equation of its cell gets the leakage.
-// Beds from 9 to 10.
+// Whatever a reach gets and loses, its balance holds, it gives no more than it has, and the equation of its cell gets
+// the leakage. Beds from 9 to 10.
 TEST(StreamflowRouting, BalanceOfEveryReach) {
   const std::string channels[] = {
       "0 0 0 FLOWS\n1e-3 1 10.05 5 1\n1e-3 1 9.95 5 1\n",
@@ -84,14 +85,18 @@ TEST(StreamflowRouting, BalanceOfEveryReach) {
         for (int n = 0; n < 3; ++n) v.formulate();
         v.account();
         for (const Sfr::Reach& r : v.sfr->reaches) {
-          const double scale = 1 + r.inflow, supply = r.inflow + r.precipitation + std::max(r.runoff, 0.) + std::max(-r.leakage, 0.);
+          const double scale = 1 + r.inflow,
+                       supply = r.inflow + r.precipitation + std::max(r.runoff, 0.) + std::max(-r.leakage, 0.);
           const std::string what = channel.substr(0, 1) + " " + flow + " " + std::to_string(head);
-          EXPECT_NEAR(r.inflow + r.runoff + r.precipitation - r.evaporation - r.leakage, r.outflow, 1e-12 * scale) << what;
+          EXPECT_NEAR(r.inflow + r.runoff + r.precipitation - r.evaporation - r.leakage, r.outflow, 1e-12 * scale)
+              << what;
           EXPECT_GE(r.outflow, -1e-12 * scale) << what;
           EXPECT_LE(r.evaporation + std::max(r.leakage, 0.) + std::max(-r.runoff, 0.), supply + 1e-12 * scale) << what;
           EXPECT_NEAR(v.flow.HCOEF[r.cell] * head - v.flow.RIGHTSIDE[r.cell], r.leakage, 1e-10 * scale) << what;
-          const double K = std::sqrt(r.slope), carried = waterAt(r.stage - r.top, v.sfr->segments[1].channel, K, r.WIDTH).flow;
-          EXPECT_NEAR(channel[0] == '0' || r.stage == r.top ? 0 : carried - (r.inflow + r.outflow) / 2, 0, 1e-5 * scale) << what;
+          const double K = std::sqrt(r.slope),
+                       carried = waterAt(r.stage - r.top, v.sfr->segments[1].channel, K, r.WIDTH).flow;
+          EXPECT_NEAR(channel[0] == '0' || r.stage == r.top ? 0 : carried - (r.inflow + r.outflow) / 2, 0, 1e-5 * scale)
+              << what;
           if (head == 12 && flow == "0 0 0 0") { EXPECT_GT(r.outflow, 0) << what; }  // ground water fills a dry bed
         }
         EXPECT_FALSE(v.lists("WARNING")) << v.files.listing();
@@ -116,8 +121,10 @@ TEST(StreamflowRouting, FollowsTheWater) {
 
   Valley lost(list + segment(1, 2, "0", "4") + segment(2, 0, "3 0", "1") + segment(3, 9, "0", "2"));
   lost.run();
-  EXPECT_TRUE(lost.lists("STREAM SEGMENT     1 FLOWS INTO SEGMENT     2, WHICH IS A DIVERSION: ITS WATER LEAVES THE STREAMS"));
-  EXPECT_TRUE(lost.lists("STREAM SEGMENT     3 FLOWS INTO SEGMENT     9, WHICH DOES NOT EXIST: ITS WATER LEAVES THE STREAMS"));
+  EXPECT_TRUE(
+      lost.lists("STREAM SEGMENT     1 FLOWS INTO SEGMENT     2, WHICH IS A DIVERSION: ITS WATER LEAVES THE STREAMS"));
+  EXPECT_TRUE(
+      lost.lists("STREAM SEGMENT     3 FLOWS INTO SEGMENT     9, WHICH DOES NOT EXIST: ITS WATER LEAVES THE STREAMS"));
   EXPECT_NEAR(lost.sfr->reaches[1].outflow, 1, 1e-12);
 }
 
@@ -157,7 +164,8 @@ TEST(StreamflowRouting, LaysTheBed) {
   }
 }
 
-// The first active cell below a reach gets its leakage; a constant-head cell, and a column without active cells, get none.
+// The first active cell below a reach gets its leakage; a constant-head cell, and a column without active cells, get
+// none.
 TEST(StreamflowRouting, FindsTheAquifer) {
   const std::string text = "1 1 0 0 1 1e-6 0 0\n1 1 2 1 1 2\n1 0 0\n" + segment(1, 0, "0", "9", ".5");
   const struct { int first, second, ground; double leakage; } cases[] = {
@@ -175,9 +183,11 @@ TEST(StreamflowRouting, FindsTheAquifer) {
 
 // What stops a run, and what it says then.
 TEST(StreamflowRouting, RefusesInput) {
-  const std::string reach = "1 1 1 1 1 10\n", one = "1 1 0 0 1 1e-6 0 0\n" + reach + "1 0 0\n", bed = "1 1 9 5\n1 1 8 5\n";
+  const std::string reach = "1 1 1 1 1 10\n", one = "1 1 0 0 1 1e-6 0 0\n" + reach + "1 0 0\n",
+                    bed = "1 1 9 5\n1 1 8 5\n";
   const std::string section = "1 1 9\n1 1 8\n", table = "1 4 0 0 3 0 0 0 0\n" + section;
-  const struct { std::string text, message; } cases[] = {
+  const struct { std::string text, message;
+  } cases[] = {
       {"-1 1 0 0 1 1 0 0 6\n", "ISFROPT MUST BE 0 TO 5"},
       {"-1 1 1 0 1 1 0 0 1\n", "ALTERNATE SFR2 OPTIONS DO NOT SUPPORT PARAMETERS"},
       {"-1 1 0 0 1 1 0 0 3 2 1 9\n", "NTRAILWAVES OF 3 OR MORE"},
@@ -186,7 +196,8 @@ TEST(StreamflowRouting, RefusesInput) {
       {"2 3 0 0 1 1 0 0\n" + reach + "1 1 1 3 1 10\n", "SEGMENTS MUST BE IN ORDER FROM 1 THROUGH NSS"},
       {"1 1 0 0 1 1 0 0\n1 1 1 1 2 10\n", "EACH SEGMENT MUST START WITH REACH 1, AND"},
       {"1 1 0 0 1 1 0 0\n1 2 1 1 1 10\n", "Row number in list is outside of the grid"},
-      {"-1 1 0 0 1 1 0 0 1\n1 1 1 1 1 10 9 0 1 1\n", "SLOPE IS SPECIFIED LESS THAN OR EQUAL TO ZERO FOR SEGMENT       1 REACH"},
+      {"-1 1 0 0 1 1 0 0 1\n1 1 1 1 1 10 9 0 1 1\n",
+       "SLOPE IS SPECIFIED LESS THAN OR EQUAL TO ZERO FOR SEGMENT       1 REACH"},
       {"1 1 0 0 1 1 0 0\n" + reach + "-1 0 0\n", "STREAM SEGMENTS MUST BE DEFINED FOR FIRST STRESS PERIOD"},
       {"1 1 0 0 1 1 0 0\n" + reach + "2 0 0\n", "CANNOT SPECIFY MORE THAN NSS STREAM SEGMENTS"},
       {one + "2 0 0 0 1 0 0 0\n", "SEGMENT NUMBER (NSEG) OUT OF RANGE:      2"},
@@ -196,7 +207,8 @@ TEST(StreamflowRouting, RefusesInput) {
       {one + "1 1 0 0 1 0 0 0 0\n" + bed, "ROUGHNESS COEFFICIENT WHEN ICALC = 1 IS LESS THAN OR EQUAL TO ZERO"},
       {one + "1 2 0 0 1 0 0 0 1 0\n" + section + "0 1 2 3 4 5 6 7\n2 2 2 0 0 2 2 2\n", "FOR BANK WHEN ICALC =2"},
       {one + "1 2 0 0 1 0 0 0 1 1\n" + section + ".5 1 2 3 4 5 6 7\n2 2 2 0 0 2 2 2\n", "DOES NOT BEGIN WITH ZERO"},
-      {one + "1 2 0 0 1 0 0 0 1 1\n" + section + "0 1 2 3 4 5 6 7\n2 2 -2 0 0 2 2 2\n", "Z DISTANCE FOR POINT    11 INPUT"},
+      {one + "1 2 0 0 1 0 0 0 1 1\n" + section + "0 1 2 3 4 5 6 7\n2 2 -2 0 0 2 2 2\n",
+       "Z DISTANCE FOR POINT    11 INPUT"},
       {one + "1 3 0 0 1 0 0 0 1 0 1 1\n" + section, "SEGMENT     1 NEEDS CDPTH"},
       {one + "1 4 0 0 1 0 0 0 0\n" + section, "IS LESS THAN TWO"},
       {one + "1 4 0 0 51 0 0 0 0\n" + section, "MORE THAN MAXIMUM NUMBER OF 50 POINTS"},
@@ -213,12 +225,15 @@ TEST(StreamflowRouting, RefusesInput) {
 // What is mended with a warning.
 TEST(StreamflowRouting, MendsInput) {
   const std::string one = "1 1 0 0 1 0 0 0\n1 1 1 1 1 10\n1 0 0\n";
-  const struct { std::string text, message; } cases[] = {
+  const struct { std::string text, message;
+  } cases[] = {
       {one + "1 0 0 0 1 0 0 0\n1 0 9 5 1\n1 0 8 5 1\n", "DLEAK ASSIGNED A VALUE OF 0.0001"},
       {one + "1 0 0 0 1 0 0 0\n1 0 9 5 1\n1 0 8 5 1\n", "IT HAS BEEN RESET TO 1.0"},
-      {one + "1 0 0 0 1 0 0 0\n1 1 8 5 1\n1 1 8 5 1\n", "EQUAL TO OR LOWER THAN DOWNSTREAM ELEVATION FOR SEGMENT No.      1"},
+      {one + "1 0 0 0 1 0 0 0\n1 1 8 5 1\n1 1 8 5 1\n",
+       "EQUAL TO OR LOWER THAN DOWNSTREAM ELEVATION FOR SEGMENT No.      1"},
       {one + "1 4 0 0 2 1 0 0 0\n1 1 9\n1 1 8\n1 2\n0 1\n2 1\n", "FIRST DEPTH VALUE IN TABLE"},
-      {one + "1 4 0 0 2 1 0 0 0\n1 1 9\n1 1 8\n1 2\n0 1\n2 1\n", "FOR MOST CHANNELS, WIDTH NORMALLY INCREASES WITH FLOW"},
+      {one + "1 4 0 0 2 1 0 0 0\n1 1 9\n1 1 8\n1 2\n0 1\n2 1\n",
+       "FOR MOST CHANNELS, WIDTH NORMALLY INCREASES WITH FLOW"},
       {"2 2 0 0 1 1 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n2 0 0\n" + segment(1, 0, "0", "9") + segment(2, 0, "1 -2", "1.5"),
        "ASSUME NO DIVERSION OF FLOW"},
       {"2 2 0 0 1 1 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n2 0 0\n" + segment(1, 0, "0", "9") + segment(2, 0, "1 5", "1.5"),
@@ -241,8 +256,8 @@ TEST(StreamflowRouting, MendsInput) {
 // A parameter describes both segments; its instances are a wet and a dry season. Its value multiplies the conductivity.
 TEST(StreamflowRouting, Parameters) {
   const std::string first = "2 2 1 4 1 1e-6 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\nBrook SFR 3 2 INSTANCES 2\nwet\n" +
-                            segment(1, 2, "0", "9", "1") + segment(2, 0, "0", "0", "1") + "dry\n" + segment(1, 2, "0", "5", ".5") +
-                            segment(2, 0, "0", "0", ".5");
+                            segment(1, 2, "0", "9", "1") + segment(2, 0, "0", "0", "1") + "dry\n" +
+                            segment(1, 2, "0", "5", ".5") + segment(2, 0, "0", "0", ".5");
   Valley v(first + "0 0 0 1\nBROOK Wet\n-1 0 0 1\nbrook dry\n");
   v.run();
   EXPECT_NEAR(v.sfr->reaches[0].K, 3, 1e-6);
@@ -311,7 +326,8 @@ TEST(StreamflowRouting, DescribesUnsaturatedGround) {
       EXPECT_NEAR(contents.back().depth, r.bottom() - 4, 1e-9);
       double stored = 0, width = 0;
       for (const Sfr::Reach::Subcell& c : r.subcells) width += c.width;
-      for (const WaterContent& w : contents) stored += (w.theta - r.soil.THRES) * (r.bottom() - 4) / 20 * width * r.length;
+      for (const WaterContent& w : contents)
+        stored += (w.theta - r.soil.THRES) * (r.bottom() - 4) / 20 * width * r.length;
       EXPECT_NEAR(stored, r.storage(), 1e-9);
     }
 }
