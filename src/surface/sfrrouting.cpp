@@ -9,7 +9,7 @@ using Segment = Sfr::Segment;
 double inflowOf(Sfr& sfr, Segment& s) {
   if (s.SEGDIVFROM > 0) return s.diverted;
   if (s.SEGDIVFROM < 0) {
-    s.LAKSPECOUT = std::clamp(double{s.QINFLOW}, 0., s.lakeSupply);
+    s.LAKSPECOUT = std::max(std::min<double>(s.QINFLOW, s.lakeSupply), 0.);
     return s.LAKSPECOUT > 0 ? s.LAKSPECOUT : s.LAKSTAGEOUT;
   }
   double sum = 0;
@@ -48,6 +48,16 @@ void warnUnclosed(const Reach& r, const Search& s, int KOUTER, Units& units) {
               r.segment, r.number, KOUTER, s.step, s.previous);
 }
 
+// Recharge of a water table at h. A higher one would meet the water above it, too. The cell must keep some of its own
+// storage for the heads to come to rest.
+Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells, const Reach& r, double h, double DELT,
+                    const Flow& flow) {
+  double met = 0;
+  for (const Reach::Subcell& c : subcells) met += (c.waves.front().theta - r.soil.THRES) * c.width * r.length;
+  const double most = std::max(-0.9 * flow.HCOEF[r.ground], 0.);
+  return {.rate = recharge / DELT, .slope = -std::min(met / DELT, most), .level = h};
+}
+
 }  // namespace
 
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
@@ -56,14 +66,13 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units&
     const Below below = lookBelow(r, sfr, grid, time, flow);
     const Search search = findStage(r, s, below, sfr);
     if (!search.closed) warnUnclosed(r, search, flow.KOUTER, units);
-    Inflow lost = shareWater(r, s, below);
+    const Inflow lost = shareWater(r, s, below);
     if (!below.leaks) return;
-    if (!r.subcells.empty() && !time.steady()) {
-      subcells = r.subcells;
-      const double sinking = below.unsaturated ? r.leakage : 0;
-      if (below.unsaturated) lost = {};
-      lost.rate += SGWF1SFR2UZCELL(subcells, r, sinking, below.h, time.DELT, sfr.NTRAILWAVES) / time.DELT;
-    }
-    addInflow(lost, r.ground, flow);
+    const bool sinks = below.unsaturated && !time.steady();
+    if (!sinks) addInflow(lost, r.ground, flow);
+    if (r.subcells.empty() || time.steady()) return;
+    subcells = r.subcells;
+    const double recharge = SGWF1SFR2UZCELL(subcells, r, sinks ? r.leakage : 0, below.h, time.DELT, sfr.NTRAILWAVES);
+    addInflow(meetingWater(recharge, subcells, r, below.h, time.DELT, flow), r.ground, flow);
   });
 }
