@@ -7,5 +7,5 @@ void checkChannels(Sfr& sfr, Units& units);
 
 // Diversions can have the elevations of their bed given as depths below the land.
 inline bool isBelowLand(const Sfr& sfr, const Sfr::Segment& s) {
-  return std::abs(sfr.INPRTFLG) == 2 && s.SEGDIVFROM > 0 && (sfr.ISFROPT == 0 || sfr.ISFROPT >= 4);
+  return (sfr.INPRTFLG == 2 || sfr.INPRTFLG == -2) && s.SEGDIVFROM > 0 && (sfr.ISFROPT == 0 || sfr.ISFROPT >= 4);
 }

@@ -10,8 +10,8 @@ namespace {
 // ---- Headings, made of names that stand above one or two columns of 10 characters ----
 
 std::string centered(std::string_view text, std::size_t width) {
-  const std::size_t before = (width - std::min(text.size(), width)) / 2;
-  return padded(std::string(before, ' ') + std::string(text), width);
+  if (text.size() >= width) return std::string(text);
+  return padded(std::string((width - text.size()) / 2, ' ') + std::string(text), width);
 }
 
 struct Heading {

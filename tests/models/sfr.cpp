@@ -182,6 +182,23 @@ TEST(StreamflowRouting, UnsaturatedGroundInSteadyState) {
     }
 }
 
+// A river that is as wide as its cells. The higher the water table rises, the more water it meets: the heads must come to
+// rest all the same.
+TEST(StreamflowRouting, WideRiverOverDryGround) {
+  Model m("wide-river");
+  m.package("DIS", "1 1 5 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n60 20 1 TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 3*1 -1\n-999\nINTERNAL 1 (FREE) -1\n4*4 4.5\n")
+      .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\nCONSTANT .25\n")
+      .package("PCG", "30 50 1\n" + programs[0].closure)
+      .package("SFR", "-3 1 0 0 86400. 1e-6 51 0 3 10 1 20\n1 1 2 1 1 100. 10. .01 1.0 .1 .30 .05 3.5 .1\n"
+                      "1 1 3 1 2 100. 9.9 .01 1.0 .1 .30 .05 3.5 .1\n1 1 4 1 3 100. 9.8 .01 1.0 .1 .30 .05 3.5 .1\n"
+                      "1 0 0\n1 1 0 0 1e6 0. 0. 0. .03\n90.\n90.\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  EXPECT_GT(m.heads().at(2), 8.9);  // it has reached the bed
+  EXPECT_LT(m.worstBalance(), 1e-7);
+}
+
 // A stream that comes to dry ground: its water arrives as a front, and goes on arriving after the stream has gone. The
 // numbers are those of the kinematic wave, to which .007 are added that the rising water table meets.
 TEST(StreamflowRouting, FrontBelowAStream) {
