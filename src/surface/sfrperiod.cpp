@@ -62,8 +62,7 @@ int receiver(const Sfr& sfr, const Segment& s) {
 // Finds out who gets water from whom.
 void linkSegments(Sfr& sfr, Units& units) {
   const auto warn = [&](int NSEG, std::string_view what, int other, std::string_view result) {
-    units.write(units.LIST, "(1X,/,1X,'*** WARNING *** STREAM SEGMENT',I6,1X,A,' SEGMENT',I6,A)"_f, NSEG, what, other,
-                result);
+    units.warn(units.LIST, "('STREAM SEGMENT',I6,1X,A,' SEGMENT',I6,A)"_f, NSEG, what, other, result);
   };
   for (Segment& s : sfr.segments) s.tributaries.clear(), s.diversions.clear();
   for (const Segment& s : sfr.segments) {

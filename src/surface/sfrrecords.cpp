@@ -60,7 +60,6 @@ void readTable(Record& s, int NTABPTS, int IN, Units& units) {
 // The first items of a record decide where it belongs and what else it holds.
 struct Beginning {
   int NSEG = 0, ICALC = 0, SEGOUTTO = 0, SEGDIVFROM = 0;
-  bool operator==(const Beginning&) const = default;
 };
 
 [[noreturn]] void refuseEntry(int entry, std::string_view item, Units& units, std::string_view message = "") {
@@ -97,11 +96,6 @@ void SGWF1SFR2SEGRP(Record& s, const Beginning& beginning, const Sfr& sfr, int K
   if (ICALC == 2) also({&c.ROUGHCHAN, &c.ROUGHBANK});
   if (ICALC == 3) also({&c.CDPTH, &c.FDPTH, &c.AWDTH, &c.BWDTH});
   readItems(IN, integers, reals, units);
-  if (beginning != Beginning{s.NSEG, c.ICALC, s.SEGOUTTO, s.SEGDIVFROM}) {
-    units.write(units.LIST, "(1X,/,1X,'THE FIRST FOUR NUMBERS OF A SEGMENT MUST STAND ON ONE LINE: SEGMENT',I6)"_f,
-                beginning.NSEG);
-    USTOP();
-  }
   for (Record::End* end : {&s.up, &s.down}) readItems(IN, {}, itemsOf(*end, ICALC, sfr.ISFROPT, KPER), units);
   if (ICALC == 2 && (sfr.ISFROPT < 2 || KPER == 1)) {
     units.readFree(IN, std::span<Real>(c.X));

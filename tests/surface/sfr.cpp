@@ -202,7 +202,6 @@ TEST(StreamflowRouting, RefusesInput) {
       {"1 1 0 0 1 1 0 0\n" + reach + "2 0 0\n", "CANNOT SPECIFY MORE THAN NSS STREAM SEGMENTS"},
       {one + "2 0 0 0 1 0 0 0\n", "SEGMENT NUMBER (NSEG) OUT OF RANGE:      2"},
       {one + "1 5 0 0 1 0 0 0\n", "READING ENTRY      1 OF ITEM 6A"},
-      {one + "1 1\n0 0\n1 0 0 0 .03\n" + bed, "MUST STAND ON ONE LINE"},
       {one + "1 1 0 0 1 0 0 0 .03\n1 1 8 5\n1 1 9 5\n", "SLOPE MUST BE POSITIVE WHEN ICALC IS  1"},
       {one + "1 1 0 0 1 0 0 0 0\n" + bed, "ROUGHNESS COEFFICIENT WHEN ICALC = 1 IS LESS THAN OR EQUAL TO ZERO"},
       {one + "1 2 0 0 1 0 0 0 1 0\n" + section + "0 1 2 3 4 5 6 7\n2 2 2 0 0 2 2 2\n", "FOR BANK WHEN ICALC =2"},
