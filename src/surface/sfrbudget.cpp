@@ -47,11 +47,11 @@ void account(Sfr& sfr, Reach& r, const Below& below, const Time& time, Rates& ra
   if (!below.leaks) return;
   if (!r.subcells.empty() && !time.steady()) return SGWF1SFR2UZBD(sfr, r, below, time.DELT, rates);
   rates.add(r.leakage);
-  if (!below.unsaturated) return;
-  spread(r.leakage, r.subcells, r);  // a transient period can begin with what flows now
-  r.recharge = r.leakage;
-  sfr.rates.infiltration += r.leakage;
-  sfr.rates.recharge += r.leakage;
+  if (r.subcells.empty()) return;
+  r.recharge = below.unsaturated ? r.leakage : 0;
+  spread(r.recharge, r.subcells, r);  // a transient period can begin with what flows now
+  sfr.rates.infiltration += r.recharge;
+  sfr.rates.recharge += r.recharge;
 }
 
 // ---- Warnings ----

@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "surface/alongsegment.h"
 #include "surface/sfrchecks.h"
 #include "surface/sfrground.h"
