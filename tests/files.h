@@ -10,6 +10,7 @@
 #include "filetext.h"
 #include "records/units.h"
 #include "state/real.h"
+#include "where.h"
 
 // The files of a test of single routines: a listing, and input as the test writes it. They lie in a folder of their own.
 //

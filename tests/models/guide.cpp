@@ -15,8 +15,8 @@ namespace {
 namespace fs = std::filesystem;
 
 std::vector<fs::path> pages() {
-  std::vector<fs::path> all = {SOURCE_DIR "/README.md", SOURCE_DIR "/examples/README.md"};
-  for (const auto& file : fs::directory_iterator(SOURCE_DIR "/docs")) all.push_back(file.path());
+  std::vector<fs::path> all = {SOURCE_DIR + "/README.md", SOURCE_DIR + "/examples/README.md"};
+  for (const auto& file : fs::directory_iterator(SOURCE_DIR + "/docs")) all.push_back(file.path());
   return all;
 }
 
@@ -53,13 +53,13 @@ TEST(Guide, LinksLeadSomewhere) {
 }
 
 TEST(Guide, ListsAllPagesAndExamples) {
-  const std::string guide = fileText(SOURCE_DIR "/docs/README.md"), examples = fileText(SOURCE_DIR "/examples/README.md");
-  for (const auto& page : fs::directory_iterator(SOURCE_DIR "/docs")) {
+  const std::string guide = fileText(SOURCE_DIR + "/docs/README.md"), examples = fileText(SOURCE_DIR + "/examples/README.md");
+  for (const auto& page : fs::directory_iterator(SOURCE_DIR + "/docs")) {
     const std::string name = page.path().filename().string();
     if (name == "README.md" || name == "architecture.md") continue;
     EXPECT_NE(guide.find("](" + name + ")"), std::string::npos) << name;
   }
-  for (const auto& folder : fs::directory_iterator(SOURCE_DIR "/examples")) {
+  for (const auto& folder : fs::directory_iterator(SOURCE_DIR + "/examples")) {
     if (!folder.is_directory()) continue;
     const std::string name = folder.path().filename().string();
     const auto listed = [&](const std::string& row) { return examples.find("\n" + row) != std::string::npos; };
@@ -83,7 +83,7 @@ const char* const pieces[] = {"INTERNAL 1. (FREE) -1          INTERNAL",
                               "simulator clay.nam",
                               "python3 examples/"};
 std::string piece(const char* page, const std::string& beginning) {
-  for (const std::string& block : blocks(fs::path(SOURCE_DIR "/docs") / page))
+  for (const std::string& block : blocks(fs::path(SOURCE_DIR + "/docs") / page))
     if (block.starts_with(beginning)) return block;
   ADD_FAILURE() << page << " has no block that begins with " << beginning;
   return "";
@@ -115,11 +115,11 @@ void addPyplot(const fs::path& folder) {
 // file, line by line.
 TEST(Guide, ShowsWhatExamplesHold) {
   const Model m("guide");
-  fs::copy(SOURCE_DIR "/examples", m.folder / "examples", fs::copy_options::recursive);
+  fs::copy(SOURCE_DIR + "/examples", m.folder / "examples", fs::copy_options::recursive);
   const auto shell = [&](const fs::path& folder, const std::string& command) {
     EXPECT_EQ(std::system(("cd '" + (m.folder / folder).string() + "' && " + command).c_str()), 0) << command;
   };
-  const std::string program = "'" BUILD_DIR "/simulator' ";
+  const std::string program = "'" + BUILD_DIR + "/simulator' ";
 
   // The first model as it is in the middle of its page, and then whole.
   shell("examples/first", "grep -v 'WEL\\|OC\\|DATA' first.nam >half.txt && " + program + "half.txt >screen.txt");
@@ -153,7 +153,7 @@ TEST(Guide, ShowsWhatExamplesHold) {
 
 // Copies the Python programs of the examples beside a model.
 void addPrograms(const Model& m) {
-  for (const auto& file : fs::directory_iterator(SOURCE_DIR "/examples"))
+  for (const auto& file : fs::directory_iterator(SOURCE_DIR + "/examples"))
     if (file.path().extension() == ".py") fs::copy(file, m.folder);
   addPyplot(m.folder);
 }
@@ -236,9 +236,9 @@ TEST(Guide, ProgramsRefuseInWords) {
 
 // The page on saved flows tells the form of each record that an example saves with COMPACT BUDGET.
 TEST(Guide, FormsOfSavedFlows) {
-  const std::string page = fileText(SOURCE_DIR "/docs/results.md");
+  const std::string page = fileText(SOURCE_DIR + "/docs/results.md");
   std::set<std::string> seen;
-  for (const auto& folder : fs::directory_iterator(SOURCE_DIR "/examples")) {
+  for (const auto& folder : fs::directory_iterator(SOURCE_DIR + "/examples")) {
     const std::string name = folder.path().filename().string(), flows = name + ".flows";
     if (!fs::exists(folder.path() / (name + ".oc"))) continue;
     Model m = Model::example(name);

@@ -11,6 +11,7 @@
 
 #include "filetext.h"
 #include "savedfiles.h"
+#include "where.h"
 
 // A small model for a test: its files are written to a folder of its own, a program runs it as a user would, and what came
 // out can be asked for.
@@ -31,7 +32,7 @@ class Model {
   static Model example(const std::string& name) {
     const auto* test = testing::UnitTest::GetInstance()->current_test_info();
     Model m(name + "-of-" + test->test_suite_name() + "." + test->name());
-    std::filesystem::copy(SOURCE_DIR "/examples/" + name, m.folder, std::filesystem::copy_options::recursive);
+    std::filesystem::copy(SOURCE_DIR + "/examples/" + name, m.folder, std::filesystem::copy_options::recursive);
     return m;
   }
 
@@ -66,7 +67,7 @@ class Model {
   int command(const std::string& arguments, const std::string& program = "simulator", const std::string& typed = "") {
     realBytes = program == "simulator-r4" ? 4 : 8;
     file("typed.txt", typed);
-    const std::string line = "cd '" + folder.string() + "' && '" BUILD_DIR "/" + program + "' " + arguments +
+    const std::string line = "cd '" + folder.string() + "' && '" + BUILD_DIR + "/" + program + "' " + arguments +
                              " > screen.txt 2>&1 < typed.txt";
     const int status = std::system(line.c_str());
     screen = read("screen.txt");

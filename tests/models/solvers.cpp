@@ -30,7 +30,7 @@ double largestDifference(const std::vector<Saved>& a, const std::vector<Saved>& 
 
 // All examples of the guide, each with every solver.
 TEST(SolversOfModels, Examples) {
-  for (const auto& folder : std::filesystem::directory_iterator(SOURCE_DIR "/examples")) {
+  for (const auto& folder : std::filesystem::directory_iterator(SOURCE_DIR + "/examples")) {
     if (!folder.is_directory()) continue;
     const std::string name = folder.path().filename().string();
     std::vector<Saved> expected;

@@ -246,7 +246,7 @@ TEST(Start, BatchBringsWhatSingleRunsBring) {
   namespace fs = std::filesystem;
   Model m("start-batch-identity");
   for (const char* name : {"clay", "gravel-parameters", "polder", "ridge"})
-    fs::copy(SOURCE_DIR "/examples/" + std::string(name), m.folder, fs::copy_options::recursive);
+    fs::copy(SOURCE_DIR + "/examples/" + std::string(name), m.folder, fs::copy_options::recursive);
 
   std::map<std::string, std::string> results;
   for (const char* name : {"clay", "gravel", "polder", "ridge"}) {

@@ -6,6 +6,7 @@
 
 #include "filetext.h"
 #include "records/units.h"
+#include "where.h"
 
 namespace {
 

@@ -5,6 +5,8 @@
 #include <map>
 #include <sstream>
 
+#include "where.h"
+
 // A room uses only those that CMakeLists.txt lists before it. An include from below would build, since all rooms share one
 // folder of headers.
 TEST(Rooms, LookUpOnly) {

@@ -7,6 +7,7 @@
 #include <variant>
 
 #include "records/records.h"
+#include "where.h"
 
 namespace {
 
@@ -74,7 +75,7 @@ void expectRead(const std::string& format, const std::string& given, const std::
 }
 
 TEST(Records, Table) {
-  std::ifstream table(SOURCE_DIR "/tests/records/records.tsv");
+  std::ifstream table(SOURCE_DIR + "/tests/records/records.tsv");
   int rows = 0;
   for (std::string line; std::getline(table, line);) {
     if (line[0] == '#') continue;
