@@ -1,5 +1,6 @@
 #include "driver/global.h"
 #include "driver/phases.h"
+#include "flow/huf.h"
 #include "flow/lpf.h"
 #include "solvers/de4.h"
 #include "solvers/lmg.h"
@@ -32,6 +33,11 @@ void define(Run& r) {
 
   const bool FREEFLAG = r.names.FREEFLAG;
   if (int IN = r.names.unit("LPF")) r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.space, units);
+  if (int IN = r.names.unit("HUF2")) {
+    r.huf = GWF1HUF2AL(IN, r.grid, r.time, r.space, units);
+    GWF1HUF2LVDA1AL(*r.huf, r.names.unit("LVDA"), r.space, units);
+    GWF1HUF2KDEP1AL(*r.huf, r.names.unit("KDEP"), r.space, units);
+  }
   if (int IN = r.names.unit("SIP")) r.sip = SIP5AL(IN, r.grid, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("DE4")) r.de4 = DE45AL(IN, r.grid, r.space, units);
   if (int IN = r.names.unit("SOR")) r.sor = SOR5AL(IN, r.grid, FREEFLAG, r.space, units);
@@ -44,4 +50,9 @@ void define(Run& r) {
   if (r.sor) SOR5RP(*r.sor, FREEFLAG, units);
   if (r.pcg) PCG2RP(*r.pcg, r.grid, FREEFLAG, units);
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
+  if (r.huf) {
+    GWF1HUF2RPGD(*r.huf, r.parameters, units);
+    GWF1HUF2LVDA1RPGD(*r.huf, r.parameters, units);
+    GWF1HUF2KDEP1RPGD(*r.huf, r.parameters, units);
+  }
 }

@@ -203,6 +203,18 @@ void checkPackages(const NameFile& names, Units& units) {
   USTOP();
 }
 
+// What refines a package is of no use without it.
+void checkRefinements(NameFile& names, Units& units) {
+  for (const FileType type : {FileType("LVDA"), FileType("KDEP")}) {
+    if (names.unit("HUF2") > 0 || names.unit(type) == 0) continue;
+    units.warn(units.GLOBAL, "('FILE TYPE ',A,' IS FOR MODELS WITH HUF2: ITS FILE IS NOT READ')"_f, CUNIT[type.row].type);
+    names.IUNIT[type.row] = 0;
+  }
+  if (names.unit("LVDA") == 0 || names.unit("HFB6") == 0) return;
+  units.write(units.GLOBAL, "(/,1X,'FLOW BARRIERS (HFB6) CANNOT BE USED WITH ANISOTROPY OF VARIABLE DIRECTION (LVDA)')"_f);
+  USTOP();
+}
+
 void parameterTable(const PassHeading& heading, const Parameters& parameters, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "(/,' CURRENT VALUES OF PARAMETERS LISTED IN THE SEN FILE:',/,/,"
@@ -267,6 +279,7 @@ void SGLO1BAS6OPEN(NameFile& names, Units& units) {
   if (names.BAS == 0) noBasicPackage(units);
   if (units.LIST == 0) units.LIST = units.GLOBAL;
   checkPackages(names, units);
+  checkRefinements(names, units);
   units.close(Units::NAMEUNIT);
 }
 

@@ -1,6 +1,7 @@
 #include "driver/global.h"
 #include "driver/phases.h"
 #include "flow/bcf.h"
+#include "flow/huf.h"
 #include "flow/lpf.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
@@ -44,7 +45,9 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
   USPACERX(p.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);
-  p.flowPackage = p.bcf ? static_cast<FlowPackage*>(p.bcf.get()) : r.lpf.get();
+  if (r.lpf) p.flowPackage = r.lpf.get();
+  if (r.huf) p.flowPackage = r.huf.get();
+  if (p.bcf) p.flowPackage = p.bcf.get();
 }
 
 // What holds for the whole pass: first the aquifer, then what acts on it.
@@ -60,6 +63,7 @@ void readPackages(Run& r, Pass& p) {
   const ReadingPhase reading(units);
   const int ITERP = p.ITERP;
   if (r.lpf) GWF1LPF1RPPA(*r.lpf, r.grid, p.time, r.parameters, ITERP, p.flow, units);
+  if (r.huf) GWF1HUF2RPPA(*r.huf, p.time, r.parameters, p.flow, units);
   if (p.wel) GWF1WEL6RPPA(*p.wel, r.grid, ITERP, r.parameters, units);
   if (p.drn) GWF1DRN6RPPA(*p.drn, r.grid, ITERP, r.parameters, units);
   if (p.riv) GWF1RIV6RPPA(*p.riv, r.grid, ITERP, r.parameters, units);

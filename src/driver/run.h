@@ -20,6 +20,7 @@
 
 struct Bcf;
 struct Lpf;
+struct Huf;
 struct Wel;
 struct Drn;
 struct Riv;
@@ -92,6 +93,7 @@ struct Run {
 
   // Packages that are read once: in the run when their pointer is set.
   std::unique_ptr<Lpf> lpf;
+  std::unique_ptr<Huf> huf;
   std::unique_ptr<Sip> sip;
   std::unique_ptr<De4> de4;
   std::unique_ptr<Sor> sor;

@@ -44,7 +44,7 @@ void runStep(Run& r) {
 
   GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.names.FREEFLAG, r.units);
   accountFlows(r);
-  GWF1BAS6OT(result, p.basic, r.grid, p.time, p.flow, p.output, p.budget, r.units);
+  showResults(r, result);
   r.units.flush(r.units.LIST);  // for whoever watches a long run, or has to end it
   if (!result.converged) stopUnconverged(r);
   requireFinite(p.budget, p.time, r.units.LIST, r.units);

@@ -1,5 +1,6 @@
 #include "driver/phases.h"
 #include "flow/bcf.h"
+#include "flow/huf.h"
 #include "flow/lpf.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
@@ -22,6 +23,7 @@ void advance(Run& r) {
   if (p.chd) GWF1CHD6AD(*p.chd, r.grid, p.time, p.flow, r.units);
   if (p.bcf) GWF1BCF6AD(*p.bcf, r.grid, p.time, p.flow);
   if (r.lpf) GWF1LPF1AD(*r.lpf, r.grid, p.time, p.flow);
+  if (r.huf) GWF1HUF2AD(*r.huf, p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
 }
@@ -33,6 +35,7 @@ void formulate(Run& r, Pass& p) {
   GWF1BAS6FM(p.flow);
   if (p.bcf) GWF1BCF6FM(*p.bcf, r.grid, p.time, p.flow, r.units);
   if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, p.time, p.flow, r.units);
+  if (r.huf) GWF1HUF2FM(*r.huf, p.time, p.flow, r.units);
   if (p.hfb) GWF1HFB6FM(*p.hfb, *p.flowPackage, r.grid, p.flow);
   if (p.wel) GWF1WEL6FM(*p.wel, p.flow);
   if (p.drn) GWF1DRN6FM(*p.drn, p.flow);

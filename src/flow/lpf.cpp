@@ -278,18 +278,6 @@ void SGWF1LPF1HLOGA(Lpf& lpf, int k, const Grid& grid, Flow& flow) {
   conduct(UnconfinedMean{lpf.conducted.data(), lpf.thickness.data()}, lpf, k, grid, flow);
 }
 
-void SGWF1LPF1WET(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Conversions& conversions) {
-  const std::vector<Real>& WETDRY = lpf.WETDRY[k];
-  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-    if (flow.IBOUND[n] != 0 || WETDRY[t] == 0) continue;
-    const auto head = lpf.wetting.newHead(n, WETDRY[t], grid, flow);
-    if (!head) continue;
-    conversions.add("WET", n);
-    flow.HNEW[n] = *head;
-    flow.IBOUND[n] = Wetting::JUST_WET;
-  }
-}
-
 [[noreturn]] void stopAtThickness(int n, const char* what, Real above, Real below, const Grid& grid, Units& units) {
   const Place at = grid.place(n);
   units.write(units.LIST, "(1X,/1X,A,I4,',',I5,',',I5,/1X,'Top elevation, bottom elevation:',1P,2G13.5)"_f, what,
@@ -341,7 +329,7 @@ void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& f
       "(1X,/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I4,"
       "'   (ROW,COL)')"_f,
       k, grid, time, flow, units);
-  if (lpf.LAYWET[k] != 0 && lpf.wetting.tried(flow.KOUTER)) SGWF1LPF1WET(lpf, k, grid, flow, conversions);
+  if (lpf.LAYWET[k] != 0 && lpf.wetting.tried(flow.KOUTER)) wetCells(lpf.wetting, lpf.WETDRY[k], k, grid, flow, conversions);
   saturate(lpf, k, grid, time, flow, conversions, units);
   conversions.print();
   if (lpf.LAYWET[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);

@@ -34,6 +34,18 @@ void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, F
   }
 }
 
+void wetCells(const Wetting& wetting, const std::vector<Real>& WETDRY, int k, const Grid& grid, Flow& flow,
+              Conversions& conversions) {
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+    if (flow.IBOUND[n] != 0 || WETDRY[t] == 0) continue;
+    const auto head = wetting.newHead(n, WETDRY[t], grid, flow);
+    if (!head) continue;
+    conversions.add("WET", n);
+    flow.HNEW[n] = *head;
+    flow.IBOUND[n] = Wetting::JUST_WET;
+  }
+}
+
 void Conversions::add(const char* marker, int cell) {
   const Place at = grid.place(cell);
   pending.push_back({marker, at.row, at.column});

@@ -30,9 +30,15 @@ struct Wetting {
 // drains would go on to conduct downwards better and better, until rounding swallows what flows.
 inline bool isDry(double b, double height) { return b <= 1e-6 * std::max(height, 0.0); }
 
+class Conversions;
+
 // A dry cell that becomes wet during a transient time step fills its storage from its bottom. WETDRY is empty in layers
 // whose dry cells stay dry.
 void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow);
+
+// Wets the dry cells of a layer that a neighbour's head has reached. They keep JUST_WET until the layer's pass ends.
+void wetCells(const Wetting& wetting, const std::vector<Real>& WETDRY, int layer, const Grid& grid, Flow& flow,
+              Conversions& conversions);
 
 // Takes the cells out of the model that no water can reach or leave: isolated(layer, t, canWet) tells which, t being the
 // number of the cell in its layer. `line` takes layer, row, column.

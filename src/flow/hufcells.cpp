@@ -1,0 +1,536 @@
+// What the cells of the model conduct and store, put together from the units that lie in them.
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "flow/flowterms.h"
+#include "flow/huf.h"
+#include "flow/interblock.h"
+#include "util/printers.h"
+#include "util/words.h"
+
+double UHUF2KDEPF(double decay, double d1, double d2) {
+  const double x = decay * std::numbers::ln10 * (d2 - d1), atTop = std::pow(10, -decay * d1);
+  return std::abs(x) < 1e-12 ? atTop : -atTop * std::expm1(-x) / x;
+}
+
+// ---- Properties of units ----
+
+namespace {
+
+using Property = Huf::Property;
+
+// Where a cluster applies, and by what it multiplies the value of its parameter: 0 outside of its zones.
+struct Factor {
+  Factor(const Parameters::Cluster& c, const Parameters& parameters)
+      : zones(c.zones), M(c.multiplier ? parameters.MULTARRAY[c.multiplier].values.data() : nullptr),
+        Z(c.zone ? parameters.ZONEARRAY[c.zone].values.data() : nullptr) {}
+  double operator[](int t) const {
+    if (Z && std::ranges::find(zones, Z[t]) == zones.end()) return 0;
+    return M ? M[t] : 1;
+  }
+
+ private:
+  const std::vector<int>& zones;
+  const Real* M;
+  const int* Z;
+};
+
+// Calls work(parameter, cluster number, factor) for all clusters of the parameters of a type.
+template <class Work>
+void forClusters(std::string_view type, const Parameters& parameters, Work work) {
+  for (const Parameters::Parameter& p : parameters.table) {
+    if (p.PARTYP != type) continue;
+    for (int c = p.first; c <= p.last; ++c)
+      work(p, parameters.PARCLUSTER[c].layer, Factor(parameters.PARCLUSTER[c], parameters));
+  }
+}
+
+[[noreturn]] void refuseAdditiveRatio(Units& units) {
+  units.write(units.LIST, "(/,/,1X,'Additive VANI parameters not allowed! STOP EXECUTION(UHUF2POP)')"_f);
+  USTOP();
+}
+
+// Adds the parameters of a type to the values of their units, target(unit). What has no thickness has no properties.
+template <class Target>
+void UHUF2POP(const Huf& huf, std::string_view type, const Parameters& parameters, Units& units, Target target) {
+  forClusters(type, parameters, [&](const Parameters::Parameter& p, int u, const Factor& factor) {
+    if (u < 1) return;
+    const std::vector<Real>& thickness = huf.HGU[u - 1].thickness;
+    std::vector<Real>& A = target(u - 1);
+    A.resize(thickness.size());
+    for (int t = 0; t < static_cast<int>(A.size()); ++t) {
+      const double f = factor[t];
+      if (f * thickness[t] <= 0) continue;
+      if (type == "VANI" && A[t] != 0) refuseAdditiveRatio(units);
+      A[t] += f * p.B;
+    }
+  });
+}
+
+// A property that no parameter gives takes the unit's flag, when that is a value.
+void fillIn(std::vector<Real>& A, Real flag, int plane) {
+  if (flag <= 0) return;
+  if (A.empty()) A.resize(plane);
+  std::ranges::replace(A, Real(0), flag);
+}
+
+void findProperties(Huf& huf, const Parameters& parameters, Units& units) {
+  const int plane = huf.grid.plane();
+  huf.values.assign(huf.HGU.size(), {});
+  const auto populate = [&](std::string_view type, Property m) {
+    UHUF2POP(huf, type, parameters, units,
+             [&](int u) -> std::vector<Real>& { return huf.values[u].of[static_cast<std::size_t>(m)]; });
+  };
+  populate("HK", Property::HK);
+  populate("HANI", Property::HANI);
+  populate("VK", Property::VK);
+  populate("VANI", Property::VK);
+  UHUF2POP(huf, "KDEP", parameters, units, [&](int u) -> std::vector<Real>& { return huf.values[u].decay; });
+  if (huf.ISIMTYPE != 0) {
+    populate("SS", Property::SS);
+    populate("SY", Property::SY);
+    forClusters("SY", parameters, [&](const Parameters::Parameter&, int u, const Factor& factor) {
+      if (u < 1) return;
+      std::vector<char>& has = huf.values[u - 1].hasSY;
+      has.resize(plane);
+      for (int t = 0; t < plane; ++t) has[t] |= factor[t] > 0;
+    });
+  }
+  for (std::size_t u = 0; u < huf.HGU.size(); ++u) {
+    fillIn(huf.values[u].of[static_cast<std::size_t>(Property::VK)], huf.HGU[u].HGUVANI, plane);
+    fillIn(huf.values[u].of[static_cast<std::size_t>(Property::HANI)], huf.HGU[u].HGUHANI, plane);
+  }
+}
+
+double valueOf(const Huf& huf, int u, Property m, int t) {
+  const std::vector<Real>& A = huf.values[u].of[static_cast<std::size_t>(m)];
+  return A.empty() ? 0 : A[t];
+}
+
+// ---- Parts of units in cells ----
+
+// Calls work(unit, cell, top, bottom) for the part of every unit in every cell that is in the model or can come into it.
+template <class Work>
+void forParts(const Huf& huf, const Flow& flow, Work work) {
+  const Grid& grid = huf.grid;
+  for (int u = 0; u < static_cast<int>(huf.HGU.size()); ++u) {
+    const Huf::Unit& unit = huf.HGU[u];
+    for (int k = 1; k <= grid.NLAY; ++k) {
+      const auto TOP = grid.top(k), BOT = grid.bottom(k);
+      for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+        if (unit.thickness[t] < Huf::ABSENT || (flow.IBOUND[n] == 0 && !huf.canBecomeWet(n))) continue;
+        const Real top = std::min(unit.top[t], TOP[t]), bottom = std::max(unit.top[t] - unit.thickness[t], BOT[t]);
+        if (top > bottom) work(u, n, top, bottom);
+      }
+    }
+  }
+}
+
+Huf::Part partOf(const Huf& huf, int u, int t, Real top, Real bottom) {
+  const double HK = valueOf(huf, u, Property::HK, t), VK = valueOf(huf, u, Property::VK, t);
+  const std::vector<Real>& decay = huf.values[u].decay;
+  const std::vector<char>& hasSY = huf.values[u].hasSY;
+  const double resistivity = huf.HGU[u].isRatio() ? (HK != 0 ? VK / HK : NAN) : (VK != 0 ? 1 / VK : NAN);
+  return {.unit = u, .top = top, .bottom = bottom, .HK = static_cast<Real>(HK),
+          .HKCOL = static_cast<Real>(HK * valueOf(huf, u, Property::HANI, t)),
+          .resistivity = static_cast<Real>(resistivity), .SY = static_cast<Real>(valueOf(huf, u, Property::SY, t)),
+          .decay = decay.empty() ? 0 : decay[t], .hasSY = !hasSY.empty() && hasSY[t]};
+}
+
+void findParts(Huf& huf, const Flow& flow) {
+  const Grid& grid = huf.grid;
+  huf.first.assign(static_cast<std::size_t>(grid.nodes()) + 1, 0);
+  forParts(huf, flow, [&](int, int n, Real, Real) { ++huf.first[n + 1]; });
+  for (int n = 0; n < grid.nodes(); ++n) huf.first[n + 1] += huf.first[n];
+  huf.parts.resize(huf.first.back());
+  std::vector<std::size_t> next(huf.first.begin(), huf.first.end() - 1);
+  forParts(huf, flow, [&](int u, int n, Real top, Real bottom) {
+    huf.parts[next[n]++] = partOf(huf, u, n % grid.plane(), top, bottom);
+  });
+}
+
+// ---- Storage ----
+
+void findStorage(Huf& huf, const Parameters& parameters, const Flow& flow) {
+  const Grid& grid = huf.grid;
+  huf.SCAP = grid.cells<Real>();
+  for (int n = 0; n < grid.nodes(); ++n) {
+    double S = 0;
+    for (const Huf::Part& p : huf.partsOf(n))
+      S += valueOf(huf, p.unit, Property::SS, n % grid.plane()) * (double{p.top} - p.bottom);
+    huf.SCAP[n] = S * grid.areaOf(n);
+  }
+  // Coefficients of the topmost active cells take the place of all others, unless a layer has a water table.
+  if (!parameters.hasType("SYTP") || std::ranges::any_of(huf.LTHUF, [](int type) { return type != 0; })) return;
+  std::vector<int> topmost(grid.plane(), -1);
+  for (int n = grid.nodes() - 1; n >= 0; --n)
+    if (flow.IBOUND[n] != 0) topmost[n % grid.plane()] = n;
+  for (int n : topmost)
+    if (n >= 0) huf.SCAP[n] = 0;
+  forClusters("SYTP", parameters, [&](const Parameters::Parameter& p, int, const Factor& factor) {
+    for (int t = 0; t < grid.plane(); ++t)
+      if (topmost[t] >= 0) huf.SCAP[topmost[t]] += factor[t] * p.B * grid.areaOf(t);
+  });
+}
+
+// What is released between two heads from a body that lies between two elevations and yields S per unit of height. While the
+// new head is in it, the flow follows the head.
+Inflow released(double S, double HOLD, double HNEW, double bottom, double top) {
+  const double old = std::clamp(HOLD, bottom, top);
+  if (bottom < HNEW && HNEW <= top) return {.slope = S, .level = old};
+  return {.rate = S * (old - std::clamp(HNEW, bottom, top))};
+}
+
+Inflow operator+(const Inflow& a, const Inflow& b) {
+  const double slope = a.slope + b.slope;
+  return {a.rate + b.rate, slope, slope != 0 ? (a.slope * a.level + b.slope * b.level) / slope : 0};
+}
+
+}  // namespace
+
+Inflow Huf::storage(int cell, const Time& time, const Flow& flow) const {
+  const double RATE = 1.0 / time.DELT, S = SCAP[cell] * RATE, HOLD = flow.HOLD[cell], HNEW = flow.HNEW[cell];
+  if (LTHUF[grid.layerOf(cell)] == 0) return {.slope = S, .level = HOLD};
+  const double TOP = grid.topOf(cell);
+  Inflow total = released(S, HOLD, HNEW, TOP, std::numeric_limits<double>::infinity());
+  if (HOLD > TOP && HNEW > TOP) return total;
+  const double area = grid.areaOf(cell) * RATE;
+  for (const Part& p : partsOf(cell))
+    if (p.SY != 0) total = total + released(p.SY * area, HOLD, HNEW, p.bottom, p.top);
+  return total;
+}
+
+// ---- Conductances ----
+
+namespace {
+
+// What a head leaves of a layer's cells.
+struct Saturated {
+  Saturated(const Huf& huf, int k, const Flow& flow)
+      : TOP(huf.grid.top(k).data()), BOT(huf.grid.bottom(k).data()), HNEW(flow.HNEW.layer(k).data()),
+        convertible(huf.LTHUF[k] != 0) {}
+  double top(int t) const { return convertible && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t]; }
+  double thickness(int t) const { return top(t) - BOT[t]; }
+  const Real *TOP, *BOT;
+  const double* HNEW;
+  bool convertible;
+};
+
+double decayOf(const Huf& huf, const Huf::Part& p, int t, double top, double bottom) {
+  if (p.decay == 0) return 1;
+  const double surface = huf.kdep->GRNDSURF[t];
+  return UHUF2KDEPF(p.decay, surface - top, surface - bottom);
+}
+
+void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
+  const Grid& grid = huf.grid;
+  Conversions conversions("(1X,/,1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,"
+                          "'   (ROW,COL)')"_f, k, grid, time, flow, units);
+  if (huf.LAYWT[k] != 0 && huf.wetting.tried(flow.KOUTER)) wetCells(huf.wetting, huf.WETDRY[k], k, grid, flow, conversions);
+  const Saturated layer(huf, k, flow);
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+    if (flow.IBOUND[n] == 0) continue;
+    const double top = layer.top(t), b = layer.thickness(t);
+    if (!isDry(b, double{layer.TOP[t]} - layer.BOT[t])) continue;
+    conversions.add("DRY", n);
+    if (flow.IBOUND[n] < 0) {
+      const Place at = grid.place(n);
+      units.write(units.LIST, "(1X,/,1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED')"_f);
+      units.writeFree(units.LIST, top, layer.BOT[t], b);
+      units.write(units.LIST, "(1X,'LAYER=',I2,'   ROW=',I3,'   COLUMN=',I3,'   ITERATION=',I3,'   TIME STEP=',I3,"
+                              "'   STRESS PERIOD=',I3)"_f,
+                  at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
+      USTOP();
+    }
+    flow.HNEW[n] = huf.HDRY;
+    flow.IBOUND[n] = 0;
+  }
+  conversions.print();
+  if (huf.LAYWT[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
+}
+
+// HK and HKCOL of a layer: the mean over the saturated part of each cell.
+void findConductivities(Huf& huf, int k, const Flow& flow) {
+  const Saturated layer(huf, k, flow);
+  for (int t = 0, n = huf.grid.cell(1, 1, k); t < huf.grid.plane(); ++t, ++n) {
+    huf.HK[n] = huf.HKCOL[n] = 0;
+    if (flow.IBOUND[n] == 0) continue;
+    const double top = layer.top(t);
+    double T = 0, TCOL = 0;
+    for (const Huf::Part& p : huf.partsOf(n)) {
+      const double A = std::min<double>(p.top, top), b = A - p.bottom;
+      if (b <= 0) continue;
+      const double w = b * decayOf(huf, p, t, A, p.bottom);
+      T += w * p.HK;
+      TCOL += w * p.HKCOL;
+    }
+    huf.HK[n] = T / layer.thickness(t);
+    huf.HKCOL[n] = TCOL / layer.thickness(t);
+  }
+}
+
+[[noreturn]] void refuseVertical(const Huf& huf, int u, int t, std::string_view what, Units& units) {
+  const Place at = huf.grid.place(t);
+  units.write(units.LIST, "(/,/,2X,A,' is zero in column ',I3,' of row ',I3,' of unit ',I3,"
+                          "' and vertical conductance cannot be calculated',' (STOP SGWF1HUF2VKA)')"_f,
+              what, at.column, at.row, u + 1);
+  units.forgetLastRead();
+  USTOP();
+}
+
+// What a part resists between two elevations A and B.
+double resistance(const Huf& huf, const Huf::Part& p, int t, double A, double B, Units& units) {
+  if (A <= B) return 0;
+  const bool ratio = huf.HGU[p.unit].isRatio();
+  if (std::isnan(p.resistivity)) refuseVertical(huf, p.unit, t, ratio ? "Horizontal K" : "Vertical K", units);
+  const double F = ratio ? decayOf(huf, p, t, A, B) : 1;
+  if (F == 0) refuseVertical(huf, p.unit, t, "MULTKDEP", units);
+  return p.resistivity * (A - B) / F;
+}
+
+double bottomOf(const Huf& huf, int u, int t) { return double{huf.HGU[u].top[t]} - huf.HGU[u].thickness[t]; }
+
+// Where the vertical conductivity falls with depth, a unit has one mean for all that lies between two middles.
+bool inOnePiece(const Huf& huf, const Huf::Part& p) { return p.decay != 0 && huf.HGU[p.unit].isRatio(); }
+
+// VRES between layer k and the next: from the middle of the water in the one to the middle of the other, or to its top when
+// its water table is below that.
+void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
+  const Grid& grid = huf.grid;
+  const Saturated layer(huf, k, flow);
+  const Real* BOT2 = grid.bottom(k + 1).data();
+  for (int t = 0, n = grid.cell(1, 1, k), below = n + grid.plane(); t < grid.plane(); ++t, ++n, ++below) {
+    huf.VRES[n] = 0;
+    if (flow.IBOUND[n] == 0 || flow.IBOUND[below] == 0) continue;
+    const double between = layer.BOT[t], upper = (layer.top(t) + between) / 2;
+    const bool waterTable = huf.LTHUF[k + 1] != 0 && flow.HNEW[below] < between;
+    const double lower = waterTable ? between : (between + BOT2[t]) / 2;
+    double R = 0;
+    for (const Huf::Part& p : huf.partsOf(n)) {
+      const double bottom = inOnePiece(huf, p) ? std::max(bottomOf(huf, p.unit, t), lower) : p.bottom;
+      R += resistance(huf, p, t, std::min<double>(p.top, upper), bottom, units);
+    }
+    for (const Huf::Part& p : huf.partsOf(below)) {
+      if (inOnePiece(huf, p) && huf.HGU[p.unit].top[t] > between) continue;  // it was counted above
+      R += resistance(huf, p, t, p.top, std::max<double>(p.bottom, lower), units);
+    }
+    huf.VRES[n] = R;
+  }
+}
+
+// Takes the cells of a layer out of the model to which nothing conducts.
+int SGWF1HUF2ELIM(Huf& huf, int k, Flow& flow, Units& units) {
+  const Grid& grid = huf.grid;
+  int count = 0;
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+    if (flow.IBOUND[n] == 0 || huf.HK[n] != 0) continue;
+    if (huf.LAYWT[k] == 0 && huf.VRES[n] != 0) continue;
+    flow.IBOUND[n] = 0;
+    flow.HNEW[n] = flow.HNOFLO;
+    flow.CONDVERT[n] = flow.CONDVERT[n - grid.plane()] = 0;
+    if (huf.LAYWT[k] != 0) huf.WETDRY[k][t] = 0;
+    const Place at = grid.place(n);
+    units.write(units.LIST, "(1X,'NODE (LAYER,ROW,COL)',3I4,"
+                            "' ELIMINATED BECAUSE ALL HYDRAULIC CONDUCTIVITIES TO NODE ARE 0')"_f,
+                at.layer, at.row, at.column);
+    ++count;
+  }
+  return count;
+}
+
+void explainElimination(int count, Units& units) {
+  if (count == 0) return;
+  units.warn(units.LIST, "(I9,' CELLS ARE OUT OF THE MODEL: NOTHING CONDUCTS WATER TO THEM')"_f, count);
+  units.write(units.LIST, "(/,'Nodes are often elminated for the following reasons:',/,/,"
+                          "'1) Hydrogeologic units are not continuous throughout the ',"
+                          "'model domain and gaps are present, or',/,"
+                          "'2) The parameters do not define the hydraulic properties ',"
+                          "'for the entire active model domain.',/,/,"
+                          "'Check the HGU and parameter definition to make sure there ','are not problems.',/,/)"_f);
+}
+
+void SGWF1HUF2HARM(const Huf& huf, int k, std::vector<double>& T, std::vector<double>& U, Flow& flow) {
+  conductAlongRows(HarmonicMean{T.data()}, huf.grid, flow.CONDROW.layer(k));
+  conductAlongColumns(HarmonicMean{U.data()}, 1, huf.grid, flow.CONDCOL.layer(k));
+}
+
+void conductHorizontally(Huf& huf, int k, Flow& flow) {
+  const Grid& grid = huf.grid;
+  const Saturated layer(huf, k, flow);
+  std::vector<double> T(grid.plane()), U(grid.plane());
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+    if (flow.IBOUND[n] == 0) continue;
+    T[t] = huf.HK[n] * layer.thickness(t);
+    U[t] = huf.HKCOL[n] * layer.thickness(t);
+  }
+  if (!huf.lvda) return SGWF1HUF2HARM(huf, k, T, U, flow);
+  SGWF1HUF2LVDA1TK(*huf.lvda, k, T, U, grid);
+  SGWF1HUF2LVDA1CD(*huf.lvda, k, grid);
+}
+
+void conductDownwards(const Huf& huf, int k, Flow& flow) {
+  const Grid& grid = huf.grid;
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+    const bool open = flow.IBOUND[n] != 0 && flow.IBOUND[n + grid.plane()] != 0 && huf.VRES[n] > 0;
+    flow.CONDVERT[n] = open ? grid.areaOf(t) / huf.VRES[n] : 0;
+  }
+}
+
+// Makes the layers anew for which changed(k) holds, and the vertical conductances that lead to them.
+template <class Changed>
+void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units) {
+  const int NLAY = huf.grid.NLAY;
+  const auto touched = [&](int k) { return k < NLAY && (changed(k) || changed(k + 1)); };
+  for (int k = 1; k <= NLAY; ++k)
+    if (changed(k)) wetAndDry(huf, k, time, flow, units);
+  for (int k = 1; k <= NLAY; ++k) {
+    if (changed(k)) findConductivities(huf, k, flow);
+    if (touched(k)) findResistances(huf, k, flow, units);
+  }
+  int eliminated = 0;
+  for (int k = 1; k <= NLAY; ++k)
+    if (changed(k) || touched(k)) eliminated += SGWF1HUF2ELIM(huf, k, flow, units);
+  explainElimination(eliminated, units);
+  for (int k = 1; k <= NLAY; ++k) {
+    if (changed(k)) conductHorizontally(huf, k, flow);
+    if (touched(k)) conductDownwards(huf, k, flow);
+  }
+}
+
+// ---- Echo ----
+
+void printProperty(const Huf& huf, int u, Property m, int code, Units& units) {
+  const Grid& grid = huf.grid;
+  const Huf::Unit& unit = huf.HGU[u];
+  constexpr std::string_view labels[] = {"   HYD. COND. ALONG ROWS", "  HORIZ. ANI. (COL./ROW)",
+                                         "     VERTICAL HYD. COND.", "        SPECIFIC STORAGE",
+                                         "          SPECIFIC YIELD"};
+  const std::string_view label = m == Property::VK && unit.HGUVANI > 0 ? " HORIZ. TO VERTICAL ANI."
+                                                                       : labels[static_cast<std::size_t>(m)];
+  std::vector<Real> A = huf.values[u].of[static_cast<std::size_t>(m)];
+  A.resize(grid.plane());
+  units.write(units.LIST, "(/,/,1X,A,' FOR UNIT ',A)"_f, label, unit.HGUNAM);
+  if (uniform(A)) {
+    units.write(units.LIST, "(/,1X,A,' =',1P,G14.6)"_f, label, A[0]);
+    return;
+  }
+  units.write(units.LIST, "(/,/,11X,A)"_f, label);
+  UPRINT2DREAL(A, "                ", 0, 0, grid.NCOL, grid.NROW, 0, code, units.LIST, units);
+}
+
+void printProperties(const Huf& huf, Units& units) {
+  for (int u = 0; u < static_cast<int>(huf.HGU.size()); ++u)
+    for (std::size_t m = 0; m < Huf::PROPERTIES; ++m)
+      if (const int code = huf.HGU[u].HGUPRN[m]; code > 0) printProperty(huf, u, static_cast<Property>(m), code, units);
+}
+
+void warnOfMissingAnisotropy(const Huf& huf, Units& units) {
+  for (std::size_t u = 0; u < huf.HGU.size(); ++u) {
+    if (huf.values[u].of[static_cast<std::size_t>(Property::HANI)].empty())
+      units.warn(units.LIST, "('UNIT ',A,' HAS NO HORIZONTAL ANISOTROPY: IT CONDUCTS NOTHING ALONG COLUMNS')"_f,
+                 huf.HGU[u].HGUNAM);
+    if (huf.HGU[u].HGUVANI < 0 && huf.values[u].of[static_cast<std::size_t>(Property::VK)].empty())
+      units.warn(units.LIST, "('UNIT ',A,' HAS NO VERTICAL ANISOTROPY: IT ADDS NO VERTICAL RESISTANCE')"_f,
+                 huf.HGU[u].HGUNAM);
+  }
+}
+
+}  // namespace
+
+// ---- The phases ----
+
+void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow& flow, Units& units) {
+  const Grid& grid = huf.grid;
+  huf.WETDRY = huf.WETDRYREAD;
+  huf.HK = huf.HKCOL = huf.VRES = grid.cells<Real>();
+  findProperties(huf, parameters, units);
+  warnOfMissingAnisotropy(huf, units);
+  if (huf.lvda) {
+    huf.lvda->LVDAANGLE.fill(0);
+    forClusters("LVDA", parameters, [&](const Parameters::Parameter& p, int k, const Factor& factor) {
+      const auto angle = huf.lvda->LVDAANGLE.layer(k);
+      for (int t = 0; t < grid.plane(); ++t) angle[t] += factor[t] * p.B;
+    });
+  }
+  findParts(huf, flow);
+  build(huf, [](int) { return true; }, time, flow, units);
+  if (huf.ISIMTYPE != 0) findStorage(huf, parameters, flow);
+  printProperties(huf, units);
+}
+
+void GWF1HUF2AD(const Huf& huf, const Time& time, Flow& flow) { startFromBottom(huf.WETDRY, huf.grid, time, flow); }
+
+namespace {
+
+void requireYield(const Huf& huf, int n, const Flow& flow, Units& units) {
+  const double TOP = huf.grid.topOf(n);
+  if (flow.HOLD[n] > TOP && flow.HNEW[n] > TOP) return;
+  for (const Huf::Part& p : huf.partsOf(n))
+    if (p.hasSY) return;
+  const Place at = huf.grid.place(n);
+  units.write(units.LIST, "('Sy not defined for cell at (layer,row,column):',3(I4,','))"_f, at.layer, at.row, at.column);
+  USTOP();
+}
+
+void addStorage(const Huf& huf, const Time& time, Flow& flow, Units& units) {
+  const Grid& grid = huf.grid;
+  const double RATE = 1.0 / time.DELT;
+  for (int k = 1; k <= grid.NLAY; ++k)
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      if (flow.IBOUND[n] <= 0) continue;
+      if (huf.LTHUF[k] == 0) {
+        addInflow({.slope = huf.SCAP[n] * RATE, .level = flow.HOLD[n]}, n, flow);
+        continue;
+      }
+      requireYield(huf, n, flow, units);
+      addInflow(huf.storage(n, time, flow), n, flow);
+    }
+}
+
+}  // namespace
+
+void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
+  const Grid& grid = huf.grid;
+  build(huf, [&](int k) { return huf.LTHUF[k] != 0; }, time, flow, units);
+  if (huf.lvda)
+    for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
+  if (!time.steady()) addStorage(huf, time, flow, units);
+  limitLeakage(huf, grid, flow);
+}
+
+// ---- What others may ask ----
+
+double Huf::flowThrough(Face face, int cell, const Flow& flow) const {
+  if (!lvda || face == Face::Lower || conductances(face, flow)[cell] == 0) return FlowPackage::flowThrough(face, cell, flow);
+  const FaceFlows flows = SGWF1HUF2LVDA1FLOW(*lvda, cell, grid, flow);
+  return face == Face::Right ? flows.east : flows.south;
+}
+
+Horizontal Huf::transmissivity(int cell, const Flow& flow) const {
+  const double b = saturatedThickness(cell, flow);
+  return {HK[cell] * b, HKCOL[cell] * b};
+}
+
+std::optional<Horizontal> Huf::conductivity(int cell) const { return Horizontal{HK[cell], HKCOL[cell]}; }
+
+std::optional<double> Huf::verticalConductivity(int cell) const {
+  double R = 0;
+  const int t = cell % grid.plane();
+  for (const Part& p : partsOf(cell))
+    R += p.resistivity * (double{p.top} - p.bottom) /
+         (HGU[p.unit].isRatio() ? decayOf(*this, p, t, p.top, p.bottom) : 1);
+  if (!(R > 0)) return {};
+  return (double{grid.topOf(cell)} - grid.bottomOf(cell)) / R;
+}
+
+std::optional<double> Huf::primaryStorage(int cell) const {
+  if (ISIMTYPE == 0) return {};
+  return SCAP[cell];
+}
+
+bool Huf::canBecomeWet(int cell) const {
+  const std::vector<Real>& W = WETDRY[grid.layerOf(cell)];
+  return !W.empty() && W[cell % grid.plane()] != 0;
+}
