@@ -11,6 +11,9 @@
 #include "stress/riv.h"
 #include "stress/str.h"
 #include "stress/wel.h"
+#include "subsidence/ibs.h"
+#include "subsidence/sub.h"
+#include "subsidence/swt.h"
 #include "surface/sfr.h"
 
 // The order of the calls is the order of the budget table.
@@ -31,6 +34,9 @@ void accountFlows(Run& r) {
   if (p.fhb) GWF1FHB1BD(*p.fhb, r.grid, p.time, p.flow, budget, units);
   if (p.res) GWF1RES1BD(*p.res, r.grid, p.time, p.flow, budget, units);
   if (p.str) GWF1STR6BD(*p.str, r.grid, p.time, p.flow, budget, units);
+  if (p.ibs) GWF1IBS6BD(*p.ibs, r.grid, p.time, p.flow, budget, units);
+  if (p.sub) GWF1SUB1BD(*p.sub, r.grid, p.time, p.flow, budget, units);
+  if (p.swt) GWF1SWT1BD(*p.swt, r.grid, p.time, p.flow, budget, units);
   if (p.sfr) GWF1SFR2BD(*p.sfr, p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, units);
   if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);

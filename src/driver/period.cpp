@@ -10,6 +10,9 @@
 #include "stress/riv.h"
 #include "stress/str.h"
 #include "stress/wel.h"
+#include "subsidence/ibs.h"
+#include "subsidence/sub.h"
+#include "subsidence/swt.h"
 #include "surface/sfr.h"
 
 void preparePeriod(Run& r) {
@@ -17,6 +20,9 @@ void preparePeriod(Run& r) {
   Units& units = r.units;
   const ReadingPhase reading(units);
   GWF1BAS6ST(p.time, units);
+  if (p.ibs) GWF1IBS6RPSS(*p.ibs, *p.flowPackage, p.time, p.flow, units);
+  if (p.sub) GWF1SUB1RPSS(*p.sub, *p.flowPackage, p.time, p.flow);
+  if (p.swt) GWF1SWT1RPSS(*p.swt, r.grid, p.time, p.flow, units);
   if (p.wel) GWF1WEL6RPSS(*p.wel, r.grid, r.parameters, units);
   if (p.drn) GWF1DRN6RPSS(*p.drn, r.grid, r.parameters, units);
   if (p.riv) GWF1RIV6RPSS(*p.riv, r.grid, r.parameters, units);

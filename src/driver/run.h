@@ -35,6 +35,9 @@ struct Chd;
 struct Hfb;
 struct Ets;
 struct Drt;
+struct Ibs;
+struct Sub;
+struct Swt;
 struct Sip;
 struct De4;
 struct Sor;
@@ -73,6 +76,9 @@ struct Pass {
   std::unique_ptr<Hfb> hfb;
   std::unique_ptr<Ets> ets;
   std::unique_ptr<Drt> drt;
+  std::unique_ptr<Ibs> ibs;
+  std::unique_ptr<Sub> sub;
+  std::unique_ptr<Swt> swt;
 
   FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
 };

@@ -5,6 +5,7 @@
 
 #include "driver/global.h"
 #include "driver/phases.h"
+#include "subsidence/sub.h"
 #include "solvers/report.h"
 
 namespace {
@@ -73,6 +74,7 @@ void simulate(const std::string& nameFile, Units& units) {
   try {
     define(r);
     runPass(r, 1);
+    if (r.pass->sub) GWF1SUB1SAVERST(*r.pass->sub, units);
   } catch (const std::bad_alloc&) {
     allocationFailed(r.pass ? r.pass->space : r.space, units);
   } catch (const std::length_error&) {

@@ -15,6 +15,9 @@
 #include "stress/riv.h"
 #include "stress/str.h"
 #include "stress/wel.h"
+#include "subsidence/ibs.h"
+#include "subsidence/sub.h"
+#include "subsidence/swt.h"
 #include "surface/sfr.h"
 
 void advance(Run& r) {
@@ -46,6 +49,9 @@ void formulate(Run& r, Pass& p) {
   if (p.fhb) GWF1FHB1FM(*p.fhb, p.flow);
   if (p.res) GWF1RES1FM(*p.res, r.grid, p.flow);
   if (p.str) GWF1STR6FM(*p.str, p.flow);
+  if (p.ibs) GWF1IBS6FM(*p.ibs, r.grid, p.time, p.flow);
+  if (p.sub) GWF1SUB1FM(*p.sub, *r.solvers.front(), r.grid, p.time, p.flow);
+  if (p.swt) GWF1SWT1FM(*p.swt, r.grid, p.time, p.flow);
   if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow, r.units);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);

@@ -6,7 +6,6 @@
 
 #include "flow/huf.h"
 #include "util/budgetrecords.h"
-#include "util/printers.h"
 #include "util/sheets.h"
 
 namespace {
@@ -144,14 +143,12 @@ Planes2 SGWF1HUF2HDHGU(const Huf& huf, const Flow& flow) {
 void showHeads(const Huf& huf, const HeadFormats& formats, const Time& time, const Flow& flow, Units& units) {
   constexpr auto TEXT = "     HEAD IN HGU";
   const Grid& grid = huf.grid;
-  const int code = formats.HEADPRFMT;
   const Planes2 heads = SGWF1HUF2HDHGU(huf, flow);
   for (int u = 0; u < static_cast<int>(heads.size()); ++u) {
     units.write(units.LIST, "('1',/,2X,'HEAD AT END OF TIME STEP',I3,' IN STRESS PERIOD',I3,/,"
                             "2X,'IN HYDROGEOLOGIC UNIT',I3,' WITH NAME ',A,/,2X,71('-'))"_f,
                 time.KSTP, time.KPER, u + 1, huf.HGU[u].HGUNAM);
-    (code < 0 ? UPRINT2DSTRIP : UPRINT2DREAL)(heads[u], TEXT, time.KSTP, time.KPER, grid.NCOL, grid.NROW, 0,
-                                              code < 0 ? -std::max(code, -99) : code, units.LIST, units);
+    printSheet(formats.HEADPRFMT, {TEXT, grid.NCOL, grid.NROW, 0}, heads[u], time, units);
     if (u == 0)
       units.write(units.LIST, "(1X,/,1X,'HEAD IN HYDROGEOLOGIC UNITS WILL BE SAVED ','ON UNIT ',I4,"
                               "' AT END OF TIME STEP',I3,', STRESS PERIOD',I3)"_f,

@@ -1,0 +1,70 @@
+#include "subsidence/arrayoutputs.h"
+
+#include <algorithm>
+
+#include "util/sheets.h"
+#include "util/words.h"
+
+ArrayOutputs::ArrayOutputs(const Time& time, int arrays, int flags)
+    : formats(static_cast<std::size_t>(arrays)), STEPBASE(time.NPER), flags(static_cast<std::size_t>(flags)) {
+  int steps = 0;
+  for (int p = 1; p <= time.NPER; ++p) {
+    STEPBASE[p] = steps;
+    steps += time.NSTEP[p];
+  }
+  wanted.resize(static_cast<std::size_t>(steps) * this->flags);
+}
+
+void ArrayOutputs::readFormats(int IN, std::span<const std::string_view> labels, Units& units) {
+  Words record(UREADCOMMENT(IN, units.LIST, units), IN, units.LIST, units);
+  units.write(units.LIST, "()"_f);
+  for (std::size_t m = 0; m < formats.size(); ++m) {
+    formats[m].code = record.integer();
+    formats[m].unit = record.integer();
+    units.write(units.LIST, "(A,I4,/,A,I4)"_f, labels[2 * m], formats[m].code, labels[2 * m + 1], formats[m].unit);
+  }
+}
+
+namespace {
+
+// A span of numbers from 1 to `last`, whatever was typed.
+struct Span { int from, to; };
+Span within(int from, int to, int last) {
+  to = std::clamp(to, 1, last);
+  return {std::min(std::clamp(from, 1, last), to), to};
+}
+
+}  // namespace
+
+void ArrayOutputs::readRecords(int count, int IN, const Time& time, Units& units) {
+  std::vector<int> asked(flags);
+  for (int n = 0; n < count; ++n) {
+    Words record(UREADCOMMENT(IN, units.LIST, units), IN, units.LIST, units);
+    const int period1 = record.integer(), period2 = record.integer(), step1 = record.integer(), step2 = record.integer();
+    for (int& flag : asked) flag = record.integer();
+    const Span periods = within(period1, period2, time.NPER);
+    for (int p = periods.from; p <= periods.to; ++p) {
+      const Span steps = within(step1, step2, time.NSTEP[p]);
+      for (int s = steps.from; s <= steps.to; ++s)
+        for (std::size_t f = 0; f < flags; ++f)
+          if (asked[f] >= 0) wanted[column(p, s) * flags + f] = asked[f] > 0;
+    }
+  }
+}
+
+bool ArrayOutputs::wants(int flag, const Time& time) const {
+  return wanted[column(time.KPER, time.KSTP) * flags + static_cast<std::size_t>(flag) - 1];
+}
+
+void ArrayOutputs::print(int m, std::string_view TEXT, int number, std::span<const Real> values, const Grid& grid,
+                         const Time& time, Units& units) const {
+  printSheet(formats[static_cast<std::size_t>(m) - 1].code, {TEXT, grid.NCOL, grid.NROW, number}, values, time, units);
+}
+
+void ArrayOutputs::save(int m, std::string_view TEXT, int number, std::span<const Real> values, const Grid& grid,
+                        const Time& time, Units& units) {
+  Format& format = formats[static_cast<std::size_t>(m) - 1];
+  if (format.unit > 0) return saveSheet({format.unit, ""}, {TEXT, grid.NCOL, grid.NROW, number}, values, time, units);
+  if (!format.told) units.warn(units.LIST, "('NO UNIT IS GIVEN ON WHICH \"',A,'\" COULD BE SAVED')"_f, TEXT);
+  format.told = true;
+}

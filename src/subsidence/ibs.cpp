@@ -1,0 +1,166 @@
+#include "subsidence/ibs.h"
+
+#include <algorithm>
+#include <array>
+
+#include "subsidence/interbeds.h"
+#include "util/arrays.h"
+#include "util/budgetrecords.h"
+#include "util/sheets.h"
+
+std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "('0IBS -- INTERBED STORAGE PACKAGE, VERSION 6, 09/15/2000 INPUT READ FROM UNIT',I3)"_f, IN);
+  units.write(IOUT, "('0***NOTICE*** AS OF SEPTEMBER 2003, THE INTERBED STORAGE PACKAGE HAS ',/,"
+                    "'BEEN SUPERSEDED BY THE SUBSIDENCE AND AQUIFER-SYSTEM COMPACTION PACKAGE.',/,"
+                    "' SUPPORT FOR IBS MAY BE DISCONTINUED IN THE FUTURE.')"_f);
+  if (SUB > 0) {
+    units.write(IOUT, "('0***ERROR*** THE IBS AND SUB PACKAGE SHOULD NOT BOTH BE USED IN ',/,"
+                      "'THE SAME SIMULATION. ********STOPPING******** ')"_f);
+    USTOP();
+  }
+  auto ibs = std::make_unique<Ibs>();
+  ibs->IN = IN;
+  int IBOCFLAG;
+  units.read(IN, "(2I10)"_f, ibs->IBCBUNIT, IBOCFLAG);
+  ibs->IBOCFLAG = IBOCFLAG > 0;
+  if (ibs->IBCBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOW TERMS WILL BE SAVED ON UNIT',I3)"_f, ibs->IBCBUNIT);
+  if (ibs->IBOCFLAG)
+    units.write(IOUT, "(1X,'OUTPUT CONTROL RECORDS FOR IBS PACKAGE WILL BE READ EACH TIME STEP.')"_f);
+
+  Numbered<int> IBLAYFLAG(grid.NLAY);
+  units.read(IN, "(40I2)"_f, IBLAYFLAG.all());
+  std::vector<int> IBLAYLIST;
+  for (int k = 1; k <= grid.NLAY; ++k)
+    if (IBLAYFLAG[k] > 0) IBLAYLIST.push_back(k);
+  units.write(IOUT, "(1X,'INTERBED STORAGE IN LAYER(S) ',80I2)"_f, std::span<const int>(IBLAYLIST));
+  for (int k : IBLAYLIST) ibs->layers.push_back({k, {}, {}, {}, {}, {}});
+
+  const long elements = 4L * grid.plane() * std::max<long>(1, static_cast<long>(IBLAYLIST.size()));
+  space.RX += elements;
+  units.write(IOUT, "(1X,I8,' ELEMENTS OF X ARRAY USED FOR INTERBED STORAGE')"_f, elements);
+  return ibs;
+}
+
+namespace {
+
+// Interbeds can't remember to have borne less than the head they have.
+void lowerCriticalHeads(Ibs::Interbeds& i, const FlowPackage& package, const Flow& flow) {
+  for (int t = 0, n = package.grid.cell(1, 1, i.layer); t < package.grid.plane(); ++t, ++n)
+    if (const auto h = headOfInterbeds(n, package, flow)) i.IBCRIT[t] = std::min<double>(i.IBCRIT[t], *h);
+}
+
+}  // namespace
+
+void GWF1IBS6RP(Ibs& ibs, const FlowPackage& package, const Flow& flow, Units& units) {
+  const Grid& grid = package.grid;
+  const int IOUT = units.LIST;
+  for (Ibs::Interbeds& i : ibs.layers) {
+    const auto read = [&](std::vector<Real>& A, std::string_view LABEL) {
+      A.resize(grid.plane());
+      UREAD2DREAL(A, LABEL, grid.NROW, grid.NCOL, i.layer, ibs.IN, IOUT, units);
+    };
+    read(i.IBCRIT, "   PRECONSOLIDATION HEAD");
+    read(i.IBELAST, "ELASTIC INTERBED STORAGE");
+    read(i.IBVIRGIN, " VIRGIN INTERBED STORAGE");
+    read(i.IBCOMP, "     STARTING COMPACTION");
+    multiplyByArea(i.IBELAST, grid);
+    multiplyByArea(i.IBVIRGIN, grid);
+    i.flow.resize(grid.plane());
+    lowerCriticalHeads(i, package, flow);
+  }
+  if (!ibs.IBOCFLAG) return;
+  units.read(ibs.IN, "(6I10)"_f, ibs.subsidence.code, ibs.compaction.code, ibs.criticalHead.code, ibs.subsidence.unit,
+             ibs.compaction.unit, ibs.criticalHead.unit);
+  units.write(IOUT, "('0    SUBSIDENCE PRINT FORMAT IS NUMBER',I4,/,'     COMPACTION PRINT FORMAT IS NUMBER',I4,/,"
+                    "'  CRITICAL HEAD PRINT FORMAT IS NUMBER',I4)"_f,
+              ibs.subsidence.code, ibs.compaction.code, ibs.criticalHead.code);
+  if (ibs.subsidence.unit > 0) units.write(IOUT, "('0    UNIT FOR SAVING SUBSIDENCE IS',I4)"_f, ibs.subsidence.unit);
+  if (ibs.compaction.unit > 0) units.write(IOUT, "('     UNIT FOR SAVING COMPACTION IS',I4)"_f, ibs.compaction.unit);
+  if (ibs.criticalHead.unit > 0)
+    units.write(IOUT, "('  UNIT FOR SAVING CRITICAL HEAD IS',I4)"_f, ibs.criticalHead.unit);
+}
+
+void GWF1IBS6RPSS(Ibs& ibs, const FlowPackage& package, const Time& time, const Flow& flow, Units& units) {
+  if (time.KPER == 1) return;
+  if (time.steady()) {
+    units.write(units.LIST, "(1X,'INTERBED STORAGE INAPPROPRIATE FOR A STEADY-STATE',/,"
+                            "1X,'STRESS PERIOD AFTER PERIOD 1 -- SIMULATION STOPPING.')"_f);
+    USTOP();
+  }
+  if (time.KPER != 2 || time.SSFLAG[1] == 0) return;
+  for (Ibs::Interbeds& i : ibs.layers) lowerCriticalHeads(i, package, flow);
+}
+
+namespace {
+
+Inflow released(const Ibs::Interbeds& i, int t, int n, double RATE, const Flow& flow) {
+  return releasedByInterbeds(i.IBELAST[t] * RATE, i.IBVIRGIN[t] * RATE, i.IBCRIT[t], flow.HOLD[n], flow.HNEW[n]);
+}
+
+}  // namespace
+
+void GWF1IBS6FM(const Ibs& ibs, const Grid& grid, const Time& time, Flow& flow) {
+  if (time.steady()) return;
+  const double RATE = 1.0 / time.DELT;
+  for (const Ibs::Interbeds& i : ibs.layers)
+    for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n)
+      if (flow.IBOUND[n] > 0) addInflow(released(i, t, n, RATE, flow), n, flow);
+}
+
+void GWF1IBS6BD(Ibs& ibs, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  constexpr auto TEXT = "INTERBED STORAGE";
+  const double RATE = time.steady() ? 0 : 1.0 / time.DELT;
+  Rates rates;
+  for (Ibs::Interbeds& i : ibs.layers)
+    for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n) {
+      i.flow[t] = 0;
+      if (flow.IBOUND[n] <= 0 || time.steady()) continue;
+      const double Q = released(i, t, n, RATE, flow).at(flow.HNEW[n]);
+      i.flow[t] = Q;
+      i.IBCOMP[t] += Q * time.DELT / grid.areaOf(t);
+      i.IBCRIT[t] = std::min<double>(i.IBCRIT[t], flow.HNEW[n]);
+      rates.add(Q);
+    }
+  if (FlowOutput(ibs.IBCBUNIT, budget.saving).saves()) {
+    Cells<Real> all = grid.cells<Real>();
+    for (const Ibs::Interbeds& i : ibs.layers) std::ranges::copy(i.flow, all.layer(i.layer).begin());
+    UBUDSV(TEXT, ibs.IBCBUNIT, all.all(), grid, time, units);
+  }
+  budget.add(TEXT, rates, time.DELT);
+}
+
+namespace {
+
+void show(Ibs::Format& format, std::string_view TEXT, int layer, std::span<const Real> values, bool print, bool save,
+          const Grid& grid, const Time& time, Units& units) {
+  const Sheet sheet{TEXT, grid.NCOL, grid.NROW, layer};
+  if (print) printSheet(format.code, sheet, values, time, units);
+  if (!save) return;
+  if (format.unit > 0) return saveSheet({format.unit, ""}, sheet, values, time, units);
+  if (!format.told) units.warn(units.LIST, "('NO UNIT IS GIVEN ON WHICH \"',A,'\" COULD BE SAVED')"_f, TEXT);
+  format.told = true;
+}
+
+}  // namespace
+
+void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units) {
+  if (time.steady()) return;
+  std::array<int, 6> flags{time.lastStep()};  // print subsidence, compaction, critical head; save them
+  if (ibs.IBOCFLAG) {
+    units.read(ibs.IN, "(6I10)"_f, std::span<int>(flags));
+    units.write(units.LIST, "('0FLAGS FOR PRINTING AND STORING SUBSIDENCE, COMPACTION, AND CRITICAL HEAD:',/,"
+                            "'   ISUBPR    ICOMPR    IHCPR     ISUBSV    ICOMSV    IHCSV   ',/,1X,60('-'),/,I6,5I10)"_f,
+                std::span<const int>(flags));
+  }
+  if (flags[0] > 0 || flags[3] > 0) {
+    std::vector<Real> sum(grid.plane());
+    for (const Ibs::Interbeds& i : ibs.layers)
+      for (std::size_t t = 0; t < sum.size(); ++t) sum[t] += i.IBCOMP[t];
+    show(ibs.subsidence, "      SUBSIDENCE", 1, sum, flags[0] > 0, flags[3] > 0, grid, time, units);
+  }
+  for (const Ibs::Interbeds& i : ibs.layers)
+    show(ibs.compaction, "      COMPACTION", i.layer, i.IBCOMP, flags[1] > 0, flags[4] > 0, grid, time, units);
+  for (const Ibs::Interbeds& i : ibs.layers)
+    show(ibs.criticalHead, "   CRITICAL HEAD", i.layer, i.IBCRIT, flags[2] > 0, flags[5] > 0, grid, time, units);
+}
