@@ -33,7 +33,7 @@ void accountFlows(Run& r) {
   if (p.rch) GWF1RCH6BD(*p.rch, r.grid, p.time, p.flow, budget, units);
   if (p.fhb) GWF1FHB1BD(*p.fhb, r.grid, p.time, p.flow, budget, units);
   if (p.res) GWF1RES1BD(*p.res, r.grid, p.time, p.flow, budget, units);
-  if (p.str) GWF1STR6BD(*p.str, r.grid, p.time, p.flow, budget, units);
+  if (p.str) GWF1STR6BD(*p.str, r.grid, p.time, p.flow, budget, r.NOTICECOUNT, units);
   if (p.ibs) GWF1IBS6BD(*p.ibs, r.grid, p.time, p.flow, budget, units);
   if (p.sub) GWF1SUB1BD(*p.sub, r.grid, p.time, p.flow, budget, units);
   if (p.swt) GWF1SWT1BD(*p.swt, r.grid, p.time, p.flow, budget, units);

@@ -278,14 +278,23 @@ double inflow(const Str& str, const Str::Segment& s) {
   return sum;
 }
 
-// Serves the diversions at the lower end of a segment, one after another. One that wants more than is left gets
-// nothing, and the water goes on.
-void divert(Str& str, Str::Segment& from) {
+// A flow that is a smaller part than this of what its segment has carried is a remainder of rounding.
+constexpr double negligible = sizeof(Real) == 8 ? 1e-12 : 1e-5;
+
+double wantedBy(const Str& str, const Str::Segment& diversion) {
+  return std::max<double>(str.active[diversion.first].flow, 0);
+}
+
+// Serves the diversions at the lower end of a segment, one after another. One that wants more than is left is refused: it
+// gets nothing, and the water goes on. decide(diversion, tooMuch) has the last word.
+template <class Decide>
+void divert(Str& str, Str::Segment& from, double rounding, Decide decide) {
   from.given = 0;
   for (int n : from.diversions) {
     Str::Segment& to = str.segments[n];
-    const double wanted = std::max<double>(str.active[to.first].flow, 0);
-    to.diverted = wanted <= from.outflow ? wanted : 0;
+    const double rest = from.outflow - wantedBy(str, to);
+    decide(to, rest < -rounding);
+    to.diverted = to.refused ? 0 : rest > rounding ? wantedBy(str, to) : from.outflow;
     from.outflow -= to.diverted;
     from.given += to.diverted;
   }
@@ -309,9 +318,19 @@ double depth(const StreamReach& r, double Q, double C, double h, double D, doubl
   return std::max(y, depthOf(Q / 2));  // no less than when nothing flows out
 }
 
+// Where the flow decides about heads, and the heads about the flow, iterations can swing for ever. This often is enough.
+constexpr int MXSWINGS = 3;
+
+// A dry reach has its stage at the top of the bed. One that is wet and dry in turn gets there without a jump: its stage
+// falls with the flow.
+double stageOf(const StreamReach& r, double Q) {
+  if (Q <= 0) return r.top;
+  return r.dried > MXSWINGS ? std::min<double>(r.stage, r.top + Q / r.conductance) : r.stage;
+}
+
 // What a reach into which Q flows brings into its cell.
 Inflow leakage(const StreamReach& r, double Q, double h) {
-  const Inflow unlimited = throughBed(r.conductance, Q > 0 ? r.stage : r.top, r.bottom, h);
+  const Inflow unlimited = throughBed(r.conductance, stageOf(r, Q), r.bottom, h);
   const double rate = unlimited.at(h);
   if (rate > Q) return {.rate = Q};    // all that there is
   if (rate == 0 && Q == 0) return {};  // a dry reach as high as the ground water neither gives nor takes
@@ -319,41 +338,81 @@ Inflow leakage(const StreamReach& r, double Q, double h) {
 }
 
 // Lets the water run down all segments and calls work(cell, leakage) for the cells with a variable head on its way.
-template <class Work>
-void route(Str& str, const Flow& flow, Work work) {
+template <class Decide, class Work>
+void route(Str& str, const Flow& flow, Decide decide, Work work) {
   for (int n : str.order) {
     Str::Segment& s = str.segments[n];
-    double Q = inflow(str, s);
+    double Q = inflow(str, s), carried = Q;
     for (int k = s.first; k <= s.last; ++k) {
       StreamReach& r = str.active[k];
       const bool leaks = flow.IBOUND[r.cell] > 0;
       const double h = flow.HNEW[r.cell];
       if (str.ISTRSTAGE)
         r.stage = r.top + depth(r, Q, leaks ? r.conductance : 0, h, k == s.last ? s.given : 0, str.STRMANNING);
+      if (Q <= 0 && r.inflow > 0) ++r.dried;
       r.inflow = Q;
       r.leakage = 0;
       if (leaks) {
         const Inflow lost = leakage(r, Q, h);
         r.leakage = lost.at(h);
         Q -= lost.at(h);
+        carried = std::max(carried, Q);
+        if (Q <= negligible * carried) Q = 0;
         work(r.cell, lost);
       }
       r.outflow = Q;
     }
     s.outflow = Q;
-    divert(str, s);
+    divert(str, s, negligible * carried, decide);
   }
+}
+
+// What a diversion takes is missing below. So its source can lose more to the ground water and have too little left, and
+// enough again once the diversion is refused. In the end it stays refused until the next time step.
+void decide(Str& str, Str::Segment& diversion, bool tooMuch) {
+  if (diversion.refused && !tooMuch) {
+    if (diversion.served == MXSWINGS) return;
+    if (++diversion.served == MXSWINGS)
+      for (Str::Segment& s : str.segments)
+        if (s.served < MXSWINGS) s.served = 0;  // it may only have swung with this one
+  }
+  diversion.refused = tooMuch;
 }
 
 }  // namespace
 
 void GWF1STR6FM(Str& str, Flow& flow) {
-  route(str, flow, [&](int cell, const Inflow& lost) { addInflow(lost, cell, flow); });
+  if (flow.KOUTER == 1) {
+    for (StreamReach& r : str.active) r.dried = 0;
+    for (Str::Segment& s : str.segments) s.refused = false, s.served = 0;
+  }
+  const auto add = [&](int cell, const Inflow& lost) { addInflow(lost, cell, flow); };
+  route(str, flow, [&](Str::Segment& diversion, bool tooMuch) { decide(str, diversion, tooMuch); }, add);
 }
 
 // ---- Budget ----
 
 namespace {
+
+// The heads belong to what the last iteration has decided about diversions.
+void keepDecisions(const Str::Segment&, bool) {}
+
+// Tells where that isn't what anybody would expect.
+void noteSwings(const Str& str, int& NOTICECOUNT, Units& units) {
+  for (int n = 1; n <= str.NSTRSEG; ++n) {
+    const Str::Segment& s = str.segments[n];
+    if (!s.refused || wantedBy(str, s) > str.segments[s.source].outflow) continue;
+    ++NOTICECOUNT;
+    units.write(units.LIST, "(1X,/,' ***NOTICE***  THE DIVERSION INTO STREAM SEGMENT',I6,"
+                            "' FINDS ENOUGH WATER AND TOO LITTLE IN TURN:',/,' IT GETS NOTHING IN THIS TIME STEP')"_f, n);
+  }
+  for (const StreamReach& r : str.active) {
+    if (r.inflow <= 0 || stageOf(r, r.inflow) == r.stage) continue;
+    ++NOTICECOUNT;
+    units.write(units.LIST, "(1X,/,' ***NOTICE***  REACH',I6,' OF STREAM SEGMENT',I6,' IS WET AND DRY IN TURN:',/,"
+                            "' ITS STAGE FALLS WITH ITS FLOW IN THIS TIME STEP')"_f, r.number, r.segment);
+  }
+}
 
 void saveOutflows(const Str& str, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
   Cells<Real> out = grid.cells<Real>();
@@ -377,9 +436,11 @@ void printReaches(const Str& str, const Grid& grid, Units& units) {
 
 }  // namespace
 
-void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, int& NOTICECOUNT,
+                Units& units) {
   Rates rates;
-  route(str, flow, [&](int cell, const Inflow& lost) { rates.add(lost.at(flow.HNEW[cell])); });
+  route(str, flow, keepDecisions, [&](int cell, const Inflow& lost) { rates.add(lost.at(flow.HNEW[cell])); });
+  noteSwings(str, NOTICECOUNT, units);
   if (budget.saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
     UBUDSV(texts.BUDNAM, str.CBUNIT, sumByCell(str.active, &StreamReach::leakage, grid).all(), grid, time, units);
   budget.add(texts.BUDNAM, rates, time.DELT);

@@ -22,6 +22,7 @@ struct StreamReach {
   Real width = 0, slope = 0, roughness = 0;  // of the channel, where stages are calculated
 
   // As routed last.
+  int dried = 0;                 // how often it ran dry in the iterations of this time step
   Real inflow = 0, outflow = 0;  // from and to the stream; below the last reach of a segment what its diversions leave
   Real leakage = 0;              // from the stream into the cell
 };
@@ -45,6 +46,8 @@ struct Str : ListPackage {
     std::vector<int> tributaries;  // numbers of segments
     int source = 0;                // the segment from which this one is diverted; 0 for none, or for one without reaches
     std::vector<int> diversions;   // the segments that are diverted from this one
+    bool refused = false;          // it wants more than its source has, and gets nothing
+    int served = 0;                // how often that was taken back in the iterations of this time step
     double diverted = 0;           // what it got from its source
     double given = 0;              // what its own diversions got
     double outflow = 0;            // what leaves it at its lower end, without what is diverted there
@@ -57,4 +60,5 @@ std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units);
 void GWF1STR6RPPA(Str& str, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1STR6FM(Str& str, Flow& flow);
-void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
+void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, int& NOTICECOUNT,
+                Units& units);

@@ -209,6 +209,34 @@ TEST(Streams, StagesOfThePresentFlows) {
   for (int n = 0; n < 3; ++n) EXPECT_NEAR(same.at(n), anew.at(n), 1e-8);
 }
 
+// A ditch wants 20 of 30. Served, it makes the stream lose more than 10 to the ground water; refused, much less. In the second
+// stream, 9 above its bed, it is a reach that can be neither dry nor wet. Each step comes to an end all the same.
+TEST(Streams, BetweenTooLittleAndEnough) {
+  const struct { std::string wanted; Bed bed; std::string notice; } cases[] = {
+      {"20.", {"15.", "10.", "14.", "14.9"}, "THE DIVERSION INTO STREAM SEGMENT     2 FINDS ENOUGH WATER AND TOO LITTLE IN TURN"},
+      {"9.", {"15.", "10.", "5.", "6."}, "OF STREAM SEGMENT     3 IS WET AND DRY IN TURN"}};
+  for (const auto& c : cases) {
+    std::string stream = fixedRecord({"7", "3", "1", "1", "0", "0.", "51"}) + fixedRecord({"7"});
+    for (int n = 1; n <= 3; ++n) stream += streamReach(1, n, 1, n, "30.", c.bed);
+    stream += streamReach(1, 8, 2, 1, c.wanted, c.bed);
+    for (int n = 1; n <= 3; ++n) stream += streamReach(1, n + 3, 3, n, "-1.", c.bed);
+    stream += "    0\n    0\n    1\n" + fixedRecord({"0"}) + fixedRecord({"1"}) + fixedRecord({"0"});
+    for (const Program& program : programs) {
+      Model m("ditches");
+      m.package("DIS", "1 1 8 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1. 1 1. SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n7*1 -1\n-999\nCONSTANT 10\n")
+          .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+          .package("PCG", "100 50 1\n" + program.closure)
+          .package("STR", stream)
+          .saveAll();
+      ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+      EXPECT_TRUE(m.lists(c.notice)) << m.listing();
+      EXPECT_TRUE(m.lists("Search above for \"NOTICE\"."));
+      EXPECT_LT(m.worstBalance(), program.balance) << c.wanted;
+    }
+  }
+}
+
 // The brook of the guide runs high above the ground water: each reach loses its conductance times 1 m, and the ditch
 // dries up in its fourth.
 TEST(Streams, BrookOfTheGuide) {

@@ -10,6 +10,7 @@ namespace {
 // A row of 9 cells, and the steps in which a stream is read and routed.
 struct Valley : Strip {
   std::unique_ptr<Str> str;
+  int notices = 0;
 
   explicit Valley(const std::string& input, double head = 0) : Strip(9, 1, input) { flow.HNEW.fill(head); }
   void define() {
@@ -23,7 +24,7 @@ struct Valley : Strip {
   }
   void account(const BudgetSaving& saving = {}) {
     budget.startStep(saving);
-    GWF1STR6BD(*str, grid, time, flow, budget, units);
+    GWF1STR6BD(*str, grid, time, flow, budget, notices, units);
   }
 
   std::vector<Real> of(Real StreamReach::* field) const {
@@ -121,6 +122,65 @@ TEST(Streams, DiversionsLoseNoWater) {
     EXPECT_EQ(v.of(&StreamReach::inflow), c.inflow) << input;
     EXPECT_EQ(v.str->active[1].outflow, c.left) << input;
   }
+}
+
+// 0.1 and 0.2 are all of 0.3, though 0.3 - 0.1 is a hair less than 0.2: so it is with a quarter of such splits. And where
+// the last water is lost or taken, the stream is dry, though the numbers leave a hair of it.
+TEST(Streams, RoundingIsNoWater) {
+  Valley split(first({"4", "4", "1", "1"}) + first({"4"}) + reach(1, 1, 1, "0.3", tight) +
+               reach(2, 2, 1, "0.1", tight) + reach(3, 3, 1, "0.2", tight) + reach(4, 4, 1, "-1.", tight) +
+               "    0\n    0\n    0\n    1\n" + first({"0"}) + first({"1"}) + first({"1"}) + first({"0"}));
+  split.define();
+  split.readPeriod();
+  for (int a = 1; a <= 40; ++a)
+    for (int b = 1; b <= 40; ++b) {
+      std::vector<StreamReach>& reaches = split.str->active;
+      reaches[0].flow = (a + b) / 10., reaches[1].flow = a / 10., reaches[2].flow = b / 10.;
+      split.formulate();
+      EXPECT_EQ(reaches[1].inflow, a / 10.);
+      EXPECT_NEAR(reaches[2].inflow, b / 10., 1e-14);
+      EXPECT_EQ(reaches[3].inflow, 0) << a << " " << b;
+    }
+  // Eight reaches lose 0.1 each; the ninth, in a cell with a head of 4.5, takes water in above its top of 4.
+  std::string input = first({"9", "1"}) + first({"9"});
+  for (int n = 1; n <= 9; ++n) input += reach(n, 1, n, "0.8", {"5.", "0.05", "3.", "4."});
+  Valley v(input);
+  v.flow.HNEW[8] = 4.5;
+  v.define();
+  v.readPeriod();
+  v.formulate();
+  EXPECT_EQ(v.of(&StreamReach::leakage).back(), -0.025);
+}
+
+// Heads of 2 and 4 in turn leave 3 and 5 to the diversion into segment 2, which wants 4. In the end it stays without water
+// until the next time step; the one into segment 3, which only swings with it, gets its 2.5 then.
+TEST(Streams, DiversionsDontSwingForEver) {
+  Valley v(first({"4", "4", "1", "1"}) + first({"4"}) + reach(1, 1, 1, "7.", {"6.", "1.", "0.", "1."}) +
+           reach(2, 2, 1, "4.", tight) + reach(3, 3, 1, "2.5", tight) + reach(4, 4, 1, "-1.", tight) +
+           "    0\n    0\n    0\n    1\n" + first({"0"}) + first({"1"}) + first({"4"}) + first({"0"}));
+  v.define();
+  v.readPeriod();
+  const auto iterate = [&](int count) {
+    std::string served;
+    for (v.flow.KOUTER = 1; v.flow.KOUTER <= count; ++v.flow.KOUTER) {
+      v.flow.HNEW[0] = v.flow.KOUTER % 2 == 1 ? 2 : 4;
+      v.formulate();
+      for (int n : {1, 2})
+        if (v.str->active[n].inflow > 0) served += std::to_string(n + 1);
+      served += ' ';
+    }
+    return served;
+  };
+  EXPECT_EQ(iterate(12), "3 2 3 2 3 2 3 3 3 3 3 3 ");
+  v.account();
+  EXPECT_EQ(v.of(&StreamReach::inflow), (Values{7, 0, 2.5, 5}));
+  EXPECT_EQ(v.notices, 1);
+  EXPECT_TRUE(v.lists(" ***NOTICE***  THE DIVERSION INTO STREAM SEGMENT     2 FINDS ENOUGH WATER AND TOO LITTLE IN TURN:\n"));
+  EXPECT_EQ(iterate(2), "3 2 ");
+  v.flow.HNEW[0] = 2.999;  // the heads have moved a little since the last iteration
+  v.account();
+  EXPECT_NEAR(v.str->active[1].inflow, 3.999, 1e-12);
+  EXPECT_EQ(v.notices, 1);
 }
 
 // Segments can stand in any order, share a tributary, or be diverted from one that isn't there in this period.
