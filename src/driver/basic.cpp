@@ -99,8 +99,8 @@ void GWF1BAS6ST(Time& time, Units& units) {
 void GWF1BAS6AD(Time& time, Flow& flow) {
   ++time.stepCount;
   if (time.KSTP != 1) time.DELT *= time.TSMULT[time.KPER];
-  time.TOTIM += time.DELT;
-  time.PERTIME += time.DELT;
+  time.PERTIME = static_cast<Real>(time.PERLEN[time.KPER] * time.partOfPeriod());
+  time.TOTIM = static_cast<Real>(time.endOf(time.KSTP));
   std::copy_n(flow.HNEW.data(), flow.HNEW.size(), flow.HOLD.data());
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 
 #include "state/cells.h"
 #include "state/real.h"
@@ -28,6 +30,19 @@ struct Time {
     return steady == SSFLAG.size() ? 0 : steady == 0 ? 1 : -1;
   }
   bool anyTransient() const { return SIMTYPE() != 0; }
-  // How far the period has come by the end of the step, from 0 to 1. One without a length is over at once.
-  double partOfPeriod() const { return PERLEN[KPER] != 0 ? double{PERTIME} / PERLEN[KPER] : 1; }
+
+  // How far the present period has come by the end of a step, from 0 to 1. One without a length is over at once. Adding
+  // up DELT would make an error that grows with every step. So this is the sum of a geometric series with the factor m,
+  // (1 − mⁿ) / (1 − m^N) after n of N steps, written without powers that could get too large.
+  double partOfPeriod(int step) const {
+    const double n = step, N = NSTEP[KPER], growth = std::log(double{TSMULT[KPER]}), decay = -std::abs(growth);
+    if (n == N || PERLEN[KPER] == 0) return 1;
+    if (growth == 0) return n / N;
+    return std::expm1(n * decay) / std::expm1(N * decay) * std::exp(std::min((n - N) * growth, 0.0));
+  }
+  double partOfPeriod() const { return partOfPeriod(KSTP); }
+  // The time from the start of the simulation to the end of a step of the present period. Step 0 ends where it begins.
+  double endOf(int step) const {
+    return std::accumulate(PERLEN.begin(), PERLEN.begin() + (KPER - 1), 0.0) + PERLEN[KPER] * partOfPeriod(step);
+  }
 };

@@ -1,6 +1,6 @@
 #include "stress/chd.h"
 
-#include <cstdlib>
+#include <cmath>
 
 namespace {
 
@@ -57,8 +57,7 @@ void GWF1CHD6AD(const Chd& chd, const Grid& grid, const Time& time, Flow& flow, 
                              "' USING ENDING HEAD AS CONSTANT HEAD (GWF1CHD6AD)',/)"_f,
                  p.layer, p.row, p.column);
     }
-    const double SH = s.start, EH = s.end;
-    flow.HNEW[s.cell] = (flow.HNEW[s.cell] + SH) + (EH - SH) * fraction;
+    flow.HNEW[s.cell] += std::lerp(s.start, s.end, fraction);
     flow.HOLD[s.cell] = flow.HNEW[s.cell];
   }
 }

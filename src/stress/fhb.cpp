@@ -236,9 +236,10 @@ namespace {
 struct Spans {
   const Zeros<Real>& times;
 
-  // The time that the sum of all time steps up to T stands for: the given one, when it misses that by rounding only.
+  // The end T of a time step, or the given time when T misses that by rounding only.
   double given(double T, double DELT) const {
-    double nearest = T, distance = std::sqrt(std::numeric_limits<Real>::epsilon()) * DELT;
+    constexpr double epsilon = std::numeric_limits<Real>::epsilon();
+    double nearest = T, distance = std::max(std::sqrt(epsilon) * DELT, 2 * epsilon * T);
     const auto after = std::lower_bound(times.begin(), times.end(), T);
     for (auto t = after == times.begin() ? after : after - 1; t != times.end() && t <= after; ++t)
       if (std::abs(*t - T) <= distance) nearest = *t, distance = std::abs(*t - T);
@@ -248,7 +249,7 @@ struct Spans {
   int beginningAt(double T) const { return inside(std::upper_bound(times.begin(), times.end(), T)); }
   double value(const Real* q, int i, double T) const {
     const double start = times[i - 1], length = times[i] - start;
-    return length > 0 ? q[i - 1] + (T - start) * (double{q[i]} - q[i - 1]) / length : double{q[i]};
+    return length > 0 ? std::lerp(q[i - 1], q[i], (T - start) / length) : double{q[i]};
   }
   // From T1 in the span `first` to T2 in the span `last`.
   double mean(const Real* q, int first, double T1, int last, double T2) const {
@@ -281,7 +282,8 @@ void GWF1FHB1AD(Fhb& fhb, const Time& time, Flow& flow) {
   const std::size_t n = fhb.FHBTIMES.size();
   const bool constant = n == 1 || (!time.anyTransient() && fhb.IFHBSTEADY == 0);
   const Spans spans{fhb.FHBTIMES};
-  const double DELT = time.DELT, T2 = spans.given(time.TOTIM, DELT), T1 = spans.given(time.TOTIM - DELT, DELT);
+  const double start = time.endOf(time.KSTP - 1), end = time.endOf(time.KSTP);
+  const double T1 = spans.given(start, end - start), T2 = spans.given(end, end - start);
   const int first = spans.beginningAt(T1), last = spans.endingAt(T2);
   const auto valueAt = [&](const Real* q, int i, double T) { return constant ? double{*q} : spans.value(q, i, T); };
 
@@ -294,7 +296,7 @@ void GWF1FHB1AD(Fhb& fhb, const Time& time, Flow& flow) {
   for (Fhb::Kind* kind : {&fhb.flows, &fhb.heads})
     for (Fhb::Auxiliary& a : kind->AUX) {
       const double T = std::lerp(T1, T2, double{a.weight});
-      const int i = spans.endingAt(T);
+      const int i = a.weight < 1 ? spans.beginningAt(T) : spans.endingAt(T);
       for (std::size_t c = 0; c < a.now.size(); ++c) a.now[c] = valueAt(&a.series[c * n], i, T);
     }
 }

@@ -1,6 +1,8 @@
 #include "stress/res.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
@@ -106,44 +108,52 @@ void readBeds(Res& res, const Grid& grid, Units& units) {
 
 // ---- Areas and volumes ----
 
+double stageAt(const Res::Stages& range, double part) { return std::lerp(range.start, range.end, part); }
+
+// The depth of the water over the land at a stage in the range between two others. One that misses the land by rounding
+// only stands on it.
+double depth(double stage, const Res::Stages& range, double land) {
+  constexpr double rounding = 4 * std::numeric_limits<Real>::epsilon();
+  return stage - land > rounding * std::max(std::abs(range.start), std::abs(range.end)) ? stage - land : 0;
+}
+
 // How far a reservoir extends at a stage.
 struct Extent {
   double stage = 0, area = 0, volume = 0;
 };
 
-// Finds the areas and volumes of all reservoirs at the stages given.
-void measure(Numbered<Extent>& reservoirs, const Res& res, const Grid& grid) {
+// Finds the areas and volumes of all reservoirs, each at a stage in its range.
+void measure(Numbered<Extent>& reservoirs, const Numbered<Res::Stages>& ranges, const Res& res, const Grid& grid) {
   for (int spot = 0; spot < grid.plane(); ++spot) {
     if (res.RSVNUM[spot] == 0) continue;
     Extent& r = reservoirs[res.RSVNUM[spot]];
-    const double depth = r.stage - res.RSVLAND[spot], area = grid.areaOf(spot);
-    if (depth <= 0) continue;
+    const double y = depth(r.stage, ranges[res.RSVNUM[spot]], res.RSVLAND[spot]), area = grid.areaOf(spot);
+    if (y == 0) continue;
     r.area += area;
-    r.volume += depth * area;
+    r.volume += y * area;
   }
 }
 
 // Of every reservoir, from its lowest to its highest land.
 void printTables(const Res& res, const Grid& grid, Units& units) {
   const int IOUT = units.LIST;
-  Numbered<double> lowest(res.NRSV, 9.99E10), highest(res.NRSV, -9.99E10);
+  Numbered<Res::Stages> lands(res.NRSV, {9.99E10, -9.99E10});
   for (int spot = 0; spot < grid.plane(); ++spot) {
     const int n = res.RSVNUM[spot];
     if (n == 0) continue;
-    lowest[n] = std::min<double>(lowest[n], res.RSVLAND[spot]);
-    highest[n] = std::max<double>(highest[n], res.RSVLAND[spot]);
+    lands[n].start = std::min(lands[n].start, res.RSVLAND[spot]);
+    lands[n].end = std::max(lands[n].end, res.RSVLAND[spot]);
   }
   Numbered<Numbered<Extent>> rows(std::max(res.RSVTABPTS, 0), Numbered<Extent>(res.NRSV));
-  Numbered<double> stage = lowest;
-  for (Numbered<Extent>& row : rows) {
-    for (int n = 1; n <= res.NRSV; ++n) row[n].stage = stage[n] += (highest[n] - lowest[n]) / res.RSVTABPTS;
-    measure(row, res, grid);
+  for (int k = 1; k <= rows.size(); ++k) {
+    for (int n = 1; n <= res.NRSV; ++n) rows[k][n].stage = stageAt(lands[n], double(k) / rows.size());
+    measure(rows[k], lands, res, grid);
   }
 
   for (int n = 1; n <= res.NRSV; ++n) {
     units.write(IOUT, "(1X,'STAGE-VOLUME TABLE FOR RESERVOIR',I2,/,"
                       "6X,'STAGE       VOLUME         AREA',/,3X,36('-'))"_f, n);
-    units.write(IOUT, "(1X,G10.5,2(11X,'0.0'))"_f, lowest[n]);
+    units.write(IOUT, "(1X,G10.5,2(11X,'0.0'))"_f, lands[n].start);
     for (const Numbered<Extent>& row : rows)
       units.write(IOUT, "(1X,G10.5,2G14.5)"_f, row[n].stage, row[n].volume, row[n].area);
     if (res.RSVTABPTS >= 1) units.write(IOUT, "(1X)"_f);
@@ -154,7 +164,7 @@ void printConditions(const Res& res, const Grid& grid, const Time& time, Units& 
   const int IOUT = units.LIST;
   Numbered<Extent> reservoirs(res.NRSV);
   for (int n = 1; n <= res.NRSV; ++n) reservoirs[n].stage = res.RSVSTAGE[n];
-  measure(reservoirs, res, grid);
+  measure(reservoirs, res.RSVSTAGES, res, grid);
   units.write(IOUT, "(1X,'RESERVOIR CONDITIONS FOR STRESS PERIOD ',I3,', STEP ',I3,' TIME ',G12.5,/,"
                     "2X,'RESERVOIR   HEAD',9X,'AREA',8X,'VOLUME',/,2X,46('-'))"_f, time.KPER, time.KSTP, time.TOTIM);
   for (int n = 1; n <= res.NRSV; ++n)
@@ -174,10 +184,8 @@ void GWF1RES1RPSS(Res& res, const Grid& grid, const Time& time, const Cells<int>
 }
 
 void GWF1RES1AD(Res& res, const Grid& grid, const Time& time, Units& units) {
-  for (int n = 1; n <= res.NRSV; ++n) {
-    const double start = res.RSVSTAGES[n].start, end = res.RSVSTAGES[n].end;
-    res.RSVSTAGE[n] = start + (end - start) * time.partOfPeriod();
-  }
+  for (int n = 1; n <= res.NRSV; ++n)
+    res.RSVSTAGE[n] = static_cast<Real>(stageAt(res.RSVSTAGES[n], time.partOfPeriod()));
   if (res.RSVPRINT) printConditions(res, grid, time, units);
 }
 
@@ -185,7 +193,7 @@ void GWF1RES1AD(Res& res, const Grid& grid, const Time& time, Units& units) {
 
 Inflow inflow(const Res& res, int spot, double h) {
   const int n = res.RSVNUM[spot];
-  if (n == 0 || res.RSVSTAGE[n] <= res.RSVLAND[spot]) return {};
+  if (n == 0 || depth(res.RSVSTAGE[n], res.RSVSTAGES[n], res.RSVLAND[spot]) == 0) return {};
   return throughBed(res.RSVCOND[spot], res.RSVSTAGE[n], res.RSVBOT[spot], h);
 }
 

@@ -285,8 +285,8 @@ double wantedBy(const Str& str, const Str::Segment& diversion) {
   return std::max<double>(str.active[diversion.first].flow, 0);
 }
 
-// Serves the diversions at the lower end of a segment, one after another. One that wants more than is left is refused: it
-// gets nothing, and the water goes on. decide(diversion, tooMuch) has the last word.
+// Serves the diversions at the lower end of a segment, one after another. One that wants more than is left is refused:
+// it gets nothing, and the water goes on. decide(diversion, tooMuch) has the last word.
 template <class Decide>
 void divert(Str& str, Str::Segment& from, double rounding, Decide decide) {
   from.given = 0;
@@ -318,7 +318,7 @@ double depth(const StreamReach& r, double Q, double C, double h, double D, doubl
   return std::max(y, depthOf(Q / 2));  // no less than when nothing flows out
 }
 
-// Where the flow decides about heads, and the heads about the flow, iterations can swing for ever. This often is enough.
+// Where the flow decides about heads, and the heads about the flow, iterations could swing for ever.
 constexpr int MXSWINGS = 3;
 
 // A dry reach has its stage at the top of the bed. One that is wet and dry in turn gets there without a jump: its stage
@@ -349,7 +349,7 @@ void route(Str& str, const Flow& flow, Decide decide, Work work) {
       const double h = flow.HNEW[r.cell];
       if (str.ISTRSTAGE)
         r.stage = r.top + depth(r, Q, leaks ? r.conductance : 0, h, k == s.last ? s.given : 0, str.STRMANNING);
-      if (Q <= 0 && r.inflow > 0) ++r.dried;
+      if (leaks && Q <= 0 && r.inflow > 0) ++r.dried;
       r.inflow = Q;
       r.leakage = 0;
       if (leaks) {
@@ -367,8 +367,8 @@ void route(Str& str, const Flow& flow, Decide decide, Work work) {
   }
 }
 
-// What a diversion takes is missing below. So its source can lose more to the ground water and have too little left, and
-// enough again once the diversion is refused. In the end it stays refused until the next time step.
+// What a diversion takes is missing below. So its source can lose more to the ground water and have too little left,
+// and enough again once the diversion is refused. In the end it stays refused until the next time step.
 void decide(Str& str, Str::Segment& diversion, bool tooMuch) {
   if (diversion.refused && !tooMuch) {
     if (diversion.served == MXSWINGS) return;
@@ -404,7 +404,8 @@ void noteSwings(const Str& str, int& NOTICECOUNT, Units& units) {
     if (!s.refused || wantedBy(str, s) > str.segments[s.source].outflow) continue;
     ++NOTICECOUNT;
     units.write(units.LIST, "(1X,/,' ***NOTICE***  THE DIVERSION INTO STREAM SEGMENT',I6,"
-                            "' FINDS ENOUGH WATER AND TOO LITTLE IN TURN:',/,' IT GETS NOTHING IN THIS TIME STEP')"_f, n);
+                            "' FINDS ENOUGH WATER AND TOO LITTLE IN TURN:',/,"
+                            "' IT GETS NOTHING IN THIS TIME STEP')"_f, n);
   }
   for (const StreamReach& r : str.active) {
     if (r.inflow <= 0 || stageOf(r, r.inflow) == r.stage) continue;

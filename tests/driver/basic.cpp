@@ -70,29 +70,36 @@ TEST(Basic, ASectionHasOneRow) {
   EXPECT_NE(files.listing().find("XSECTION NEEDS A GRID OF ONE ROW"), std::string::npos);
 }
 
-// Steps of a period are a geometric series: 10/7 + 20/7 + 40/7 = 10.
+// Steps of a period are a geometric series: 10/7 + 20/7 + 40/7 = 10. However many they are, its last one ends with it.
 TEST(TimeSteps, AddUpToThePeriod) {
   struct Case {
     double PERLEN;
     int NSTEP;
     double TSMULT, first;
   };
-  const Case cases[] = {{10, 3, 2, 10. / 7}, {10, 4, 1, 2.5}, {10, 1, 1.7, 10}, {1, 200, 1.1, 0.1 / (std::pow(1.1, 200) - 1)}};
+  const Case cases[] = {{10, 3, 2, 10. / 7}, {10, 4, 1, 2.5}, {10, 1, 1.7, 10},
+                        {1, 200, 1.1, 0.1 / (std::pow(1.1, 200) - 1)}, {0.7, 90, 0.9, 0.07 / (1 - std::pow(0.9, 90))},
+                        {0.1, 3000, 1, 0.1 / 3000}};
   for (const Case& c : cases) {
     Files files;
     Time time;
     Flow flow;
-    time.PERLEN = Numbered<Real>(1, c.PERLEN);
-    time.NSTEP = Numbered<int>(1, c.NSTEP);
-    time.TSMULT = Numbered<Real>(1, c.TSMULT);
-    time.SSFLAG = Numbered<int>(1, 0);
-    time.KPER = 1;
-    time.TOTIM = 5;
+    time.PERLEN = Numbered<Real>(2, c.PERLEN);
+    time.NSTEP = Numbered<int>(2, c.NSTEP);
+    time.TSMULT = Numbered<Real>(2, c.TSMULT);
+    time.SSFLAG = Numbered<int>(2, 0);
+    time.KPER = 2;
     GWF1BAS6ST(time, files.units);
     EXPECT_NEAR(time.DELT, c.first, 1e-12 * c.first);
-    for (time.KSTP = 1; time.KSTP <= c.NSTEP; ++time.KSTP) GWF1BAS6AD(time, flow);
-    EXPECT_NEAR(time.PERTIME, c.PERLEN, 1e-12 * c.PERLEN);
-    EXPECT_NEAR(time.TOTIM, 5 + c.PERLEN, 1e-12 * c.PERLEN);
+    double sum = 0;
+    for (time.KSTP = 1; time.KSTP <= c.NSTEP; ++time.KSTP) {
+      GWF1BAS6AD(time, flow);
+      sum += time.DELT;
+      EXPECT_NEAR(time.PERTIME, sum, 1e-12 * c.PERLEN);
+      EXPECT_NEAR(time.TOTIM, c.PERLEN + sum, 1e-12 * c.PERLEN);
+    }
+    EXPECT_EQ(time.PERTIME, c.PERLEN);
+    EXPECT_EQ(time.TOTIM, 2 * c.PERLEN);
     EXPECT_EQ(time.stepCount, c.NSTEP);
   }
 }

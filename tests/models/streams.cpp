@@ -72,6 +72,23 @@ TEST(SpecifiedInTime, HeadsAreConstantHeadCells) {
   }
 }
 
+// A head that jumps after 30 time steps of 0.1, after 60, and so on. Rounding moves no jump into another step.
+TEST(SpecifiedInTime, JumpsBetweenSteps) {
+  for (const Program& program : programs) {
+    Model m = strip("jumps-between-steps", program, std::vector<std::string>(6, "10. 100 1. TR"));
+    std::string times = "0", heads = "0";
+    for (int n = 1; n < 20; ++n) {
+      times += " " + std::to_string(30 * n) + " " + std::to_string(30 * n);
+      heads += " " + std::to_string(n - 1) + " " + std::to_string(n);
+    }
+    m.package("FHB", "40 0 1 0 0 0 0\n16 0.1 0\n" + times + " 600\n16 1 0\n1 1 1 0 " + heads + " 19\n");
+    ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+    const std::vector<Saved> steps = m.headRecords();
+    ASSERT_EQ(steps.size(), 600u);
+    for (int step = 0; step < 600; ++step) EXPECT_EQ(steps[step].values.at(0), step / 30) << program.name << step;
+  }
+}
+
 // However time is divided, the same volume comes in: the area under a line through 0, 10, -5 and -5 at the times 0, 2,
 // 5 and 6, which is 12.5.
 TEST(SpecifiedInTime, VolumeOfASeries) {
@@ -209,11 +226,11 @@ TEST(Streams, StagesOfThePresentFlows) {
   for (int n = 0; n < 3; ++n) EXPECT_NEAR(same.at(n), anew.at(n), 1e-8);
 }
 
-// A ditch wants 20 of 30. Served, it makes the stream lose more than 10 to the ground water; refused, much less. In the second
-// stream, 9 above its bed, it is a reach that can be neither dry nor wet. Each step comes to an end all the same.
+// A ditch wants 20 of 30. Served, it makes the stream lose more than 10 to the ground water; refused, much less. In the
+// second stream, 9 above its bed, it is a reach that can be neither dry nor wet. They come to an end all the same.
 TEST(Streams, BetweenTooLittleAndEnough) {
   const struct { std::string wanted; Bed bed; std::string notice; } cases[] = {
-      {"20.", {"15.", "10.", "14.", "14.9"}, "THE DIVERSION INTO STREAM SEGMENT     2 FINDS ENOUGH WATER AND TOO LITTLE IN TURN"},
+      {"20.", {"15.", "10.", "14.", "14.9"}, "THE DIVERSION INTO STREAM SEGMENT     2 FINDS ENOUGH WATER AND TOO"},
       {"9.", {"15.", "10.", "5.", "6."}, "OF STREAM SEGMENT     3 IS WET AND DRY IN TURN"}};
   for (const auto& c : cases) {
     std::string stream = fixedRecord({"7", "3", "1", "1", "0", "0.", "51"}) + fixedRecord({"7"});

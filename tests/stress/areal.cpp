@@ -123,7 +123,7 @@ TEST(ArealPackages, ReservoirsLeakWhereTheyStandAboveTheLand) {
                     "CONSTANT 1\n" + fixedRecord({"1.", "5."}));
   const auto res = s.res();
   s.read(*res);
-  s.time.PERTIME = 5;  // half of the period
+  s.time.NSTEP[1] = 2;  // half of the period is over
   GWF1RES1AD(*res, s.grid, s.time, s.units);
   EXPECT_EQ(res->RSVSTAGE[1], 3);
   const double heads[] = {2, 9, 2, -7}, flows[] = {4, -24, 0, 12};
@@ -157,15 +157,33 @@ TEST(ArealPackages, ReservoirStagesInTime) {
                     fixedRecord({"10.", "20."}) + fixedRecord({"7.", "5."}));
   const auto res = s.res();
   s.read(*res);
-  for (const double PERTIME : {2.5, 5., 7.5, 10.}) {
-    s.time.PERTIME = PERTIME;
+  s.time.NSTEP[1] = 4;
+  for (const int step : {1, 2, 3, 4}) {
+    s.time.KSTP = step;
     GWF1RES1AD(*res, s.grid, s.time, s.units);
-    EXPECT_EQ(res->RSVSTAGE[1], 10 + PERTIME);
-    EXPECT_NEAR(res->RSVSTAGE[2], 7 - PERTIME / 5, 1e-12);
+    EXPECT_EQ(res->RSVSTAGE[1], 10 + 2.5 * step);
+    EXPECT_NEAR(res->RSVSTAGE[2], 7 - 0.5 * step, 1e-12);
   }
-  s.time.PERLEN[1] = s.time.PERTIME = 0;  // a steady-state period without a length
+  s.time.PERLEN[1] = 0, s.time.KSTP = 1;  // a steady-state period without a length
   GWF1RES1AD(*res, s.grid, s.time, s.units);
   EXPECT_EQ(res->RSVSTAGE[1], 20);
+}
+
+// The stage falls from 2 to -1 in three steps, or in six, and so on. After two thirds of them it is as high as the land:
+// the reservoir is empty, though the numbers leave a hair of water.
+TEST(ArealPackages, ReservoirsThatRunEmpty) {
+  Land s(1, 1, fixedRecord({"1", "0", "1", "0", "0"}) + "CONSTANT 1\nCONSTANT 0\nCONSTANT 1\nCONSTANT 1\n" +
+                    fixedRecord({"2.", "-1."}));
+  const auto res = s.res();
+  s.read(*res);
+  for (int third = 1; third <= 100; ++third) {
+    s.time.NSTEP[1] = 3 * third;
+    for (s.time.KSTP = 2 * third - 1; s.time.KSTP <= 2 * third + 1; ++s.time.KSTP) {
+      GWF1RES1AD(*res, s.grid, s.time, s.units);
+      s.account(*res);
+      EXPECT_EQ(s.flows(*res)[0] > 0, s.time.KSTP < 2 * third) << third;
+    }
+  }
 }
 
 // Flags below 0 keep what there was, and don't multiply it by the area again. At the start that is 0.

@@ -13,7 +13,7 @@ struct Row : Strip {
     return fhb;
   }
   void advance(Fhb& fhb, double from, double to) {
-    time.DELT = to - from, time.TOTIM = to;
+    time.KPER = 2, time.PERLEN[1] = from, time.PERLEN[2] = to - from;
     GWF1FHB1AD(fhb, time, flow);
   }
 };
@@ -107,9 +107,21 @@ TEST(SpecifiedInTime, BlocksAndAuxiliaryVariables) {
         " LAYER  ROW  COL IAUX              FLOW RATES\n -------------------------------------------\n"
         "    1    1    1    5   1.000       3.000\n    1    1    2    6   4.000       4.000\n",
         " CONCENTRATION   FOR SPECIFIED-FLOW CELLS WILL BE READ ON UNIT  11.\n",
-        "0 SPECIFIED FLOWS   PERIOD  1   STEP  1 SEQ NO   1   LAYER  1   ROW    1   COL   1   RATE   2.000000\n"})
+        "0 SPECIFIED FLOWS   PERIOD  2   STEP  1 SEQ NO   1   LAYER  1   ROW    1   COL   1   RATE   2.000000\n"})
     EXPECT_NE(listing.find(text), std::string::npos) << text << "\n---\n" << listing;
   EXPECT_EQ(listing.find("SEQ NO   2"), std::string::npos);  // its cell has no flow
+}
+
+// A concentration that jumps with the flow belongs to the same time steps, whether it is taken at their start or end.
+TEST(SpecifiedInTime, AuxiliaryVariablesThatJump) {
+  Row row("4 1 0 0 0 2 0\nCONC 0.\nHEAT 1.\n11 1 0\n0 10 10 20\n11 1 0\n1 1 1 0 7 7 8 8\n11 1 0\n1 1 5 5\n"
+          "11 1 0\n1 1 5 5\n");
+  const auto fhb = row.read();
+  for (const double end : {10, 20}) {
+    row.advance(*fhb, end - 10, end);
+    for (const Fhb::Auxiliary& a : fhb->flows.AUX) EXPECT_EQ(a.now[0], end == 10 ? 1 : 5) << a.name << end;
+    EXPECT_EQ(fhb->flows.cells[0].value, end == 10 ? 7 : 8);
+  }
 }
 
 TEST(SpecifiedInTime, MistakesStopTheRun) {

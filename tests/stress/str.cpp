@@ -124,8 +124,8 @@ TEST(Streams, DiversionsLoseNoWater) {
   }
 }
 
-// 0.1 and 0.2 are all of 0.3, though 0.3 - 0.1 is a hair less than 0.2: so it is with a quarter of such splits. And where
-// the last water is lost or taken, the stream is dry, though the numbers leave a hair of it.
+// 0.1 and 0.2 are all of 0.3, though 0.3 - 0.1 is a hair less than 0.2: so it is with a quarter of such splits. And
+// where the last water is lost or taken, the stream is dry, though the numbers leave a hair of it.
 TEST(Streams, RoundingIsNoWater) {
   Valley split(first({"4", "4", "1", "1"}) + first({"4"}) + reach(1, 1, 1, "0.3", tight) +
                reach(2, 2, 1, "0.1", tight) + reach(3, 3, 1, "0.2", tight) + reach(4, 4, 1, "-1.", tight) +
@@ -152,8 +152,8 @@ TEST(Streams, RoundingIsNoWater) {
   EXPECT_EQ(v.of(&StreamReach::leakage).back(), -0.025);
 }
 
-// Heads of 2 and 4 in turn leave 3 and 5 to the diversion into segment 2, which wants 4. In the end it stays without water
-// until the next time step; the one into segment 3, which only swings with it, gets its 2.5 then.
+// Heads of 2 and 4 in turn leave 3 and 5 to the diversion into segment 2, which wants 4. In the end it stays without
+// water until the next time step; the one into segment 3, which only swings with it, gets its 2.5 then.
 TEST(Streams, DiversionsDontSwingForEver) {
   Valley v(first({"4", "4", "1", "1"}) + first({"4"}) + reach(1, 1, 1, "7.", {"6.", "1.", "0.", "1."}) +
            reach(2, 2, 1, "4.", tight) + reach(3, 3, 1, "2.5", tight) + reach(4, 4, 1, "-1.", tight) +
@@ -175,7 +175,7 @@ TEST(Streams, DiversionsDontSwingForEver) {
   v.account();
   EXPECT_EQ(v.of(&StreamReach::inflow), (Values{7, 0, 2.5, 5}));
   EXPECT_EQ(v.notices, 1);
-  EXPECT_TRUE(v.lists(" ***NOTICE***  THE DIVERSION INTO STREAM SEGMENT     2 FINDS ENOUGH WATER AND TOO LITTLE IN TURN:\n"));
+  EXPECT_TRUE(v.lists(" ***NOTICE***  THE DIVERSION INTO STREAM SEGMENT     2 FINDS ENOUGH WATER AND TOO LITTLE"));
   EXPECT_EQ(iterate(2), "3 2 ");
   v.flow.HNEW[0] = 2.999;  // the heads have moved a little since the last iteration
   v.account();

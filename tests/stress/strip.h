@@ -23,7 +23,7 @@ struct Strip {
     grid.NCOL = columns, grid.NROW = 1, grid.NLAY = layers;
     grid.DELR = Numbered<Real>(columns, 2), grid.DELC = Numbered<Real>(1, 5);
     time.KPER = time.KSTP = 1;
-    time.PERLEN = Numbered<Real>(2, 10);
+    time.PERLEN = Numbered<Real>(2, 10), time.NSTEP = Numbered<int>(2, 1), time.TSMULT = Numbered<Real>(2, 1);
     flow = Flow(grid);
     flow.IBOUND.fill(1);
     files.input(11, input);
