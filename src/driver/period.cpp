@@ -23,7 +23,7 @@ void preparePeriod(Run& r) {
   if (p.ibs) GWF1IBS6RPSS(*p.ibs, *p.flowPackage, p.time, p.flow, units);
   if (p.sub) GWF1SUB1RPSS(*p.sub, *p.flowPackage, p.time, p.flow);
   if (p.swt) GWF1SWT1RPSS(*p.swt, r.grid, p.time, p.flow, units);
-  if (p.wel) GWF1WEL6RPSS(*p.wel, r.grid, r.parameters, units);
+  if (p.wel) GWF1WEL6RPSS(*p.wel, r.grid, p.flow.IBOUND, r.parameters, units);
   if (p.drn) GWF1DRN6RPSS(*p.drn, r.grid, r.parameters, units);
   if (p.riv) GWF1RIV6RPSS(*p.riv, r.grid, r.parameters, units);
   if (p.evt) GWF1EVT6RPSS(*p.evt, r.grid, r.parameters, units);

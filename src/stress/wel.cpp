@@ -1,5 +1,7 @@
 #include "stress/wel.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr ListTexts texts = {
@@ -29,9 +31,25 @@ void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters,
   defineParameters(wel, grid, ITERP, parameters, units);
 }
 
-void GWF1WEL6RPSS(Wel& wel, const Grid& grid, Parameters& parameters, Units& units) {
+namespace {
+
+// Cells can be no-flow cells that nobody meant to be: dry ones, and those without any conductance.
+void warnOfLostWells(const Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Units& units) {
+  const auto lost = [&](const Well& w) { return IBOUND[w.cell] == 0 && w.rate != 0; };
+  const auto first = std::find_if(wel.active.begin(), wel.active.end(), lost);
+  if (first == wel.active.end()) return;
+  const Place p = grid.place(first->cell);
+  units.write(units.LIST, "(1X,/,' ***WARNING***  NUMBER OF WELLS IN NO-FLOW OR DRY CELLS:',I6,"
+                          "'. THE FIRST IS WELL',I6,' IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f,
+              std::count_if(first, wel.active.end(), lost), first - wel.active.begin() + 1, p.layer, p.row, p.column);
+}
+
+}  // namespace
+
+void GWF1WEL6RPSS(Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Parameters& parameters, Units& units) {
   readPeriod(wel, grid, parameters, units);
   units.write(units.LIST, "(1X,/,1X,I6,A)"_f, wel.active.size(), wel.active.size() == 1 ? " WELL" : " WELLS");
+  warnOfLostWells(wel, grid, IBOUND, units);
 }
 
 Inflow inflow(const Well& well, double) { return {.rate = well.rate}; }

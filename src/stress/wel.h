@@ -19,6 +19,6 @@ Inflow inflow(const Well& well, double h);
 // Gives nullptr when the file says that no well can be active.
 std::unique_ptr<Wel> GWF1WEL6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
-void GWF1WEL6RPSS(Wel& wel, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1WEL6RPSS(Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Parameters& parameters, Units& units);
 void GWF1WEL6FM(const Wel& wel, Flow& flow);
 void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

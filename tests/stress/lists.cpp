@@ -45,8 +45,11 @@ std::function<void(const Case&)> check(AL define, RPSS readPeriod, FM formulate,
 
 // What the equation of a cell takes for the inflow is HCOEF · h − RIGHTSIDE; the budget must find the same.
 TEST(ListPackages, FollowTheHeadOnOneSideOfALevel) {
+  const auto readWells = [](Wel& wel, const Grid& grid, Parameters& parameters, Units& units) {
+    GWF1WEL6RPSS(wel, grid, grid.cells<int>(), parameters, units);
+  };
   std::map<std::string, std::function<void(const Case&)>> packages = {
-      {"WEL", check(GWF1WEL6AL, GWF1WEL6RPSS, GWF1WEL6FM, GWF1WEL6BD)},
+      {"WEL", check(GWF1WEL6AL, readWells, GWF1WEL6FM, GWF1WEL6BD)},
       {"DRN", check(GWF1DRN6AL, GWF1DRN6RPSS, GWF1DRN6FM, GWF1DRN6BD)},
       {"RIV", check(GWF1RIV6AL, GWF1RIV6RPSS, GWF1RIV6FM, GWF1RIV6BD)},
       {"GHB", check(GWF1GHB6AL, GWF1GHB6RPSS, GWF1GHB6FM, GWF1GHB6BD)},
@@ -99,7 +102,7 @@ TEST(ListPackages, FirstRecord) {
 
 TEST(ListPackages, MistakesStopTheRun) {
   const auto wel = [](Row& m) {
-    GWF1WEL6RPSS(*GWF1WEL6AL(11, true, m.space, m.units), m.grid, m.parameters, m.units);
+    GWF1WEL6RPSS(*GWF1WEL6AL(11, true, m.space, m.units), m.grid, m.flow.IBOUND, m.parameters, m.units);
   };
   const auto drt = [](Row& m) {
     GWF1DRT1RPSS(*GWF1DRT1AL(11, true, m.space, m.units), m.grid, m.parameters, m.units);
@@ -123,6 +126,20 @@ TEST(ListPackages, MistakesStopTheRun) {
     EXPECT_THROW(c.run(m), Stop) << c.input;
     EXPECT_TRUE(m.lists(c.message)) << c.input << m.files.listing();
   }
+}
+
+// One line for all of them in each stress period. A well without a rate would bring nothing anyway.
+TEST(ListPackages, WellsInNoFlowCells) {
+  Row m("4 0\n4\n1 1 1 5.\n1 1 2 0.\n1 1 2 -7.\n1 1 3 5.\n-1\n");
+  m.flow.IBOUND[1] = m.flow.IBOUND[2] = 0;
+  const auto wel = GWF1WEL6AL(11, true, m.space, m.units);
+  GWF1WEL6RPSS(*wel, m.grid, m.flow.IBOUND, m.parameters, m.units);
+  EXPECT_TRUE(m.lists("\n ***WARNING***  NUMBER OF WELLS IN NO-FLOW OR DRY CELLS:     2. THE FIRST IS WELL     3"
+                      " IN LAYER   1, ROW     1, COLUMN     2\n")) << m.files.listing();
+  m.flow.IBOUND[2] = 1, m.flow.IBOUND[1] = -1;
+  GWF1WEL6RPSS(*wel, m.grid, m.flow.IBOUND, m.parameters, m.units);
+  const std::string listing = m.files.listing();
+  EXPECT_EQ(listing.find("WARNING"), listing.rfind("WARNING"));
 }
 
 // With a unit below 0 the flows are printed, for a drain with a return cell both of them.
