@@ -3,6 +3,8 @@
 #include "flow/bcf.h"
 #include "flow/huf.h"
 #include "flow/lpf.h"
+#include "links/hyd.h"
+#include "links/lmt.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -51,6 +53,7 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("SFR")) p.sfr = GWF1SFR2AL(IN, r.names.unit("LAK") > 0, p.space, units);
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("HYD")) p.hyd = GWF1HYDAL(IN, p.space, units);
   USPACERX(p.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);
   if (r.lpf) p.flowPackage = r.lpf.get();
@@ -90,6 +93,8 @@ void readPackages(Run& r, Pass& p) {
   if (p.ets) GWF1ETS1RPPA(*p.ets, r.grid, ITERP, r.parameters, units);
   if (p.drt) GWF1DRT1RPPA(*p.drt, r.grid, ITERP, r.parameters, units);
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
+  if (p.hyd) GWF1HYDBASRP(*p.hyd, r.grid, p.flow, units);
+  if (p.hyd && p.ibs) GWF1HYDIBSRP(*p.hyd, *p.ibs, r.grid, units);
 }
 
 }  // namespace

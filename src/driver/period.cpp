@@ -1,4 +1,5 @@
 #include "driver/phases.h"
+#include "links/hyd.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -35,4 +36,8 @@ void preparePeriod(Run& r) {
   if (p.sfr) GWF1SFR2RPSS(*p.sfr, r.grid, p.time, p.flow, r.parameters, units);
   if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, units);
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
+  if (p.hyd && p.time.KPER == 1) {
+    if (p.str) GWF1HYDSTRRP(*p.hyd, *p.str, r.grid, units);
+    GWF1HYDOT(*p.hyd, 0, p.ibs.get(), p.str.get(), r.grid, p.time, p.flow, units);
+  }
 }

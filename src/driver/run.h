@@ -38,6 +38,8 @@ struct Drt;
 struct Ibs;
 struct Sub;
 struct Swt;
+struct Hyd;
+struct Lmt;
 struct Sip;
 struct De4;
 struct Sor;
@@ -79,6 +81,8 @@ struct Pass {
   std::unique_ptr<Ibs> ibs;
   std::unique_ptr<Sub> sub;
   std::unique_ptr<Swt> swt;
+  std::unique_ptr<Hyd> hyd;
+  std::unique_ptr<Lmt> lmt;
 
   FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
 };

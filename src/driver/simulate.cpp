@@ -45,6 +45,7 @@ void runStep(Run& r) {
 
   GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.names.FREEFLAG, r.units);
   accountFlows(r);
+  writeLinks(r);
   showResults(r, result);
   r.units.flush(r.units.LIST);  // for whoever watches a long run, or has to end it
   if (!result.converged) stopUnconverged(r);

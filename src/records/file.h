@@ -26,6 +26,7 @@ class File : public Source {
   bool finish();       // false when the file doesn't take what was written
   std::string tail();  // what was written last, from `answer` on; nothing of a file that can't be read again
 
+  bool atStart() const { return state == Ready && offset == 0; }
   bool isScreen() const { return unit == 0; }
   std::string name() const;
   std::string place() const;  // of the line read last

@@ -179,6 +179,11 @@ std::string Units::path(int unit) const {
   return f ? f->path : "";
 }
 
+bool Units::atStart(int unit) const {
+  const File* f = fileOf(unit);
+  return f && f->atStart();
+}
+
 int Units::line(int unit) const {
   const File* f = fileOf(unit);
   return f ? f->line : 0;

@@ -61,6 +61,7 @@ class Units {
   int firstFree(int from = 1) const;
   std::string path(int unit) const;
   int line(int unit) const;    // number of the line read last, from 1
+  bool atStart(int unit) const;  // nothing has been read or written since it was opened or rewound
   void flush(int unit);
 
   // Formatted records. One call writes or reads at least one whole record.

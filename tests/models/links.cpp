@@ -1,0 +1,151 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "models/model.h"
+
+// Files for other programs, read as these would read them.
+
+namespace {
+
+// The link file as it is documented: a header, then records one after another.
+struct LinkFile {
+  std::string data;
+  std::size_t at = 0;
+  bool formatted;
+
+  int integer() { return formatted ? std::stoi(word()) : take<int>(); }
+  double real() { return formatted ? std::stod(word()) : take<double>(); }
+  std::string text(std::size_t length) {
+    if (!formatted) return data.substr((at += length) - length, length);
+    const std::size_t start = data.find('\'', at) + 1;
+    at = data.find('\'', start) + 1;
+    return data.substr(start, at - start - 1);
+  }
+  bool more() { return formatted ? data.find_first_not_of(" \n", at) != std::string::npos : at < data.size(); }
+
+ private:
+  template <class T>
+  T take() {
+    T value;
+    std::memcpy(&value, data.data() + at, sizeof value);
+    at += sizeof value;
+    return value;
+  }
+  std::string word() {
+    const std::size_t start = data.find_first_not_of(" \n", at);
+    at = data.find_first_of(" \n", start);
+    return data.substr(start, at - start);
+  }
+};
+
+struct Balance {
+  double worst = 0, largest = 0;  // of the cells whose head is variable, length³/time
+  std::vector<int> header;
+};
+
+// Adds up what flows into each cell in each time step.
+Balance balance(LinkFile file, bool extended, const std::vector<Saved>& status) {
+  Balance b;
+  EXPECT_EQ(file.text(11), extended ? "MT3D4.00.00" : "MT3D3.00.99");
+  for (int n = 0; n < (extended ? 21 : 9); ++n) b.header.push_back(file.integer());
+  std::vector<double> sum;
+  std::vector<char> variable;
+  std::size_t step = 0;
+  const auto close = [&] {
+    for (std::size_t n = 0; n < sum.size(); ++n)
+      if (variable[n]) b.worst = std::max(b.worst, std::abs(sum[n]));
+  };
+  while (file.more()) {
+    file.integer(), file.integer();
+    const int columns = file.integer(), rows = file.integer(), layers = file.integer(), plane = columns * rows;
+    const std::string label = file.text(16), name = label.substr(0, label.find(' '));
+    const auto add = [&](int cell, double Q) {
+      sum.at(static_cast<std::size_t>(cell)) += Q;
+      b.largest = std::max(b.largest, std::abs(Q));
+    };
+    if (name == "THKSAT") {
+      close();
+      sum.assign(static_cast<std::size_t>(plane * layers), 0);
+      variable.assign(sum.size(), 0);
+      for (std::size_t n = 0; n < sum.size(); ++n) variable[n] = file.real() < 1e29;
+      ++step;
+    } else if (name == "QXX" || name == "QYY" || name == "QZZ" || name == "STO") {
+      const int next = name == "QXX" ? 1 : name == "QYY" ? columns : plane;
+      for (int n = 0; n < plane * layers; ++n) {
+        const double Q = file.real();
+        if (Q == 0) continue;
+        add(n, name == "STO" ? Q : -Q);
+        if (name != "STO") add(n + next, Q);
+      }
+    } else if (name == "RCH" || name == "EVT" || name == "ETS") {
+      std::vector<int> layer(static_cast<std::size_t>(plane));
+      for (int& k : layer) k = file.integer();
+      for (int t = 0; t < plane; ++t) {
+        const double Q = file.real();
+        if (Q != 0) add((layer[static_cast<std::size_t>(t)] - 1) * plane + t, Q);
+      }
+    } else {
+      for (int count = file.integer(); count > 0; --count) {
+        const int k = file.integer(), i = file.integer(), j = file.integer(), cell = ((k - 1) * rows + i - 1) * columns + j - 1;
+        const double Q = file.real();
+        if (name == "DRT") file.integer(), file.real();
+        if (name == "CNH") variable[static_cast<std::size_t>(cell)] = 0;
+        else add(cell, Q);
+      }
+    }
+  }
+  close();
+  EXPECT_EQ(step, status.size());
+  return b;
+}
+
+}  // namespace
+
+// Whatever a model has, the flows of the link file add up to nothing in every cell.
+TEST(LinkFiles, HaveTheBalanceOfEveryCell) {
+  const struct { const char* example; int field; } cases[] = {
+      {"valley", 0}, {"valley", 1}, {"dune", 2}, {"dune", 3}, {"valley", 4}, {"valley", 5}, {"brook", 9}, {"reservoir", 10},
+      {"flood", 11}, {"quarry", 12}, {"reeds", 13}, {"island", 2}};
+  for (const auto& c : cases)
+    for (const bool formatted : {false, true}) {
+      Model m = Model::example(c.example);
+      const std::string name = c.example;
+      m.file("x.lmt", std::string("# all of it\noutput_file_header extended\nOUTPUT_FILE_FORMAT ") +
+                          (formatted ? "FORMATTED" : "UNFORMATTED") + "\n");
+      m.file("link.nam", m.read(name + ".nam") + "\nLMT6 91 x.lmt\n");
+      ASSERT_EQ(m.command("link.nam"), 0) << m.screen;
+      const std::string listing = m.read(name + ".lst");
+      std::size_t steps = 0;
+      for (std::size_t at = 0; (at = listing.find("BY THE LINK-TRANSPORT PACKAGE", at)) != std::string::npos; ++at) ++steps;
+      const Balance b = balance({m.read("x.FTL"), 0, formatted}, true, std::vector<Saved>(steps));
+      EXPECT_GT(b.largest, 0) << name;
+      EXPECT_LT(b.worst, 1e-3 * b.largest) << name;
+      EXPECT_GT(b.header[static_cast<std::size_t>(c.field)], 0) << name;
+    }
+}
+
+// A point between four cells of a plane of heads, and the head of a cell; the file begins with a header.
+TEST(Hydrographs, OfPoints) {
+  Model m("hydrographs");
+  std::string heads = "INTERNAL 1 (FREE) -1\n";
+  for (int i = 1; i <= 5; ++i)
+    for (int j = 1; j <= 5; ++j) heads += std::to_string(100 - 3 * j - 4 * i) + (j < 5 ? " " : "\n");
+  m.package("DIS", "1 5 5 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 10\nCONSTANT 0\n2 2 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT -1\n-999\n" + heads)
+      .package("LPF", "0 -999 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n").package("PCG", "50 30 1\n1e-9 1e-9 1 0 0 1 1\n")
+      .package("HYD", "3 40 -999.\nBAS HD I 1 2.2 3.1 point_A\nbas hd c 1 0.5 4.5 corner\nBAS HD C 7 1. 1. nowhere\n")
+      .entry("DATA(BINARY) 40 series.bin REPLACE").saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  const std::string file = m.read("series.bin");
+  const std::size_t record = 3 * 8, header = 8 + 4 + 2 * 20;
+  ASSERT_EQ(file.size(), header + 3 * record);
+  EXPECT_EQ(file.substr(8, 24), "TIMEHDI001point_A       ");
+  for (std::size_t r = 0; r < 3; ++r) {
+    double values[3];
+    std::memcpy(values, file.data() + header + r * record, sizeof values);
+    EXPECT_EQ(values[0], static_cast<double>(r));
+    EXPECT_NEAR(values[1], 82.3, 1e-9);
+    EXPECT_EQ(values[2], 93);
+  }
+}
