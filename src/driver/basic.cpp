@@ -15,10 +15,10 @@ std::string readHeading(const std::string& line, Units& units) {
 
 // The first line of the file that is neither heading nor comment.
 std::string readHeadings(Basic& basic, int IN, Units& units) {
-  std::string line = units.readLine(IN);
+  std::string line = readDataLine(IN, units);
   if (line[0] != '#') return line;
   basic.HEADING[0] = readHeading(line, units);
-  line = units.readLine(IN);
+  line = readDataLine(IN, units);
   if (line[0] != '#') return line;
   basic.HEADING[1] = readHeading(line, units);
   return UREADCOMMENT(IN, units.LIST, units);

@@ -12,6 +12,7 @@ struct FileTypeRow {
   bool built;    // whoever builds a package makes this true; until then a run that lists the type stops
   bool rewound;  // for another pass; not when the file is read whole before the first one and never again
   FileRole role = FileRole::Other;
+  bool freeForm = false;  // whatever the option FREE says
 };
 
 inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
@@ -24,29 +25,29 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"GHB",   true,  true},
     {"RCH",   true,  true},
     {"SIP",   true,  false, FileRole::Solver},
-    {"DE4",   true,  false, FileRole::Solver},
+    {"DE4",   true,  false, FileRole::Solver, true},
     {"SOR",   true,  false, FileRole::Solver},
     {"OC",    true,  true},
     {"PCG",   true,  false, FileRole::Solver},
     {"LMG",   true,  true,  FileRole::Solver},
     {"QSL",   false, true},
-    {"FHB",   true,  true},
+    {"FHB",   true,  true,  FileRole::Other, true},
     {"RES",   true,  true},
     {"STR",   true,  true},
     {"IBS",   true , true},
     {"CHD",   true,  true},
-    {"HFB6",  true,  true},
+    {"HFB6",  true,  true,  FileRole::Other, true},
     {"LAK",   false, true},
-    {"LPF",   true,  false, FileRole::LayerFlow},
-    {"DIS",   true,  true},
+    {"LPF",   true,  false, FileRole::LayerFlow, true},
+    {"DIS",   true,  true,  FileRole::Other, true},
     {"SEN",   false, false},
     {"PES",   false, false},
     {"OBS",   false, true},
     {"HOB",   false, true},
     {"ADV2",  false, true},
     {"COB",   true,  true},
-    {"ZONE",  true,  true},
-    {"MULT",  true,  true},
+    {"ZONE",  true,  true,  FileRole::Other, true},
+    {"MULT",  true,  true,  FileRole::Other, true},
     {"DROB",  false, true},
     {"RVOB",  false, true},
     {"GBOB",  false, true},
@@ -66,8 +67,8 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"BRQ",   false, true},
     {"BRQG",  false, true},
     {"KDEP",  true,  false},
-    {"SUB",   true , true},
-    {"SWT",   true , true},
+    {"SUB",   true , true,  FileRole::Other, true},
+    {"SWT",   true , true,  FileRole::Other, true},
     {"MNW2",  false, true},
     {"MNWI",  false, true},
 });

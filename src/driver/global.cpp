@@ -47,6 +47,13 @@ void readOptions(Clock::time_point start, NameFile& names, Units& units) {
   units.rewind(names.BAS);
 }
 
+void setFreeForm(const NameFile& names, Units& units) {
+  for (const NameFile::Entry& file : names.entries) {
+    const std::size_t row = rowOf(file.type);
+    if (names.FREEFLAG || (row < CUNIT.size() && CUNIT[row].freeForm)) units.setFree(file.unit);
+  }
+}
+
 void checkSizes(const Grid& grid, const Time& time, Units& units) {
   if (time.NPER > MAXPERIODS) {
     units.write(units.GLOBAL, "(1X,'THE MAXIMUM NUMBER OF STRESS PERIODS IS:',I5,/,"
@@ -157,6 +164,7 @@ void GLO1BAS6DF(Clock::time_point start, NameFile& names, Grid& grid, Time& time
   releaseNotice(units.LIST, units);
   if (units.GLOBAL != units.LIST) releaseNotice(units.GLOBAL, units);
   readOptions(start, names, units);
+  setFreeForm(names, units);
   readHeader(names, grid, time, units);
 }
 

@@ -42,6 +42,7 @@ void File::rewind() {
   line = 0;
 }
 void File::beginRecord() {
+  slips = {};
   if (isScreen()) return;
   startReading();
   record = {offset - (full - from), line};
@@ -107,6 +108,11 @@ void File::cutScratch(std::size_t size) {
 
 // ---- Reading ----
 
+void File::note(Slip slip) {
+  int& first = slips[static_cast<std::size_t>(slip)];
+  if (first == 0) first = line;
+}
+
 bool File::next(std::string_view& text) {
   current = {};
   if (isScreen()) return typed(text);
@@ -118,10 +124,11 @@ bool File::next(std::string_view& text) {
     end = static_cast<const char*>(std::memchr(room.data() + from + searched, '\n', full - from - searched));
     searched = full - from;
   } while (!end && fill());
-  if (from == full) return --line, false;
-  const char* start = room.data() + from;
-  text = {start, end ? static_cast<std::size_t>(end - start) : full - from};
+  const char* first = room.data() + from;
+  text = {first, end ? static_cast<std::size_t>(end - first) : full - from};
   from += text.size() + (end != nullptr);
+  while (!end && text.ends_with('\x1A')) text.remove_suffix(1);  // old DOS programs mark the end of a file with it
+  if (!end && text.empty()) return --line, false;
   take(text);
   return true;
 }

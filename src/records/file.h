@@ -1,4 +1,5 @@
 #pragma once
+#include <array>
 #include <cstddef>
 #include <cstdio>
 #include <string>
@@ -17,6 +18,7 @@ class File : public Source {
   File(const File&) = delete;
 
   bool next(std::string_view& text) override;
+  void note(Slip slip) override;
   void bytes(void* to, std::size_t count);
   Pen& write();  // the pen, with the file cut where it stands
   void show();   // at once, for whoever looks at the screen
@@ -39,6 +41,8 @@ class File : public Source {
   std::size_t answer = 0;    // of a listing: what stood in it when input was read last
   int line = 0;              // number of the line read last, from 1
   std::string_view current;  // that line
+  std::array<int, 3> slips{};  // of each kind in the record read last: the number of a line that has it, 0 for none
+  bool freeForm = false;     // blank lines hold no data
   Pen pen;
 
  private:

@@ -221,15 +221,33 @@ void writeFreeRecord(Pen& pen, std::span<const OutItem> list) {
 
 namespace {
 
+// At least one number, and nothing else.
+bool onlyNumbers(std::string_view text) {
+  constexpr std::string_view separators = " \t\r,;";
+  bool any = false;
+  for (;;) {
+    text.remove_prefix(std::min(text.find_first_not_of(separators), text.size()));
+    if (text.empty()) return any;
+    std::string_view word = text.substr(0, text.find_first_of(separators));
+    text.remove_prefix(word.size());
+    const std::size_t digits = word.find_first_not_of("0123456789");
+    if (digits > 0 && digits < word.size() && word[digits] == '*') word.remove_prefix(digits + 1);  // its repeats
+    double number;
+    if (!getReal(word, 0, 0, false, number)) return false;
+    any = true;
+  }
+}
+
 // The record being read, column by column.
 struct Line {
   std::string_view text;
   std::size_t at = 0;
-  bool commas = false;
+  bool commas = false, blank = false;
 
   explicit Line(Source& source) {
     if (!source.next(text)) throw EndOfRecords{"A LINE"};
     commas = text.find(',') != text.npos;
+    blank = text.find_first_not_of(" \t") == text.npos;
   }
 
   // The next columns; fewer where the line is shorter. A comma ends the field of a number early.
@@ -276,8 +294,11 @@ void getText(Line& line, int width, std::string& text) {
   text.resize(static_cast<std::size_t>(width), ' ');
 }
 
-void getItems(Line& line, const Format& f, const Edit& e, int scale, bool blankZero, Items<InItem>& items) {
-  for (int left = e.repeat; left > 0 && !items.none();) {
+void getItems(Source& source, Line& line, const Format& f, const Edit& e, int scale, bool blankZero,
+              Items<InItem>& items) {
+  if (line.blank && e.kind != Edit::Text) source.note(Slip::Blank);
+  int left = e.repeat;
+  while (left > 0 && !items.none()) {
     const InItem& run = items.run();
     checkField(f, e, run);
     const int count = items.atMost(left);
@@ -290,6 +311,9 @@ void getItems(Line& line, const Format& f, const Edit& e, int scale, bool blankZ
     items.pass(count);
     left -= count;
   }
+  if (left == 0 || e.kind == Edit::Text || line.at >= line.text.size()) return;
+  const std::size_t unread = static_cast<std::size_t>(left) * static_cast<std::size_t>(e.width);
+  if (onlyNumbers(line.text.substr(line.at, unread))) source.note(Slip::LeftOver);
 }
 
 }  // namespace
@@ -322,7 +346,7 @@ void readRecords(Source& source, const Format& f, std::span<const InItem> list) 
       case Edit::BlankZero: blankZero = e->width; break;
       default:
         if (!takesItem(*e)) break;
-        getItems(line, f, *e, scale, blankZero, items);
+        getItems(source, line, f, *e, scale, blankZero, items);
         used = true;
     }
   }
@@ -341,12 +365,13 @@ class FreeReader {
     wanted = nameOf<T>;
     for (T* last = v + count; v < last; ++v) {
       if (repeats == 0) {
-        if (!toValue()) return;
+        if (!toValue()) return source.note(Slip::Empty);
         if (quick(*v)) continue;
         word();
       }
       --repeats;
-      if (!value.empty() && !convert(*v)) badValue(nameOf<T>, value, column);
+      if (value.empty()) source.note(Slip::Empty);
+      else if (!convert(*v)) badValue(nameOf<T>, value, column);
     }
   }
   void text(std::string& t) {
@@ -358,8 +383,9 @@ class FreeReader {
     --repeats;
     if (quoted || !value.empty()) t = value;
   }
-  void finish() {  // a read without items passes over one line
-    if (!first) nextLine();
+  void finish() {
+    if (!first) return nextLine();  // a read without items passes over one line
+    if (repeats > 0 || onlyNumbers({at, end})) source.note(Slip::LeftOver);
   }
 
  private:
@@ -420,18 +446,18 @@ class FreeReader {
     at += comma;
   }
 
-  void quotedText() {  // may go on over several lines
+  void quotedText() {
     const char quote = *at++;
     quoted = true;
     value.clear();
-    for (;; ++at) {
-      while (at == end) nextLine();
+    for (; at < end; ++at) {
       if (*at == quote) {
         ++at;
         if (at == end || *at != quote) return;
       }
       value += *at;
     }
+    throw BadRecord{"THE QUOTE THAT BEGINS HERE HAS NO END IN THIS LINE", column};
   }
 
   bool convert(int& v) const { return !quoted && getInteger(value, false, v); }

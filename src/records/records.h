@@ -47,11 +47,19 @@ class Pen {
   std::size_t start = 0, at = 0, end = 0;  // of the record being written: its first column, the next one, its end
 };
 
+// What is read without an error, but may be a slip of whoever wrote it.
+enum class Slip {
+  Blank,     // a blank line where numbers have their columns: they are 0
+  Empty,     // nothing between two commas, or a slash before the last value
+  LeftOver,  // numbers behind the last value, and nothing else
+};
+
 // Where records are read from, line by line.
 class Source {
  public:
   virtual ~Source() = default;
   virtual bool next(std::string_view& line) = 0;  // without its end; valid until the next call
+  virtual void note(Slip) {}                      // in that line
 };
 
 class TextSource : public Source {

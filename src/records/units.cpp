@@ -189,6 +189,12 @@ int Units::line(int unit) const {
   return f ? f->line : 0;
 }
 
+void Units::setFree(int unit) { find(unit).freeForm = true; }
+bool Units::isFree(int unit) const {
+  const File* f = fileOf(unit);
+  return f && f->freeForm;
+}
+
 std::string Units::lastRead() const { return latest ? latest->place() : ""; }
 std::string Units::lastWords() {
   constexpr std::size_t most = 6;  // lines
@@ -208,6 +214,24 @@ std::string Units::lastWords() {
   for (std::size_t n = paragraph.size() - std::min(paragraph.size(), most); n < paragraph.size(); ++n)
     words.append(paragraph[n]) += '\n';
   return words;
+}
+
+std::string Units::inArray() const { return array ? array->place() + ": " : ""; }
+
+int Units::listing() const {
+  if (told != 0 && isOpen(told)) return told;
+  return LIST != 0 ? LIST : GLOBAL;
+}
+
+void Units::warnOfSlips(const File& f) {
+  constexpr std::string_view what[] = {" IS BLANK: ITS NUMBERS ARE 0", " HAS EMPTY ITEMS: THEY COUNT AS 0",
+                                       " HAS TOO MANY NUMBERS"};
+  for (std::size_t kind = 0; kind < f.slips.size(); ++kind) {
+    if (f.slips[kind] == 0) continue;
+    if (array ? std::exchange(array->warned[kind], true) : kind != static_cast<std::size_t>(Slip::Blank)) continue;
+    warn(listing(), "('LINE ',A,' OF ',A,A,A)"_f, std::to_string(f.slips[kind]), f.name(), what[kind],
+         array ? " (" + array->place() + ')' : "");
+  }
 }
 
 void Units::noteRead(const File& f) {
@@ -258,10 +282,11 @@ void Units::reading(File& f, Work work) {
     work(f);
   } catch (const EndOfRecords& end) {
     const std::string after = f.form == Form::Formatted ? " AFTER LINE " + std::to_string(f.line) : "";
-    fail("READING " + f.name(), "THE FILE ENDS" + after + ", BUT " + end.wanted + " IS WANTED");
+    fail("READING " + f.name(), inArray() + "THE FILE ENDS" + after + ", BUT " + end.wanted + " IS WANTED");
   } catch (const BadRecord& bad) {
-    fail("READING " + f.place(), bad.what, excerpt(f.current, bad.column));
+    fail("READING " + f.place(), inArray() + bad.what, excerpt(f.current, bad.column));
   }
+  warnOfSlips(f);
 }
 
 template <class Work>
@@ -306,7 +331,7 @@ void Units::fail(const std::string& doing, const std::string& what, const std::s
   USTOP();
 }
 void Units::refuse(const std::string& doing, const std::string& what) {
-  report(doing, what, "");
+  report(doing, inArray() + what, "");
   USTOP();
 }
 

@@ -1,10 +1,12 @@
 #pragma once
+#include <array>
 #include <exception>
 #include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 
 #include "records/format.h"
 #include "records/stop.h"
@@ -62,6 +64,9 @@ class Units {
   std::string path(int unit) const;
   int line(int unit) const;    // number of the line read last, from 1
   bool atStart(int unit) const;  // nothing has been read or written since it was opened or rewound
+  // A file in free form: where a record of data is wanted, its blank lines are passed over.
+  void setFree(int unit);
+  bool isFree(int unit) const;
   void flush(int unit);
 
   // Formatted records. One call writes or reads at least one whole record.
@@ -101,8 +106,24 @@ class Units {
   Outcome tryReadBinary(int unit, T&&... items) { return tryGetBinary(unit, In<T...>(items...)); }
 
   // The next line as text, cut or padded with blanks to `width` columns; a width of 0 leaves it as it is.
-  std::string readLine(int unit, std::size_t width = 200);
-  Outcome tryReadLine(int unit, std::string& line, std::size_t width = 200);
+  std::string readLine(int unit, std::size_t width = 0);
+  Outcome tryReadLine(int unit, std::string& line, std::size_t width = 0);
+
+  // An array while its records are read. Errors and warnings name it, and there is only one warning of a kind in it.
+  class Array {
+   public:
+    Array(std::string name, Units& units) : name(std::move(name)), units(units) { units.array = this; }
+    ~Array() { units.array = nullptr; }
+    Array(const Array&) = delete;
+    int row = 0;  // that is being read, from 1; 0 when it has none
+
+   private:
+    friend class Units;
+    std::string place() const { return row == 0 ? name : name + ", ROW " + std::to_string(row); }
+    const std::string name;
+    Units& units;
+    std::array<bool, 3> warned{};  // of each kind of slip
+  };
 
   // The file and the line that were read last: where the input is at fault when a check fails while reading.
   // Empty when a `ReadingPhase` has ended since.
@@ -143,12 +164,16 @@ class Units {
   [[noreturn]] void fail(const std::string& doing, const std::string& what, const std::string& line = "");
   [[noreturn]] void refuse(const std::string& doing, const std::string& what);  // what the line read last may ask for
 
+  std::string inArray() const;  // where the error is, for the beginning of a message
+  int listing() const;          // the one written last
+  void warnOfSlips(const File& f);
   void noteRead(const File& f);
   void noteClosed(const File& f);
 
   std::unordered_map<int, std::unique_ptr<File>> files;
   int told = 0;                  // the screen or a listing, whichever was written last
   bool heard = false;            // something was read since then
+  Array* array = nullptr;        // that is being read
   const File* latest = nullptr;  // the file that was read last
   const File* before = nullptr;  // the one before it: when a file is closed after reading, that one had named it
 };

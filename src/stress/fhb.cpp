@@ -42,7 +42,7 @@ void defineAuxiliary(Fhb::Kind& kind, const KindTexts& texts, int IN, Units& uni
   if (kind.AUX.empty()) return;
   units.write(IOUT, "(1X,'       NAME      WEIGHTING FACTOR',/,1X,32('-'))"_f);
   for (Fhb::Auxiliary& a : kind.AUX) {
-    Words record(units.readLine(IN, 80), IN, IOUT, units);
+    Words record(IN, IOUT, units);
     a.name = record.keyword().substr(0, 16);
     a.weight = record.real();
     units.write(IOUT, "(1X,A,F11.2)"_f, padded(a.name, 16), a.weight);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <optional>
 #include <string>
@@ -31,6 +32,18 @@ struct Control {
   USTOP();
 }
 
+// "BOUNDARY ARRAY FOR LAYER 3"
+std::string nameOf(std::string_view LABEL, int LAYERCODE) {
+  std::string name(LABEL.substr(std::min(LABEL.find_first_not_of(' '), LABEL.size())));
+  name.resize(name.find_last_not_of(' ') + 1);
+  return name + (LAYERCODE > 0 ? " FOR LAYER " + std::to_string(LAYERCODE) : forLayer(LAYERCODE));
+}
+
+// Old files can mean it.
+void warnOfZero(const char* what, std::string_view LABEL, int LAYERCODE, int IOUT, Units& units) {
+  units.warn(IOUT, "(A,A,': ',A,' IS 0')"_f, units.lastRead(), what, nameOf(LABEL, LAYERCODE));
+}
+
 template <class T>
 T number(Words& record) {
   if constexpr (std::is_same_v<T, int>) return record.integer();
@@ -45,6 +58,7 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
   const std::string place = record.keyword();
   std::string file;
   if (place == "CONSTANT") {
+    if (record.ended()) warnOfZero(" HAS NO VALUE BEHIND CONSTANT", LABEL, LAYERCODE, IOUT, units);
     c.multiplier = number<T>(record);
     return c;
   }
@@ -65,6 +79,7 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
     if (binary && c.unit > 0) c.unit = -c.unit;
     c.CODE = record.integer();
   } else {
+    if (place.empty()) warnOfZero(" IS BLANK", LABEL, LAYERCODE, IOUT, units);
     const Format& fixed = std::is_same_v<T, int> ? "(I10,I10,A20,I10)"_f : "(I10,F10.0,A20,I10)"_f;
     if (!scanText(record.text(), fixed, c.unit, c.multiplier, c.format, c.CODE) || !std::isfinite(c.multiplier))
       refuse(record.text(), "CONSTANT, INTERNAL, EXTERNAL OR OPEN/CLOSE", LABEL, LAYERCODE, IOUT, units);
@@ -79,8 +94,9 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
 // The next values of a formatted file, beginning with a new record.
 template <class T>
 void readValues(std::span<T> values, const Control<T>& c, Units& units) {
-  if (c.layout) units.read(c.unit, *c.layout, values);
-  else units.readFree(c.unit, values);
+  if (c.layout) return units.read(c.unit, *c.layout, values);
+  std::fill(values.begin(), values.end(), T(0));  // for items left empty
+  units.readFree(c.unit, values);
 }
 
 // False when the product is more than the type holds.
@@ -102,18 +118,23 @@ void readBinary(std::span<int> IA, int, int, int unit, int, Units& units) { unit
 // Real arrays follow a header, as in the files of saved heads. Other programs may fill it as they like; but heads of
 // another grid, or with reals of another width, would only look like heads.
 void readBinary(std::span<Real> A, int NROWS, int NCOLS, int unit, int IOUT, Units& units) {
-  int KSTP, KPER, columns, rows, layer;
-  Real PERTIME, TOTIM;
-  std::string text(16, ' ');
-  units.readBinary(unit, KSTP, KPER, PERTIME, TOTIM, text, columns, rows, layer);
-  const bool saved = text == "            HEAD" || text == "        DRAWDOWN";
-  if (saved && (columns != NCOLS || rows != NROWS)) {
+  constexpr std::size_t start = 8 + 2 * sizeof(Real), otherStart = 40 - start;  // of the text, for both widths
+  std::string header(start + 28, ' ');
+  units.readBinary(unit, header);
+  const auto text = [&](std::size_t from) { return std::string_view(header).substr(from, 16); };
+  const auto saved = [](std::string_view t) { return t == "            HEAD" || t == "        DRAWDOWN"; };
+  const auto control = [](unsigned char c) { return c < ' ' || c == 127; };
+
+  int columns, rows;
+  std::memcpy(&columns, &header[start + 16], 4);
+  std::memcpy(&rows, &header[start + 20], 4);
+  if (saved(text(start)) && (columns != NCOLS || rows != NROWS)) {
     units.write(IOUT, "(/,1X,'THE SAVED ARRAY HAS',I6,' COLUMNS AND',I6,' ROWS;',I6,' AND',I6,' ARE WANTED')"_f,
                 columns, rows, NCOLS, NROWS);
     USTOP();
   }
-  const bool blank = text.find_first_not_of('\0') == text.npos;
-  if (!blank && std::ranges::any_of(text, [](char c) { return c < ' ' || c > '~'; })) {
+  const std::size_t end = text(start).find_last_not_of('\0') + 1;  // some programs fill up with NUL
+  if (saved(text(otherStart)) || std::ranges::any_of(text(start).substr(0, end), control)) {
     units.write(IOUT, "(/,1X,'NO SAVED ARRAY BEGINS HERE. THE FILES OF simulator AND simulator-r4 CANNOT BE ',"
                       "'EXCHANGED')"_f);
     USTOP();
@@ -125,6 +146,7 @@ template <class T>
 void readPlane(std::span<T> A, std::string_view LABEL, int NROWS, int NCOLS, int LAYERCODE, int IN, int IOUT,
                Units& units) {
   constexpr bool integer = std::is_same_v<T, int>;
+  Units::Array array(nameOf(LABEL, LAYERCODE), units);
   const Control<T> c = readControl<T>(LABEL, LAYERCODE, true, IN, IOUT, units);
   if (c.unit == 0) {
     std::fill(A.begin(), A.end(), c.multiplier);
@@ -136,8 +158,8 @@ void readPlane(std::span<T> A, std::string_view LABEL, int NROWS, int NCOLS, int
     units.write(IOUT, "(1X,/,/,/,11X,A,A,/,1X,'READING ON UNIT ',I4,' WITH FORMAT: ',A)"_f, LABEL, forLayer(LAYERCODE),
                 c.unit, c.format);
     const auto columns = static_cast<std::size_t>(NCOLS);
-    for (std::size_t i = 0; i < static_cast<std::size_t>(NROWS); ++i)
-      readValues(A.subspan(i * columns, columns), c, units);
+    for (array.row = 1; array.row <= NROWS; ++array.row)
+      readValues(A.subspan(columns * (static_cast<std::size_t>(array.row) - 1), columns), c, units);
   } else {
     units.write(IOUT, integer || LAYERCODE > 0 ? "(1X,/,/,/,11X,A,A,/,1X,'READING BINARY ON UNIT ',I4)"_f
                                                : "(1X,/,/,/,1X,A,A,/,1X,'READING BINARY ON UNIT ',I4)"_f,
@@ -164,6 +186,7 @@ void UREAD2DINT(std::span<int> IA, std::string_view LABEL, int NROWS, int NCOLS,
 }
 
 void UREAD1DREAL(std::span<Real> A, std::string_view LABEL, int IN, int IOUT, Units& units) {
+  const Units::Array array(nameOf(LABEL, 0), units);
   const Control<Real> c = readControl<Real>(LABEL, 0, false, IN, IOUT, units);
   if (c.unit <= 0) {
     std::fill(A.begin(), A.end(), c.multiplier);

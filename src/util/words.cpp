@@ -95,15 +95,10 @@ bool sameName(std::string_view a, std::string_view b, std::size_t length) {
 }
 
 std::string readDataLine(int IN, Units& units) {
-  std::string line = units.readLine(IN, 0);
+  std::string line = units.readLine(IN);
+  while (isBlank(line) && units.isFree(IN)) line = units.readLine(IN);
   hideControls(line);
-  const std::size_t word = line.find_first_not_of(" ,\t");
-  if (word != std::string::npos && sameName(std::string_view(line).substr(word), "OPEN/CLOSE")) {
-    line.resize(std::max<std::size_t>(line.size() + 1, 200), ' ');
-    return line;
-  }
-  line.resize(200, ' ');
-  line.back() = ' ';
+  line.resize(std::max<std::size_t>(line.size() + 1, 200), ' ');
   return line;
 }
 

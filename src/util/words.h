@@ -25,8 +25,8 @@ std::string padded(std::string_view text, std::size_t columns);  // with blanks,
 bool isBlank(std::string_view text);
 bool sameName(std::string_view a, std::string_view b, std::size_t length = 10);  // whatever the case of letters
 
-// The next line of unit IN. Data lines have 200 columns, the last one blank. A line that begins with OPEN/CLOSE names a
-// file, whose path can be longer: it is kept whole.
+// The next line of unit IN that holds data: whole, and with blanks at its end up to column 200 at least. In files in
+// free form blank lines are passed over.
 std::string readDataLine(int IN, Units& units);
 
 // A line being read word by word: the everyday way to use UPARSEWORD.
@@ -44,6 +44,7 @@ class Words {
   int integer();               // 0 when no word is left
   Real real();
   std::optional<int> integerIfAny();  // nothing when no word is left or it is no integer; never stops the run
+  bool ended() const { return Words(*this).word().empty(); }  // no word is left
   void goTo(int column) { ICOL = column; }
   int column() const { return ICOL; }
   const std::string& text() const { return line; }

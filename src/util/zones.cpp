@@ -82,7 +82,8 @@ void SGLO1BAS6ZONEMULTRP(int ZONE, int MULT, const Grid& grid, Parameters& param
     parameters.ZONEARRAY.resize(n);
     auto& array = parameters.ZONEARRAY[n];
     array.values.resize(plane);
-    array.name = units.readLine(ZONE).substr(0, 10);
+    const std::string line = readDataLine(ZONE, units);
+    array.name = nameColumns(line.substr(0, std::min<std::size_t>(line.find('\t'), 10)));
     UREAD2DINT(array.values, "  ZONE ARRAY: " + array.name, grid.NROW, grid.NCOL, 0, ZONE, units.GLOBAL, units);
   }
 }

@@ -63,3 +63,21 @@ TEST(Arrays, SavedHeadsOfTheSmallProgram) {
   EXPECT_EQ(second.heads(), first.heads());
   EXPECT_EQ(second.read("heads.bin").size(), 44 + 12 * 4u);
 }
+
+// In free form a blank line means nothing, wherever it stands.
+TEST(Arrays, BlankLinesInEveryFile) {
+  const Model plain = Model::example("gravel-parameters");
+  Model m("arrays-blank-lines");
+  for (const auto& file : std::filesystem::directory_iterator(plain.folder)) {
+    std::string text = fileText(file.path());
+    const std::size_t start = file.path().extension() == ".bas" ? text.find("FREE") : 0;  // the options have their line
+    for (std::size_t at = text.find('\n', start); at != text.npos; at = text.find('\n', at + 4))
+      text.insert(at, "\n \t");
+    m.file(file.path().filename().string(), text);
+  }
+  Model other = plain;
+  ASSERT_EQ(other.command("gravel.nam"), 0) << other.screen;
+  ASSERT_EQ(m.command("gravel.nam"), 0) << m.screen;
+  EXPECT_EQ(m.read("gravel.flows"), other.read("gravel.flows"));
+  EXPECT_EQ(m.read("gravel.lst").find("***WARNING***"), std::string::npos);
+}

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <optional>
 
 #include "filetext.h"
 #include "records/units.h"
@@ -87,6 +88,19 @@ TEST_F(UnitsOfFiles, RecordsAreReadAgain) {
   }
   units.readFree(11, v[0]);
   EXPECT_EQ(v[0], 6);
+}
+
+// Old DOS programs wrote Ctrl-Z behind the last line.
+TEST_F(UnitsOfFiles, EndMarkOfDos) {
+  file("a.txt", "one\r\ntwo\x1A");
+  file("b.txt", "\x1A one\r\n\x1A\x1A");
+  ASSERT_TRUE(open(11, "a.txt", Status::Old, Action::Read) && open(12, "b.txt", Status::Old, Action::Read));
+  std::string line;
+  EXPECT_EQ(units.readLine(11), "one");
+  EXPECT_EQ(units.readLine(11), "two");
+  EXPECT_EQ(units.readLine(12), "\x1A one");
+  for (int unit : {11, 12}) EXPECT_EQ(units.tryReadLine(unit, line), Outcome::EndOfFile);
+  EXPECT_EQ(units.line(12), 1);
 }
 
 // Some editors begin a file with a mark of its encoding. It is no part of the first line, but tells of one that can't be read.
@@ -191,7 +205,7 @@ TEST_F(UnitsOfFiles, OneLongLine) {
 
 // What a fatal error tells, on the screen and in the listing alike.
 TEST_F(UnitsOfFiles, ReportOfAnError) {
-  file("a.txt", "1 2 3\n4 x5 6\n");
+  file("a.txt", "1 2 3\n4 x5 6\n7 'x\n8\n");
   file("b.txt", "   1.0 1.0.0\n   1.0\t2.0 3\n");
   ASSERT_TRUE(open(10, "list.txt", Status::Replace));
   units.LIST = 10;
@@ -216,6 +230,16 @@ TEST_F(UnitsOfFiles, ReportOfAnError) {
       {"READING LINE 1 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FORMAT (10I2) HAS NO FIELD FOR A REAL NUMBER\n"
        " 1 2 3\n",
        [&] { units.read(11, *Format::fromUser("(10I2)"), r); }},
+      {"READING LINE 2 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n HEADS, ROW 2: AN INTEGER IS WANTED, NOT \"x5\"\n"
+       " 4 x5 6\n   ^\n",
+       [&] {
+         Units::Array array("HEADS", units);
+         array.row = 2;
+         units.readFree(11, six);
+       }},
+      {"READING LINE 3 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE QUOTE THAT BEGINS HERE HAS NO END IN THIS LINE\n"
+       " 7 'x\n   ^\n",
+       [&] { units.readLine(11), units.readLine(11), units.readFree(11, n, r); }},
       {"USING UNIT 13:\n NO FILE IS OPEN ON THIS UNIT\n", [&] { units.write(13, "(I3)"_f, n); }},
       {"USING FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN\n",
        [&] { units.readBinary(11, n); }},
@@ -285,6 +309,49 @@ TEST_F(UnitsOfFiles, LastWords) {
   EXPECT_EQ(units.lastWords(), "NO WELL\n");
   units.close(10);
   EXPECT_TRUE(content("global.txt").ends_with("    8\nTHE END\nNO WELL\n"));  // reading the end has moved nothing
+}
+
+// What may be a slip of whoever wrote a record of three numbers. Outside of arrays only blank lines are told, but each time.
+TEST_F(UnitsOfFiles, SlipsInRecords) {
+  const Format& fixed = "(4F3.0)"_f;
+  const std::string many = " HAS TOO MANY NUMBERS", empty = " HAS EMPTY ITEMS: THEY COUNT AS 0",
+                    blank = " IS BLANK: ITS NUMBERS ARE 0";
+  const struct { std::string text; const Format* format; int line; std::string what; } cases[] = {
+      {"1 2 3\n", nullptr, 0, ""},
+      {"1 2\n3 east 4\n", nullptr, 0, ""},
+      {"1 2 3 , ,\n", nullptr, 0, ""},
+      {"1 2 3 4 5\n", nullptr, 1, many},
+      {"1 2\n\n 3, -4.E-3,2*5\n", nullptr, 3, many},
+      {"4*1\n", nullptr, 1, many},
+      {"1,,3,4 5 x\n", nullptr, 1, empty},
+      {"1,\n2*\n", nullptr, 2, empty},
+      {"1 2 / 3\n", nullptr, 1, empty},
+      {"  1  2  3\n", &fixed, 0, ""},
+      {"  1  2  3  N\n", &fixed, 0, ""},
+      {"  1  2  3     7\n", &fixed, 0, ""},  // behind the columns of the format
+      {"  1  2  3  4\n", &fixed, 1, many},
+      {"  \n", &fixed, 1, blank},
+  };
+  for (const auto& c : cases) {
+    file("a.txt", c.text);
+    for (const bool inArray : {true, false}) {
+      ASSERT_TRUE(open(10, "list.txt", Status::Replace) && open(11, "a.txt", Status::Old, Action::Read));
+      units.LIST = 10;
+      std::optional<Units::Array> array;
+      if (inArray) array.emplace("HEADS", units).row = 7;
+      std::vector<double> values(3);
+      for (int time = 1; time <= 2; ++time) {
+        if (c.format) units.read(11, *c.format, values);
+        else units.readFree(11, values);
+        units.rewind(11);
+      }
+      units.close(10);
+      const std::string warning = " \n ***WARNING***  LINE " + std::to_string(c.line) + " OF FILE \"" + in("a.txt") +
+                                  "\" ON UNIT 11" + c.what;
+      if (c.what.empty() || (!inArray && c.what != blank)) EXPECT_EQ(content("list.txt"), "") << c.text;
+      else EXPECT_EQ(content("list.txt"), inArray ? warning + " (HEADS, ROW 7)\n" : warning + '\n' + warning + '\n');
+    }
+  }
 }
 
 // Users and scripts look for the word.

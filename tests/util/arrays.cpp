@@ -135,6 +135,38 @@ TEST(Arrays, BadControlRecordsStopTheRun) {
   }
 }
 
+// Old files can mean a 0 where nothing stands; in free form a blank line means nothing.
+TEST(Arrays, ControlRecordsWithoutAValue) {
+  const struct { std::string input; bool free; Real value; std::string warning; } cases[] = {
+      {"CONSTANT\n", true, 0, "LINE 1 OF FILE \"PATH\" ON UNIT 11 HAS NO VALUE BEHIND CONSTANT"},
+      {"\nCONSTANT 3\n", false, 0, "LINE 1 OF FILE \"PATH\" ON UNIT 11 IS BLANK"},
+      {"\n \t\nCONSTANT 3\n", true, 3, ""},
+  };
+  for (const auto& c : cases) {
+    Files files;
+    files.input(11, c.input);
+    if (c.free) files.units.setFree(11);
+    std::vector<Real> a(2, 7);
+    UREAD2DREAL(a, label, 1, 2, 3, 11, 10, files.units);
+    EXPECT_EQ(a, std::vector<Real>(2, c.value));
+    std::string warning = c.warning;
+    if (!warning.empty()) warning.replace(warning.find("PATH"), 4, files.path("input11"));
+    if (!warning.empty()) warning = "\n ***WARNING***  " + warning + ": HYD. COND. ALONG ROWS FOR LAYER 3 IS 0\n";
+    EXPECT_TRUE(files.listing().starts_with(warning + "\n   HYD. COND. ALONG ROWS  =")) << files.listing();
+  }
+}
+
+// What an array held before has no part in a new one.
+TEST(Arrays, EmptyItemsAreZeros) {
+  Files files;
+  files.input(11, "INTERNAL 1 (FREE) -1\n1,,3\n,2*4\n");
+  std::vector<Real> a(6, 7);
+  UREAD2DREAL(a, label, 2, 3, 1, 11, 10, files.units);
+  EXPECT_EQ(a, (std::vector<Real>{1, 0, 3, 0, 4, 4}));
+  EXPECT_TRUE(files.lists("HAS EMPTY ITEMS: THEY COUNT AS 0 (HYD. COND. ALONG ROWS FOR LAYER 1, ROW 1)\n"));
+  EXPECT_FALSE(files.lists("ROW 2)"));
+}
+
 // Heads saved for another grid, or by the other program, would pass for heads. Other headers are nobody's business.
 TEST(Arrays, SavedOnAnotherGrid) {
   using Other = std::conditional_t<sizeof(Real) == 8, float, double>;
@@ -144,8 +176,14 @@ TEST(Arrays, SavedOnAnotherGrid) {
        "THE SAVED ARRAY HAS     1 COLUMNS AND     2 ROWS;     2 AND     1 ARE WANTED"},
       {[&](Files& f) {
          const std::vector<Other> others(20, 1);
-         saveBinary(f, "a.bin", 1, 1, Other(1), Other(1), "            HEAD", 2, 1, 1, others);
+         saveBinary(f, "a.bin", 1, 1, Other(1.1), Other(1.1), "            HEAD", 2, 1, 1, others);
        }, "NO SAVED ARRAY BEGINS HERE"},
+      {[&](Files& f) { saveBinary(f, "a.bin", 1, 1, "           WELLS", 2, 1, 1, std::vector<Real>(9, 1)); },
+       "NO SAVED ARRAY BEGINS HERE"},
+      {[&](Files& f) {
+         saveBinary(f, "a.bin", 1, 1, Real(1), Real(1), "HEAD" + std::string(12, '\0'), 2, 1, 1, values);
+       }, ""},
+      {[&](Files& f) { saveBinary(f, "a.bin", 1, 1, Real(1), Real(1), " DURCHL\xC4SSIGKEIT", 2, 1, 1, values); }, ""},
       {[&](Files& f) { saveBinary(f, "a.bin", 0, 0, Real(0), Real(0), std::string(16, '\0'), 0, 0, 0, values); }, ""},
       {[&](Files& f) { saveBinary(f, "a.bin", 0, 0, Real(0), Real(0), "    CONDUCTIVITY", 0, 0, 0, values); }, ""},
   };

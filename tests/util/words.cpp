@@ -73,17 +73,23 @@ TEST(Words, CommentsAreEchoed) {
   EXPECT_EQ(files.listing(), " # model A\n #" + std::string(78, '-') + "\n");
 }
 
-// Data end in column 199, whatever follows; the name of a file can be longer.
-TEST(Words, LongLines) {
-  const std::string blanks(190, ' '), name(300, 'n');
+TEST(Words, OfLongLines) {
   Files files;
-  files.input(11, "1" + blanks + " 2345678901234\nOPEN/CLOSE " + name + " 5\n");
-  Words data(11, 10, files.units);
-  EXPECT_EQ(data.integer(), 1);
-  EXPECT_EQ(data.integer(), 2345678);
-  Words file(11, 10, files.units);
-  file.word();
-  EXPECT_EQ(file.word(), name);
-  EXPECT_EQ(file.integerIfAny(), 5);
-  EXPECT_EQ(file.integerIfAny(), std::nullopt);
+  files.input(11, "1" + std::string(190, ' ') + " 23456789\n" + std::string(198, ' ') + "12");
+  Words line(11, 10, files.units);
+  EXPECT_EQ(line.integer(), 1);
+  EXPECT_EQ(line.integer(), 23456789);
+  EXPECT_EQ(line.integerIfAny(), std::nullopt);
+  EXPECT_EQ(Words(11, 10, files.units).integer(), 12);
+}
+
+// Blank lines hold no data in files in free form, whether among the comments or behind them.
+TEST(Words, BlankLines) {
+  const std::string text = "\n# comment\n \t\r\n5\n\n6\n";
+  Files files;
+  files.input(11, text);
+  files.units.setFree(files.input(12, text));
+  EXPECT_TRUE(isBlank(UREADCOMMENT(11, 0, files.units)));
+  EXPECT_EQ(UREADCOMMENT(12, 0, files.units), columns200("5"));
+  EXPECT_EQ(Words(12, 10, files.units).integer(), 6);
 }
