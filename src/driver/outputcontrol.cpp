@@ -11,7 +11,7 @@ namespace {
 using Layer = OutputControl::Layer;
 
 [[noreturn]] void readError(const Words& words, Units& units) {
-  units.write(units.LIST, "(1X,/,1X,'ERROR READING OUTPUT CONTROL INPUT DATA:',/,1X,A80)"_f, words.text());
+  units.write(units.LIST, "(1X,/,1X,'ERROR READING OUTPUT CONTROL INPUT DATA:',/,1X,A)"_f, padded(words.text(), 80));
   USTOP();
 }
 
@@ -21,6 +21,23 @@ std::optional<Words> nextRecord(int IN, Units& units) {
   while (units.tryReadLine(IN, line) == Outcome::Read)
     if (!isBlank(line)) return Words(line, IN, units.LIST, units);
   return {};
+}
+
+bool isOption(const std::string& word) {
+  for (const char* known : {"PERIOD", "HEAD", "DRAWDOWN", "COMPACT", "IBOUND"})
+    if (word == known) return true;
+  return false;
+}
+
+// The first line of the file that is no comment. Blank lines mean nothing before an option; before numbers they are zeros.
+std::string firstLine(int IN, Units& units) {
+  std::string line = UREADCOMMENT(IN, units.LIST, units);
+  if (!isBlank(line)) return line;
+  std::optional<Words> next = nextRecord(IN, units);
+  while (next && next->text()[0] == '#') next = nextRecord(IN, units);
+  if (next && isOption(next->keyword())) return next->text();
+  units.rewind(IN);
+  return UREADCOMMENT(IN, 0, units);
 }
 
 void echoUnits(const OutputControl& oc, Units& units) {
@@ -231,22 +248,16 @@ OutputControl SGWF1BAS6OCAL(int IN, int NLAY, bool FREEFLAG, Units& units) {
     return oc;
   }
 
-  const std::string line = UREADCOMMENT(IN, IOUT, units);
+  const std::string line = firstLine(IN, units);
   Words words(line, IN, IOUT, units);
   const std::string first = words.keyword();
-  for (const char* known : {"PERIOD", "HEAD", "DRAWDOWN", "COMPACT", "IBOUND"})
-    if (first == known) {
-      SGWF1BAS6OCWORDS(oc, words, first, units);
-      return oc;
-    }
+  if (isOption(first)) {
+    SGWF1BAS6OCWORDS(oc, words, first, units);
+    return oc;
+  }
 
   units.write(IOUT, "(1X,/,1X,'OUTPUT CONTROL IS SPECIFIED EVERY TIME STEP')"_f);
-  if (FREEFLAG) {
-    words.goTo(1);
-    for (int* n : {&oc.HEADPRFMT, &oc.DDNPRFMT, &oc.HEADSAVEUNIT, &oc.DDNSAVEUNIT}) *n = words.integer();
-  } else if (!scanText(line, "(4I10)"_f, oc.HEADPRFMT, oc.DDNPRFMT, oc.HEADSAVEUNIT, oc.DDNSAVEUNIT)) {
-    readError(words, units);
-  }
+  readIntegers({&oc.HEADPRFMT, &oc.DDNPRFMT, &oc.HEADSAVEUNIT, &oc.DDNSAVEUNIT}, line, FREEFLAG, IN, IOUT, units);
   echoUnits(oc, units);
   oc.everyStep = true;
   return oc;

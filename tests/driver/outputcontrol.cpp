@@ -65,6 +65,7 @@ TEST(OutputControl, StepsWantWhatTheFileSays) {
       {"PERIOD 1 STEP 3\nPRINT HEAD\nPERIOD 1 STEP 1\nPRINT DRAWDOWN\n", 2, 3, 1,  // a block for a step that is over
        "none | none | H---- B | -D--- | none | none B"},
       {"HEAD PRINT FORMAT 3\n", 1, 2, 1, "none | none B"},  // options, but no block
+      {"# blank lines\n\n\t\n# before a block\nPERIOD 1 STEP 1\nPRINT HEAD\n", 1, 1, 1, "H---- B"},
       // numeric form: codes and units, then for each step INCODE and flags
       {"0 0 0 0\n0 1 0 1\n1 0 1 0\n-1 1 1 0\n1 1 0 0\n1 1 0 0\n0 0 0 1\n", 1, 3, 2,
        "H-h-- H-h--1 | H-h-- H-h-- B | HD--- ---d- B"},
@@ -96,6 +97,17 @@ TEST(OutputControl, NumericFormInFixedColumns) {
             " PRINTOUT  PRINTOUT  SAVE    SAVE\n"
             " ----------------------------------\n"
             "     1         0       0       1\n");
+}
+
+// In fixed columns blank lines are zeros: here the first record, and the flags of the first step.
+TEST(OutputControl, BlankLinesAmongNumbers) {
+  Files files;
+  const std::string file =
+      "# numbers\n\n         1         1         1         0\n\n         1         1\n         1\n";
+  EXPECT_EQ(run(files, file, 1, 2, 1, false), "----- B | H---- B");
+  EXPECT_EQ(files.listing().find(" # numbers"), files.listing().rfind(" # numbers"));
+  for (const char* line : {"2", "4"})
+    EXPECT_TRUE(files.lists("***WARNING***  LINE " + std::string(line) + " OF FILE")) << files.listing();
 }
 
 TEST(OutputControl, OptionsOfTheWholeRun) {
