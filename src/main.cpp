@@ -36,6 +36,8 @@ int main(int argc, char** argv) {
   std::signal(SIGPIPE, SIG_IGN);  // whoever reads the screen may stop reading; the run goes on
   Units units;
   try {
+    for (int n = 2; n < argc; ++n)
+      units.write(0, "(1X,'Not used: ',A,'. Several models are listed in aquilex.bf.')"_f, argv[n]);
     return runNameFiles(argc > 1 ? argv[1] : "", units);
   } catch (const Stop& stop) {
     return stopped(stop, units);
