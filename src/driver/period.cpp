@@ -27,14 +27,14 @@ void preparePeriod(Run& r) {
   if (p.wel) GWF1WEL6RPSS(*p.wel, r.grid, p.flow.IBOUND, r.parameters, units);
   if (p.drn) GWF1DRN6RPSS(*p.drn, r.grid, r.parameters, units);
   if (p.riv) GWF1RIV6RPSS(*p.riv, r.grid, r.parameters, units);
-  if (p.evt) GWF1EVT6RPSS(*p.evt, r.grid, r.parameters, units);
+  if (p.evt) GWF1EVT6RPSS(*p.evt, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.ghb) GWF1GHB6RPSS(*p.ghb, r.grid, r.parameters, units);
-  if (p.rch) GWF1RCH6RPLL(*p.rch, r.grid, r.parameters, units);
+  if (p.rch) GWF1RCH6RPLL(*p.rch, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.res) GWF1RES1RPSS(*p.res, r.grid, p.time, p.flow.IBOUND, units);
   if (p.str) GWF1STR6RPSS(*p.str, r.grid, r.parameters, units);
   if (p.chd) GWF1CHD6RPSS(*p.chd, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.sfr) GWF1SFR2RPSS(*p.sfr, r.grid, p.time, p.flow, r.parameters, units);
-  if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, units);
+  if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
   if (p.hyd && p.time.KPER == 1) {
     if (p.str) GWF1HYDSTRRP(*p.hyd, *p.str, r.grid, units);

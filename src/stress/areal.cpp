@@ -1,5 +1,7 @@
 #include "stress/areal.h"
 
+#include <cmath>
+
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
 #include "util/parameterarrays.h"
@@ -100,6 +102,17 @@ void readRates(ArealRates& package, int flag, std::span<Real> rates, const Grid&
   if (package.NPAR > 0) buildRates(package, flag, rates, grid, parameters, units);
   else readArray(package, flag, rates, package.texts.rates, package.texts.ratesLABEL, grid, units);
   multiplyByArea(rates, grid);
+}
+
+void requireFinite(const ArealRates& package, std::span<const Real> rates, const Grid& grid, const Cells<int>& IBOUND,
+                   Units& units) {
+  forCells(package, grid, IBOUND, [&](int spot, int) {
+    if (std::isfinite(rates[static_cast<std::size_t>(spot)])) return;
+    const Place at = grid.place(spot);
+    units.write(units.LIST, "(/,1X,A,' IS NOT A FINITE NUMBER IN ROW',I6,', COLUMN',I6,"
+                            "', WHERE AN ACTIVE CELL USES IT')"_f, package.texts.rates, at.row, at.column);
+    USTOP();
+  });
 }
 
 // ---- Budget ----

@@ -111,6 +111,10 @@ void readLayers(ArealRates& package, int flag, const Grid& grid, Units& units);
 void readRates(ArealRates& package, int flag, std::span<Real> rates, const Grid& grid, Parameters& parameters,
                Units& units);
 
+// Ends the run when an active cell would get a rate that is no number, as parameters can make it.
+void requireFinite(const ArealRates& package, std::span<const Real> rates, const Grid& grid, const Cells<int>& IBOUND,
+                   Units& units);
+
 void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, const BudgetSaving& saving, Units& units);
 
 // ---- Evapotranspiration: EVT, ETS ----

@@ -61,13 +61,15 @@ void GWF1ETS1RPPA(const Ets& ets, const Grid& grid, int ITERP, Parameters& param
   defineParameters(ets, grid, ITERP, parameters, units);
 }
 
-void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, Units& units) {
+void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
+                  Units& units) {
   // With points there is always a flag for the layers, used or not.
   const std::vector<int> flags = readFlags(ets, ets.NETSEG > 1 ? 5 : ets.OPTION == 2 ? 4 : 3, units);
   readArray(ets, flags[0], ets.ETSS, "ETSS", "       ET SURFACE (ETSS)", grid, units);
   readRates(ets, flags[1], ets.ETSR, grid, parameters, units);
   readArray(ets, flags[2], ets.ETSX, "ETSX", " EXTINCTION DEPTH (ETSX)", grid, units);
   if (ets.OPTION == 2) readLayers(ets, flags[3], grid, units);
+  requireFinite(ets, ets.ETSR, grid, IBOUND, units);
   if (ets.NETSEG == 1) return;
   if (flags[4] < 0) return reusing("PXDP AND PETM", units);
   for (int m = 1; m < ets.NETSEG; ++m) {

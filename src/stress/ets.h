@@ -19,6 +19,7 @@ Inflow inflow(const Ets& ets, int spot, double h);
 
 std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
 void GWF1ETS1RPPA(const Ets& ets, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
-void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
+                  Units& units);
 void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow);
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

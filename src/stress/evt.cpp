@@ -40,12 +40,14 @@ void GWF1EVT6RPPA(const Evt& evt, const Grid& grid, int ITERP, Parameters& param
   defineParameters(evt, grid, ITERP, parameters, units);
 }
 
-void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, Units& units) {
+void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
+                  Units& units) {
   const std::vector<int> flags = readFlags(evt, evt.OPTION == 2 ? 4 : 3, units);
   readArray(evt, flags[0], evt.SURF, "SURF", "              ET SURFACE", grid, units);
   readRates(evt, flags[1], evt.EVTR, grid, parameters, units);
   readArray(evt, flags[2], evt.EXDP, "EXDP", "        EXTINCTION DEPTH", grid, units);
   if (evt.OPTION == 2) readLayers(evt, flags[3], grid, units);
+  requireFinite(evt, evt.EVTR, grid, IBOUND, units);
 }
 
 Inflow inflow(const Evt& evt, int spot, double h) {

@@ -16,6 +16,7 @@ Inflow inflow(const Evt& evt, int spot, double h);
 
 std::unique_ptr<Evt> GWF1EVT6AL(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
 void GWF1EVT6RPPA(const Evt& evt, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
-void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
+                  Units& units);
 void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow);
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

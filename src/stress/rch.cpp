@@ -38,10 +38,12 @@ void GWF1RCH6RPPA(const Rch& rch, const Grid& grid, int ITERP, Parameters& param
   defineParameters(rch, grid, ITERP, parameters, units);
 }
 
-void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, Units& units) {
+void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
+                  Units& units) {
   const std::vector<int> flags = readFlags(rch, rch.OPTION == 2 ? 2 : 1, units);
   readRates(rch, flags[0], rch.RECH, grid, parameters, units);
   if (rch.OPTION == 2) readLayers(rch, flags[1], grid, units);
+  requireFinite(rch, rch.RECH, grid, IBOUND, units);
 }
 
 Inflow inflow(const Rch& rch, int spot, double) { return {.rate = rch.RECH[spot]}; }

@@ -14,6 +14,7 @@ Inflow inflow(const Rch& rch, int spot, double h);
 
 std::unique_ptr<Rch> GWF1RCH6AL(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
 void GWF1RCH6RPPA(const Rch& rch, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
-void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
+                  Units& units);
 void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow);
 void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

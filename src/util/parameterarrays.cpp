@@ -1,6 +1,7 @@
 #include "util/parameterarrays.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "util/printers.h"
@@ -148,7 +149,7 @@ Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, bool insta
         parameters.PARCLUSTER[p.firstOf(instance) + n] =
             readCluster(layers, p.PARTYP, IN, IOUT, grid, parameters, units);
       else
-        units.readLine(IN);
+        readDataLine(IN, units);
     }
   }
   return p;
@@ -268,6 +269,23 @@ void UPARARRSUB2(std::span<Real> A, int layer, int NUMPAR, int IN, int IOUT, std
   else printCalculated(A, LABEL, layer, CODE, grid.NCOL, grid.NROW, IOUT, units);
 }
 
+namespace {
+
+// A calculated multiplier array has 0/0 where a layer has no thickness: no harm in cells without flow.
+void requireMultiplier(const Parameter& p, const Cluster& c, int spot, int IOUT, const Grid& grid,
+                       const Parameters& parameters, Units& units) {
+  if (c.multiplier == 0) return;
+  const auto& M = parameters.MULTARRAY[c.multiplier];
+  if (std::isfinite(M.values[static_cast<std::size_t>(spot)])) return;
+  const Place at = grid.place(spot);
+  units.write(IOUT, "(/,1X,'MULTIPLIER ARRAY ',A,' IS NOT A FINITE NUMBER IN ROW',I6,', COLUMN',I6,',',/,"
+                    "1X,'WHERE PARAMETER ',A,' NEEDS IT FOR AN ACTIVE CELL OF LAYER',I4)"_f,
+              M.name.substr(0, M.name.find_last_not_of(' ') + 1), at.row, at.column, p.PARNAM, c.layer);
+  USTOP();
+}
+
+}  // namespace
+
 void UPARARRCK(const Cells<int>& IBOUND, int IOUT, int layer, const Grid& grid, std::string_view type,
                const Parameters& parameters, Units& units) {
   if (isBlank(type)) {
@@ -280,8 +298,12 @@ void UPARARRCK(const Cells<int>& IBOUND, int IOUT, int layer, const Grid& grid, 
     for (int n = p.first; n <= p.last; ++n) {
       const Cluster& c = parameters.PARCLUSTER[n];
       if (c.layer != layer) continue;
-      for (std::size_t i = 0; i < covered.size(); ++i)
-        if (!c.zone || timesListed(c, parameters.ZONEARRAY[c.zone].values[i]) > 0) covered[i] = 1;
+      for (int i = 0; i < grid.plane(); ++i) {
+        const auto spot = static_cast<std::size_t>(i);
+        if (c.zone && timesListed(c, parameters.ZONEARRAY[c.zone].values[spot]) == 0) continue;
+        covered[spot] = 1;
+        if (IBOUND[grid.cell(1, 1, layer) + i] != 0) requireMultiplier(p, c, i, IOUT, grid, parameters, units);
+      }
     }
   }
   bool complete = true;

@@ -38,6 +38,7 @@ void UPARARRSUB2(std::span<Real> A, int layer, int NUMPAR, int IN, int IOUT, std
                  std::string_view LABEL, std::string_view package, int& CODE, const Grid& grid, Parameters& parameters,
                  Units& units);
 
-// Stops the run when an active cell of the layer is in no zone of any parameter of the type.
+// Stops the run when an active cell of the layer is in no zone of any parameter of the type, or has a multiplier that is
+// no finite number.
 void UPARARRCK(const Cells<int>& IBOUND, int IOUT, int layer, const Grid& grid, std::string_view type,
                const Parameters& parameters, Units& units);

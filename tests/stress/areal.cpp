@@ -1,3 +1,4 @@
+#include <cmath>
 #include <functional>
 
 #include "fixedrecords.h"
@@ -22,9 +23,9 @@ struct Land : Strip {
   std::unique_ptr<Evt> evt() { return GWF1EVT6AL(11, true, grid, space, units); }
   std::unique_ptr<Ets> ets() { return GWF1ETS1ALP(11, true, grid, space, units); }
   std::unique_ptr<Res> res() { return GWF1RES1AL(11, grid, space, units); }
-  void read(Rch& rch) { GWF1RCH6RPLL(rch, grid, parameters, units); }
-  void read(Evt& evt) { GWF1EVT6RPSS(evt, grid, parameters, units); }
-  void read(Ets& ets) { GWF1ETS1RPSS(ets, grid, parameters, units); }
+  void read(Rch& rch) { GWF1RCH6RPLL(rch, grid, parameters, flow.IBOUND, units); }
+  void read(Evt& evt) { GWF1EVT6RPSS(evt, grid, parameters, flow.IBOUND, units); }
+  void read(Ets& ets) { GWF1ETS1RPSS(ets, grid, parameters, flow.IBOUND, units); }
   void read(Res& res) { GWF1RES1RPSS(res, grid, time, flow.IBOUND, units); }
   void account(Rch& rch) { GWF1RCH6BD(rch, grid, time, flow, budget, units); }
   void account(Evt& evt) { GWF1EVT6BD(evt, grid, time, flow, budget, units); }
@@ -215,6 +216,20 @@ TEST(ArealPackages, CountTheirArrays) {
   s.res();
   EXPECT_EQ(s.space.RX, 4 + 12 + 28 + 18);
   EXPECT_EQ(s.space.IR, 4 + 4 + 4 + 8);
+}
+
+// A calculated multiplier array has 0/0 in columns 1 and 2. The cell of column 1 takes no rain.
+TEST(ArealPackages, RatesMustBeFiniteWhereTheyAreUsed) {
+  Land s(3, 1, "PARAMETER 1\n1 0\nR RCH 1 1\nM ALL\n1\nR\n1\nR\n");
+  s.parameters.MULTARRAY.resize(1);
+  s.parameters.MULTARRAY[1] = {"M", {NAN, NAN, 1}};
+  const auto rch = s.rch();
+  GWF1RCH6RPPA(*rch, s.grid, 1, s.parameters, s.units);
+  s.flow.IBOUND[0] = -1, s.flow.IBOUND[1] = 0;
+  s.read(*rch);
+  s.flow.IBOUND[1] = 1;
+  EXPECT_THROW(s.read(*rch), Stop);
+  EXPECT_TRUE(s.lists("\n RECH IS NOT A FINITE NUMBER IN ROW     1, COLUMN     2, WHERE AN ACTIVE CELL USES IT\n"));
 }
 
 TEST(ArealPackages, MistakesStopTheRun) {

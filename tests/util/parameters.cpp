@@ -1,5 +1,7 @@
 #include "util/parameterarrays.h"
 
+#include <cmath>
+
 #include "files.h"
 #include "util/zones.h"
 
@@ -17,7 +19,7 @@ struct Plane {
     files.input(11, input);
     files.input(21, "# arrays\n3\nM1\nINTERNAL 1 (FREE) -1\n1 2 3 4\n5 6 7 8\n9 10 11 12\n"
                            "two\nCONSTANT 2\nF3 FUNCTION\nm1 + TWO * M1 -1\n");
-    files.input(22, "1\nZ\nINTERNAL 1 (FREE) -1\n1 2 3 1\n2 3 1 2\n3 1 2 3\n");
+    files.input(22, "1\nZ\tsoils\nINTERNAL 1 (FREE) -1\n1 2 3 1\n2 3 1 2\n3 1 2 3\n");
     SGLO1BAS6ZONEMULTAL(22, 21, parameters, files.units);
     SGLO1BAS6ZONEMULTRP(22, 21, grid, parameters, files.units);
   }
@@ -85,6 +87,25 @@ TEST(ParameterArrays, MustCoverActiveCells) {
                          " ROW:     3, COLUMN:     1 IN LAYER   1 NOT DEFINED FOR PARAMETER TYPE HK\n"
                          " ROW:     3, COLUMN:     4 IN LAYER   1 NOT DEFINED FOR PARAMETER TYPE HK\n"
                          "\n PARAMETER DEFINITIONS INCOMPLETE -- STOP EXECUTION (UPARARRCK)\n"), std::string::npos) << listing;
+}
+
+// 0/0 does no harm in a cell without flow, nor where no cluster uses it.
+TEST(ParameterArrays, MultipliersMustBeFiniteInActiveCells) {
+  Plane p("H1 HK 2 2\n1 M1 Z 1 2\n1 TWO Z 3\n");
+  p.define(true, false);
+  const auto check = [&](const Cells<int>& IBOUND) {
+    UPARARRCK(IBOUND, 10, 1, p.grid, "HK", p.parameters, p.files.units);
+  };
+  Cells<int> IBOUND = p.grid.cells<int>(1);
+  p.parameters.MULTARRAY[1].values[2] = NAN;
+  check(IBOUND);
+  p.parameters.MULTARRAY[1].values[4] = INFINITY;
+  IBOUND[4] = 0;
+  check(IBOUND);
+  IBOUND[4] = -1;
+  EXPECT_THROW(check(IBOUND), Stop);
+  EXPECT_TRUE(p.files.lists("\n MULTIPLIER ARRAY M1 IS NOT A FINITE NUMBER IN ROW     2, COLUMN     1,\n"
+                            " WHERE PARAMETER H1 NEEDS IT FOR AN ACTIVE CELL OF LAYER   1\n")) << p.files.listing();
 }
 
 TEST(Parameters, DefinitionsInTheListing) {
