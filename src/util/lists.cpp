@@ -17,6 +17,7 @@ ListLines::ListLines(int IN, int IOUT, bool print, Units& units) : unit(IN), IOU
     const std::string file = line.word();
     if (print) units.write(IOUT, "(1X,/,1X,'OPENING FILE ON UNIT ',I4,':',/,1X,A)"_f, unit, file);
     units.open(unit, file, Form::Formatted, Status::Old, Action::Read);
+    if (units.isFree(IN)) units.setFree(unit);
     line = Words(unit, IOUT, units);
   }
   line.goTo(1);
@@ -58,7 +59,8 @@ void printUnderlined(std::string_view heading, int IOUT, Units& units) {
 }
 
 void printEntry(int number, const Place& place, std::span<const Real> values, int IOUT, Units& units) {
-  units.write(IOUT, "(1X,I6,I7,I7,I7,14G16.4)"_f, number, place.layer, place.row, place.column, values);
+  units.write(IOUT, "(1X,I6,I7,I7,I7,14G16.4,:,/,(28X,14G16.4))"_f, number, place.layer, place.row, place.column,
+              values);
 }
 
 void requireInGrid(const Place& place, const Grid& grid, int IOUT, Units& units) {

@@ -75,6 +75,16 @@ TEST(Lists, InTheListing) {
             "      1      1      2      3       7.500           8.000          -1.000           0.000\n");
 }
 
+// As many auxiliary variables as wells can have.
+TEST(Lists, LongEntriesGoOnInTheListing) {
+  Lists l("1 2 3 7.5 4 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20\n");
+  l.AUXNAMES.assign(20, "A");
+  l.read(1);
+  EXPECT_EQ(l.entries.back().back(), 20);
+  EXPECT_TRUE(l.lists("           11.00           12.00\n"
+                      "                                   13.00           14.00")) << l.files.listing();
+}
+
 TEST(Lists, CellsOutsideTheGrid) {
   for (const auto& [entry, what] :
        {std::pair{"0 1 1", "Layer"}, {"3 0 1", "Layer"}, {"1 4 9", "Row"}, {"2 3 5", "Column"}}) {
