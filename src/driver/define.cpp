@@ -2,6 +2,7 @@
 #include "driver/phases.h"
 #include "flow/huf.h"
 #include "flow/lpf.h"
+#include "obs/observations.h"
 #include "solvers/de4.h"
 #include "solvers/lmg.h"
 #include "solvers/pcg.h"
@@ -43,7 +44,9 @@ void define(Run& r) {
   if (int IN = r.names.unit("SOR")) r.sor = SOR5AL(IN, r.grid, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("PCG")) r.pcg = PCG2AL(IN, r.grid, FREEFLAG, r.space, units);
   if (r.names.unit("LMG")) LMGAL(units);
+  countObservations(r);
   USPACEX(r.space, units);
+  readObservations(r);
   if (r.sip) SIP5RP(*r.sip, FREEFLAG, units);
   if (r.de4) DE45RP(*r.de4, units);
   gatherSolvers(r);

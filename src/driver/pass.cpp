@@ -5,6 +5,7 @@
 #include "flow/lpf.h"
 #include "links/hyd.h"
 #include "links/lmt.h"
+#include "obs/residuals.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -104,4 +105,5 @@ void preparePass(Run& r) {
   allocatePackages(r, p);
   readAquifer(r, p);
   readPackages(r, p);
+  startObservations(r);
 }

@@ -16,3 +16,10 @@ StepResult solveHeads(Run& run);  // step.cpp: the flow equation, formulated and
 void accountFlows(Run& run);   // budget.cpp: where the water of this time step came from and went to
 void writeLinks(Run& run);     // links.cpp: what other programs are told of the step
 void showResults(Run& run, const StepResult& result);  // results.cpp: heads, the budget, and what packages show
+
+// observations.cpp: what was measured is read once; every pass begins with no simulated value and gathers them step by step.
+void countObservations(Run& run);
+void readObservations(Run& run);
+void startObservations(Run& run);
+void observe(Run& run);
+void judgeObservations(Run& run);  // once, after the last pass

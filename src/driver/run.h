@@ -45,6 +45,10 @@ struct De4;
 struct Sor;
 struct Pcg;
 
+struct Observations;
+struct SimulatedValues;
+struct Residuals;
+
 struct Run;
 
 // All that one simulation of the model makes, from its first stress period to the last. A run that estimates parameters
@@ -84,6 +88,10 @@ struct Pass {
   std::unique_ptr<Hyd> hyd;
   std::unique_ptr<Lmt> lmt;
 
+  // What this simulation gives for the observations: in use when the run has them.
+  std::unique_ptr<SimulatedValues> simulated;
+  std::unique_ptr<Residuals> residuals;  // after its last time step
+
   FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
 };
 
@@ -109,6 +117,8 @@ struct Run {
   std::unique_ptr<Sor> sor;
   std::unique_ptr<Pcg> pcg;
   std::vector<Solver*> solvers;  // those in use, usually one; each outer iteration calls them in this order
+
+  std::unique_ptr<Observations> observations;  // what was measured, when the run has observations
 
   std::unique_ptr<Pass> pass;  // the present one
 };

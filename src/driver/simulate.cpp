@@ -50,6 +50,7 @@ void runStep(Run& r) {
   r.units.flush(r.units.LIST);  // for whoever watches a long run, or has to end it
   if (!result.converged) stopUnconverged(r);
   requireFinite(p.budget, p.time, r.units.LIST, r.units);
+  observe(r);
 }
 
 }  // namespace
@@ -75,6 +76,7 @@ void simulate(const std::string& nameFile, Units& units) {
   try {
     define(r);
     runPass(r, 1);
+    judgeObservations(r);
     if (r.pass->sub) GWF1SUB1SAVERST(*r.pass->sub, units);
   } catch (const std::bad_alloc&) {
     allocationFailed(r.pass ? r.pass->space : r.space, units);

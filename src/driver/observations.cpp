@@ -1,0 +1,73 @@
+#include "driver/phases.h"
+#include "obs/flows.h"
+#include "obs/hob.h"
+#include "obs/residualanalysis.h"
+
+namespace {
+
+// Which observations a file of flows has, and whether the package of these boundaries is in use. The order is that of the
+// list of observations.
+struct FlowObservations {
+  BoundaryKind boundary;
+  int IN;
+  bool isOpen;
+};
+std::array<FlowObservations, 6> flowObservations(const NameFile& names) {
+  return {{{BoundaryKind::Drain, names.unit("DROB"), names.unit("DRN") > 0},
+           {BoundaryKind::River, names.unit("RVOB"), names.unit("RIV") > 0},
+           {BoundaryKind::GeneralHead, names.unit("GBOB"), names.unit("GHB") > 0},
+           {BoundaryKind::Stream, names.unit("STOB"), names.unit("STR") > 0},
+           {BoundaryKind::ConstantHead, names.unit("CHOB"), true},
+           {BoundaryKind::ReturnDrain, names.unit("DTOB"), names.unit("DRT") > 0}}};
+}
+
+}  // namespace
+
+void countObservations(Run& r) {
+  const Space before = r.space;
+  Units& units = r.units;
+  if (int IN = r.names.unit("OBS")) r.observations = OBS1BAS6AL(IN, r.names.unit("SEN") > 0, units);
+  Observations* obs = r.observations.get();
+  if (int IN = r.names.unit("HOB")) OBS1BAS6HAL(IN, obs, r.space, units);
+  for (const FlowObservations& f : flowObservations(r.names))
+    if (f.IN) readFlowCounts(f.boundary, f.IN, obs, r.space, units);
+  if (obs) OBS1BAS6AC(*obs, before, r.space, units);
+}
+
+void readObservations(Run& r) {
+  if (!r.observations) return;
+  Observations& obs = *r.observations;
+  if (obs.HOB) OBS1BAS6HRP(obs, r.grid, r.time, r.units);
+  for (const FlowObservations& f : flowObservations(r.names))
+    for (FlowFile& file : obs.flowFiles)
+      if (file.boundary == f.boundary) readFlows(file, f.isOpen, obs, r.grid, r.time, r.units);
+  OBS1BAS6CK(obs, r.units);
+  SOBS1BAS6WCM(obs, r.units);
+}
+
+void startObservations(Run& r) {
+  if (!r.observations) return;
+  Pass& p = *r.pass;
+  p.simulated = std::make_unique<SimulatedValues>(*r.observations);
+  OBS1BAS6HFM(*r.observations, 0, r.grid, p.flow, *p.simulated, r.units);
+}
+
+void observe(Run& r) {
+  if (!r.observations) return;
+  Pass& p = *r.pass;
+  const Observations& obs = *r.observations;
+  OBS1BAS6HFM(obs, p.time.stepCount, r.grid, p.flow, *p.simulated, r.units);
+  const FlowStep now{obs, r.grid, p.time, p.flow, *p.simulated, r.units};
+  if (p.drn) OBS1DRN6FM(*p.drn, now);
+  if (p.riv) OBS1RIV6FM(*p.riv, now);
+  if (p.ghb) OBS1GHB6FM(*p.ghb, now);
+  if (p.str) OBS1STR6FM(*p.str, now);
+  OBS1BAS6FFM(*p.flowPackage, now);
+  if (p.drt) OBS1DRT1FM(*p.drt, now);
+  if (p.time.KPER == p.time.NPER && p.time.lastStep())
+    p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, true, r.units));
+}
+
+void judgeObservations(Run& r) {
+  if (r.observations) OBS1BAS6ORDRES(*r.observations, *r.pass->residuals, r.units);
+}
