@@ -44,7 +44,7 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"PES",   false, false},
     {"OBS",   true,  true,  FileRole::Other, true},
     {"HOB",   true,  true,  FileRole::Other, true},
-    {"ADV2",  false, true},
+    {"ADV2",  true,  true,  FileRole::Other, true},
     {"COB",   true,  true},
     {"ZONE",  true,  true,  FileRole::Other, true},
     {"MULT",  true,  true,  FileRole::Other, true},

@@ -172,7 +172,7 @@ void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space
   const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
   units.write(IOUT, "(A)"_f, names.unit("QSL") < 1 ? " THE SOLUTE-TRANSPORT PROCESS IS INACTIVE"
                                                    : " THE SOLUTE-TRANSPORT PROCESS IS ACTIVE");
-  SGLO1BAS6IPAR({}, units);
+  SGLO1BAS6IPAR({.observation = names.unit("OBS") > 0}, units);
   SGLO1BAS6ZONEMULTAL(names.unit("ZONE"), names.unit("MULT"), parameters, units);
 
   grid.CBEDFLAG = Numbered<int>(grid.NLAY);

@@ -1,4 +1,5 @@
 #include "driver/phases.h"
+#include "obs/adv.h"
 #include "obs/flows.h"
 #include "obs/hob.h"
 #include "obs/residualanalysis.h"
@@ -31,6 +32,7 @@ void countObservations(Run& r) {
   if (int IN = r.names.unit("HOB")) OBS1BAS6HAL(IN, obs, r.space, units);
   for (const FlowObservations& f : flowObservations(r.names))
     if (f.IN) readFlowCounts(f.boundary, f.IN, obs, r.space, units);
+  if (int IN = r.names.unit("ADV2")) OBS1ADV2AL(IN, obs, r.grid, r.space, units);
   if (obs) OBS1BAS6AC(*obs, before, r.space, units);
 }
 
@@ -41,6 +43,7 @@ void readObservations(Run& r) {
   for (const FlowObservations& f : flowObservations(r.names))
     for (FlowFile& file : obs.flowFiles)
       if (file.boundary == f.boundary) readFlows(file, f.isOpen, obs, r.grid, r.time, r.units);
+  if (obs.paths) OBS1ADV2RP(obs, r.grid, r.time, r.parameters, r.units);
   OBS1BAS6CK(obs, r.units);
   SOBS1BAS6WCM(obs, r.units);
 }
@@ -55,7 +58,7 @@ void startObservations(Run& r) {
 void observe(Run& r) {
   if (!r.observations) return;
   Pass& p = *r.pass;
-  const Observations& obs = *r.observations;
+  Observations& obs = *r.observations;
   OBS1BAS6HFM(obs, p.time.stepCount, r.grid, p.flow, *p.simulated, r.units);
   const FlowStep now{obs, r.grid, p.time, p.flow, *p.simulated, r.units};
   if (p.drn) OBS1DRN6FM(*p.drn, now);
@@ -64,6 +67,11 @@ void observe(Run& r) {
   if (p.str) OBS1STR6FM(*p.str, now);
   OBS1BAS6FFM(*p.flowPackage, now);
   if (p.drt) OBS1DRT1FM(*p.drt, now);
+  if (obs.paths && p.time.KPER == obs.paths->ITRACKPER) {
+    const TrackedFlow water{*p.flowPackage, p.flow,       p.wel.get(), p.drn.get(),
+                            p.riv.get(),    p.ghb.get(), p.str.get(), p.rch.get()};
+    OBS1ADV2P(obs, water, r.grid, r.parameters, p.ITERP == 1, *p.simulated, r.units);
+  }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())
     p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, true, r.units));
 }

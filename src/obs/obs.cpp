@@ -3,9 +3,12 @@
 #include <limits>
 #include <optional>
 
-#include "obs/observations.h"
+#include "obs/adv.h"
 #include "util/printers.h"
 #include "util/words.h"
+
+Observations::Observations() = default;
+Observations::~Observations() = default;
 
 // ---- The OBS file ----
 
@@ -91,7 +94,9 @@ namespace {
 
 void warnOfNamesakes(const Observations& obs, Units& units) {
   std::vector<std::string> names;
-  for (int k = 0; k < obs.ND(); ++k) names.push_back(upper(obs.list[k].OBSNAM));
+  const int coordinates = obs.paths ? obs.paths->KTDIM : 1, paths = obs.ND() - static_cast<int>(obs.NADV);
+  for (int k = 0; k < obs.ND(); k += k < paths ? 1 : coordinates)  // those of a place share its name
+    names.push_back(upper(obs.list[k].OBSNAM));
   std::ranges::sort(names);
   bool any = false;
   for (std::size_t i = 1; i < names.size(); ++i) {

@@ -83,7 +83,12 @@ struct FlowFile {
   int OBSFIRST = 0, count = 0;           // its observations in the combined list
 };
 
+struct Paths;
+
 struct Observations {
+  Observations();
+  ~Observations();
+
   std::string OUTBASE = "NONE";  // data sets have this name and a suffix; NONE for no data sets
   int OBSSCALE = 0;              // below 0 composite, 0 unscaled, 1 dimensionless, 2 one-percent sensitivities, 3 both
   bool OBSALLFILES = false;      // the extended set of data sets
@@ -93,8 +98,7 @@ struct Observations {
   int HOB = 0;                   // unit of the head observations, 0 without them
   int NH = 0, MOBS = 0, MAXM = 0;
   std::vector<FlowFile> flowFiles;
-  int NADV = 0;                  // coordinates of places on the paths of particles,
-  int KTDIM = 2;                 // so many of each place
+  long NADV = 0;                 // coordinates of places on the paths of particles
   long NQ() const { return total(&FlowFile::groups); }  // of all files together
   long NQC() const { return total(&FlowFile::cells); }
   long NQT() const { return total(&FlowFile::flows); }
@@ -104,6 +108,7 @@ struct Observations {
   std::vector<Observation> list;
   std::vector<HeadObservation> heads;    // the first NH of the list
   std::vector<FlowGroup> flowGroups;
+  std::unique_ptr<Paths> paths;          // of particles, when some were found
   WeightMatrix weights;                  // of all that aren't heads
   int IPRN = 0;                          // print code of the weight matrix, that of the file read last; below 0 not shown
   int OBSLASTSTEP = 0;                   // the last time step that an observation needs

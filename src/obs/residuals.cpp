@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "obs/adv.h"
 #include "obs/residualanalysis.h"
 #include "obs/residualtexts.h"
 
@@ -136,10 +137,10 @@ class Tables {
                               "'RESIDUAL',/)"_f);
     constexpr std::string_view axes[] = {"X = ", "Y = ", "Z = "};
     Statistics s;
-    const int first = obs.ND() - obs.NADV;
+    const int first = obs.ND() - static_cast<int>(obs.NADV);
     for (int k = first; k < obs.ND(); ++k) {
       const Observation& o = obs.list[k];
-      const int axis = (k - first) % obs.KTDIM;
+      const int axis = (k - first) % obs.paths->KTDIM;
       const double sim = simulated.OBSSIM[k], w = weightedResidual(obs, simulated, k);
       if (print)
         units.write(units.LIST, "(1X,I5,1X,A,1X,A,5(1X,G10.3))"_f, k + 1, o.OBSNAM, axes[axis], o.OBSVAL, sim, o.OBSVAL - sim,

@@ -1,0 +1,105 @@
+#include "obs/advcell.h"
+
+#include <algorithm>
+#include <cmath>
+
+VelocityField::VelocityField(const Paths& paths, const TrackedFlow& water, const Grid& grid, Units& units)
+    : paths(paths), water(water), grid(grid), units(units) {
+  addOutside();
+}
+
+// ---- Water from outside ----
+
+void VelocityField::throughTop(int cell, double inflow) {
+  others[cell].net += inflow;
+  others[cell].top -= inflow;
+}
+
+void VelocityField::addOutside() {
+  const auto into = [&](const auto& entry) { return inflow(entry, water.flow.HNEW[entry.cell]).at(water.flow.HNEW[entry.cell]); };
+  if (water.wel)
+    for (const Well& w : water.wel->active) others[w.cell].net += w.rate;
+  if (paths.KTDIM == 2) return;
+  if (water.drn)
+    for (const Drain& d : water.drn->active) throughTop(d.cell, into(d));
+  if (water.riv)
+    for (const Reach& r : water.riv->active) throughTop(r.cell, into(r));
+  if (water.str)
+    for (const StreamReach& r : water.str->active) throughTop(r.cell, r.leakage);
+  if (!water.ghb) return;
+  for (const Boundary& b : water.ghb->active) {  // a body of water beside the model, above it or below
+    const int layer = grid.layerOf(b.cell);
+    others[b.cell].net += into(b);
+    if (layer == 1) others[b.cell].top -= into(b);
+    else if (layer == grid.NLAY) others[b.cell].bottom += into(b);
+  }
+}
+
+VelocityField::Outside VelocityField::outside(int cell) const {
+  const auto found = others.find(cell);
+  Outside sum = found == others.end() ? Outside{} : found->second;
+  if (!water.rch || paths.KTDIM == 2) return sum;
+  const int spot = cell % grid.plane();
+  if (water.rch->cell(spot, grid, water.flow.IBOUND) != cell) return sum;
+  sum.net += water.rch->RECH[spot];
+  sum.top -= water.rch->RECH[spot];
+  return sum;
+}
+
+// ---- Faces ----
+
+// Towards the next column or row, or downwards; 0 where there is no neighbour.
+double VelocityField::throughFace(Face face, int cell) const {
+  const int next = cell + stepTo(face, grid);
+  if (water.flow.IBOUND[cell] == 0 || water.flow.IBOUND[next] == 0) return 0;
+  return water.package.flowThrough(face, cell, water.flow);
+}
+
+bool VelocityField::isWeakSink(int cell) const {
+  const double loss = -outside(cell).net;
+  if (!(loss > 0) || paths.WEAKSINK == 0) return false;
+  double inflow = 0;
+  for (const Face face : FACES)
+    inflow += std::max(throughFace(face, cell - stepTo(face, grid)), 0.) + std::max(-throughFace(face, cell), 0.);
+  return paths.WEAKSINK < 0 || loss > paths.WEAKSINK * inflow;
+}
+
+CellVelocities VelocityField::SOBS1ADV2L(int cell, int particle) const {
+  const Place at = grid.place(cell);
+  const double DELR = grid.DELR[at.column], DELC = grid.DELC[at.row], b = thickness(cell);
+  const double pores = paths.KTREV * porosityAt(cell, particle);
+  const auto velocity = [&](Face face, int first, double width) {  // through the face behind the first cell of a pair
+    const double flow = throughFace(face, first);
+    if (flow == 0) return 0.;
+    return flow / (pores * width * (thickness(first) + thickness(first + stepTo(face, grid))) / 2);
+  };
+  CellVelocities v{.size = {DELR, DELC, b}, .lower = {}, .upper = {}};
+  v.lower[0] = velocity(Face::Right, cell - 1, DELC);
+  v.upper[0] = velocity(Face::Right, cell, DELC);
+  v.lower[1] = velocity(Face::Front, cell - grid.NCOL, DELR);
+  v.upper[1] = velocity(Face::Front, cell, DELR);
+  if (paths.KTDIM == 2) return v;
+  const Outside other = outside(cell);
+  v.lower[2] = (other.bottom - throughFace(Face::Lower, cell)) / (pores * DELR * DELC);
+  v.upper[2] = (other.top - throughFace(Face::Lower, cell - grid.plane())) / (pores * DELR * DELC);
+  return v;
+}
+
+// ---- Porosity ----
+
+double VelocityField::requirePositive(double porosity, int cell, int particle) const {
+  if (porosity > 0) return porosity;
+  const Place p = grid.place(cell);
+  units.write(units.LIST, "(/,1X,'ERROR: PARTICLE',I5,' CAME TO LAYER',I4,', ROW',I5,', COLUMN',I5,"
+                          "', WHERE THE POROSITY IS NOT ABOVE 0 -- STOP EXECUTION (OBS1ADV2P)')"_f,
+              particle, p.layer, p.row, p.column);
+  USTOP();
+}
+
+double VelocityField::porosityAt(int cell, int particle) const {
+  return requirePositive(paths.ADVPOROSITY[grid.BOTINDEX[grid.layerOf(cell)]][cell % grid.plane()], cell, particle);
+}
+
+double VelocityField::bedPorosityBelow(int cell, int particle) const {
+  return requirePositive(paths.ADVPOROSITY[grid.BOTINDEX[grid.layerOf(cell)] + 1][cell % grid.plane()], cell, particle);
+}
