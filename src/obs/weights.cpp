@@ -108,6 +108,21 @@ bool UTRIDQL(std::vector<double>& d, std::vector<double>& e, SquareMatrix& V) {
   return true;
 }
 
+// Cholesky's decomposition exists. Each row is taken in units of its diagonal: measurements differ by many orders.
+bool isPositiveDefinite(const SquareMatrix& A) {
+  SquareMatrix L(A.size);
+  for (int i = 0; i < A.size; ++i) {
+    for (int j = 0; j <= i; ++j) {
+      double sum = A(i, j) / std::sqrt(A(i, i) * A(j, j));
+      for (int k = 0; k < j; ++k) sum -= L(i, k) * L(j, k);
+      if (j < i) L(i, j) = sum / L(j, j);
+      else if (A(i, i) > 0 && sum > 1e-14) L(i, i) = std::sqrt(sum);
+      else return false;
+    }
+  }
+  return true;
+}
+
 // V diag(factors) Vᵀ
 SquareMatrix compose(const SquareMatrix& V, const std::vector<double>& factors) {
   SquareMatrix A(V.size);
@@ -125,12 +140,15 @@ SquareMatrix compose(const SquareMatrix& V, const std::vector<double>& factors) 
 InverseRoot UMATSQRT(const SquareMatrix& A, std::string_view name, Units& units) {
   SquareMatrix V = A;
   std::vector<double> d(A.size), e(A.size);
-  UTRIDIAG(V, d, e);
-  bool good = UTRIDQL(d, e, V);
+  bool good = isPositiveDefinite(A);
+  if (good) {
+    UTRIDIAG(V, d, e);
+    good = UTRIDQL(d, e, V);
+  }
   double logDeterminant = 0;
   std::vector<double> inverse, root;
   for (const double eigenvalue : d) {
-    good = good && eigenvalue > 0 && std::isfinite(eigenvalue);
+    good = good && eigenvalue > 0;
     logDeterminant += std::log(eigenvalue);
     inverse.push_back(1 / eigenvalue);
     root.push_back(1 / std::sqrt(eigenvalue));
