@@ -230,4 +230,32 @@ TEST(Examples, Mine) {
   }
 }
 
+// What the guide says of the residuals: with one conductivity they are large and have an order, with two they are what errors
+// of measurement make them.
+TEST(Examples, GlenAndItsResiduals) {
+  const auto residuals = [](const Model& m) {
+    std::vector<double> all;
+    std::istringstream lines(m.read("glen._w"));
+    std::string symbol, name;
+    for (double w; lines >> w >> symbol >> name;) all.push_back(w);
+    return all;
+  };
+  const auto squares = [](const std::vector<double>& all) {
+    double sum = 0;
+    for (const double w : all) sum += w * w;
+    return sum;
+  };
+  Model m = solved("glen");
+  const std::vector<double> one = residuals(m);
+  EXPECT_EQ(one.size(), 23u);
+  EXPECT_NEAR(squares(one), 163, 0.5);
+  EXPECT_NE(m.screen.find("SQUARED, WEIGHTED RESIDUALS:  163."), std::string::npos) << m.screen;
+  for (int well = 0; well < 19; ++well) EXPECT_EQ(one[well] < 0, well < 13) << well;  // from west to east
+
+  std::string lpf = std::regex_replace(m.read("glen.lpf"), std::regex("WEST HK 9.5"), "WEST HK 15.");
+  m.file("glen.lpf", std::regex_replace(lpf, std::regex("EAST HK 9.5"), "EAST HK 3.2"));
+  ASSERT_EQ(m.command("glen"), 0) << m.screen;
+  EXPECT_NEAR(squares(residuals(m)), 13, 0.5);
+}
+
 }  // namespace
