@@ -32,7 +32,10 @@ void countObservations(Run& r) {
   if (int IN = r.names.unit("HOB")) OBS1BAS6HAL(IN, obs, r.space, units);
   for (const FlowObservations& f : flowObservations(r.names))
     if (f.IN) readFlowCounts(f.boundary, f.IN, obs, r.space, units);
-  if (int IN = r.names.unit("ADV2")) OBS1ADV2AL(IN, obs, r.grid, r.space, units);
+  if (int IN = r.names.unit("ADV2")) {
+    const UnitsInUse inUse{.HUF = r.names.unit("HUF2") > 0, .LVDA = r.names.unit("LVDA") > 0};
+    OBS1ADV2AL(IN, obs, inUse, r.grid, r.space, units);
+  }
   if (obs) OBS1BAS6AC(*obs, before, r.space, units);
 }
 

@@ -68,7 +68,8 @@ struct TrackedFlow {
 double coordinate(const Numbered<Real>& widths, int n, double offset);
 
 // `obs` is missing when the run has no observation process.
-void OBS1ADV2AL(int IN, Observations* obs, const Grid& grid, Space& space, Units& units);
+struct UnitsInUse { bool HUF, LVDA; };
+void OBS1ADV2AL(int IN, Observations* obs, const UnitsInUse& inUse, const Grid& grid, Space& space, Units& units);
 void OBS1ADV2RP(Observations& obs, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
 
 // Follows all particles. `print` shows their paths.

@@ -51,9 +51,23 @@ void checkHeader(const Paths& p, Units& units) {
   }
 }
 
+void checkUnits(Paths& p, const UnitsInUse& inUse, Units& units) {
+  if (!p.IADVHUF) return;
+  const int IOUT = units.GLOBAL;
+  if (!inUse.HUF)
+    units.write(IOUT, "(/,' *** WARNING: THE HUF PACKAGE IS NOT ACTVE',', IADVHUF WILL BE SET TO ZERO')"_f);
+  else if (inUse.LVDA)
+    units.write(IOUT, "(/,' *** WARNING: PARTICLE TRACKING IN UNITS NOT ALLOWED WITH LVDA',', IADVHUF WILL BE SET TO ZERO')"_f);
+  else {
+    units.write(IOUT, "(/,' PARTICLE TRACKING IN HYDROGEOLOGIC UNITS (IADVHUF) IS NOT BUILT YET -- STOP EXECUTION (OBS1ADV2AL)')"_f);
+    USTOP();
+  }
+  p.IADVHUF = false;
+}
+
 }  // namespace
 
-void OBS1ADV2AL(int IN, Observations* obs, const Grid& grid, Space& space, Units& units) {
+void OBS1ADV2AL(int IN, Observations* obs, const UnitsInUse& inUse, const Grid& grid, Space& space, Units& units) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT, "(/,' ADV2 -- OBSERVATION PROCESS (ADVECTIVE TRANSPORT',' OBSERVATIONS)',/,"
                     "' VERSION 2.5.2, 03/30/2006',/,' INPUT READ FROM UNIT ',I3)"_f, IN);
@@ -68,6 +82,7 @@ void OBS1ADV2AL(int IN, Observations* obs, const Grid& grid, Space& space, Units
   p.KTDIM = grid.NLAY == 1 ? 2 : 3;
   readHeader(p, units);
   checkHeader(p, units);
+  checkUnits(p, inUse, units);
   obs->NADV = p.KTDIM * long{p.NADVOBS};
   space.X += long{grid.plane()} * grid.NBOT() + p.NADVOBS + 3L * p.NPARTICLES + 2;
   space.IX += 4L * p.NPARTICLES;
@@ -153,7 +168,13 @@ class AdvReader {
     return {o.LOFF - Real{0.5}, Real{0.5} - o.ROFF, o.COFF - Real{0.5}};
   }
 
-  bool requireCell(const Place& at, int particle) {
+  bool requireCell(const Place& at, const Paths::Offsets& within, int particle) {
+    const auto inCell = [](Real offset) { return std::abs(offset) <= Real{0.50001}; };
+    if (!inCell(within.LOFF) || !inCell(within.ROFF) || !inCell(within.COFF)) {
+      errors.add("(/,1X,'ERROR: AN OFFSET OF PARTICLE',I5,' IS NOT BETWEEN -0.5 AND 0.5 -- STOP EXECUTION (OBS1ADV2RP)')"_f,
+                 particle);
+      return false;
+    }
     if (grid.has(at.column, at.row, at.layer)) return true;
     errors.add("(/,1X,'ERROR: PARTICLE',I5,' IS IN LAYER',I5,', ROW',I5,', COLUMN',I5,', WHICH THE GRID DOES NOT HAVE',"
                "' -- STOP EXECUTION (OBS1ADV2RP)')"_f, particle, at.layer, at.row, at.column);
@@ -173,8 +194,8 @@ class AdvReader {
       units.write(IOUT, "(' ERRORS IN ADVECTIVE-TRANSPORT DATA -- STOP EXECUTION',/,' NPNT MUST BE LARGER THAN 0')"_f);
       USTOP();
     }
-    requireCell(start, number);
     Paths::Particle particle{start, fromMiddle(within), {}};
+    requireCell(start, particle.within, number);
     for (int n = 0; n < NPNT; ++n) particle.found.push_back(readFound(number));
     std::ranges::stable_sort(particle.found, {}, &Paths::Found::time);
     p.particles.push_back(std::move(particle));
@@ -198,7 +219,8 @@ class AdvReader {
       errors.add("(/,1X,'ERROR: THE TIME OF ADVECTIVE-TRANSPORT OBSERVATION ',A,' IS BELOW 0',"
                  "' -- STOP EXECUTION (OBS1ADV2RP)')"_f, name);
     latest = std::max(latest, t);
-    const Axes measured = requireCell(at, particle) ? coordinates(at, fromMiddle(within)) : Axes{};
+    const Paths::Offsets inCell = fromMiddle(within);
+    const Axes measured = requireCell(at, inCell, particle) ? coordinates(at, inCell) : Axes{};
     const ObservationTime when{releaseStep, 0, static_cast<Real>(before + t)};
     for (int a = 0; a < p.KTDIM; ++a) {
       const Statistic& s = statistics[a];

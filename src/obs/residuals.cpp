@@ -228,8 +228,24 @@ Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated,
   return all;
 }
 
+namespace {
+
+// A misprint in a measured value or in its statistic can make a residual that no number holds.
+void requireFinite(const Observations& obs, const Residuals& all, Units& units) {
+  if (std::isfinite(all.SSWR.withPrior)) return;
+  const auto size = [](double w) { return std::isnan(w) ? INFINITY : std::abs(w); };
+  const auto largest = std::ranges::max_element(all.weighted, {}, size);
+  const int k = all.OBSUSED[static_cast<std::size_t>(largest - all.weighted.begin())];
+  units.write(units.LIST, "(/,1X,'ERROR: THE RESIDUAL OF OBSERVATION',I6,', ',A,', IS TOO LARGE -- STOP EXECUTION',"
+                          "' (OBS1BAS6OT)')"_f, k + 1, obs.list[k].OBSNAM);
+  USTOP();
+}
+
+}  // namespace
+
 Residuals OBS1BAS6OT(const Observations& obs, const SimulatedValues& simulated, bool print, Units& units) {
   Residuals all = SOBS1BAS6OH(obs, simulated, print, units);
+  requireFinite(obs, all, units);
   units.write(0, "(/,'   TOTAL SUM OF SQUARED, WEIGHTED RESIDUALS:',G10.3,/)"_f, all.SSWR.withPrior);
   return all;
 }
