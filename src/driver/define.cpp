@@ -57,5 +57,6 @@ void define(Run& r) {
     GWF1HUF2RPGD(*r.huf, r.parameters, units);
     GWF1HUF2LVDA1RPGD(*r.huf, r.parameters, units);
     GWF1HUF2KDEP1RPGD(*r.huf, r.parameters, units);
+    readPathsInUnits(r);
   }
 }

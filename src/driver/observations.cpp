@@ -39,6 +39,18 @@ void countObservations(Run& r) {
   if (obs) OBS1BAS6AC(*obs, before, r.space, units);
 }
 
+namespace {
+
+// The last ones in the list. Particles that follow hydrogeologic units have to wait until these have names.
+void readPaths(Run& r) {
+  Observations& obs = *r.observations;
+  if (obs.paths) OBS1ADV2RP(obs, obs.paths->IADVHUF ? r.huf.get() : nullptr, r.grid, r.time, r.parameters, r.units);
+  OBS1BAS6CK(obs, r.units);
+  SOBS1BAS6WCM(obs, r.units);
+}
+
+}  // namespace
+
 void readObservations(Run& r) {
   if (!r.observations) return;
   Observations& obs = *r.observations;
@@ -46,9 +58,11 @@ void readObservations(Run& r) {
   for (const FlowObservations& f : flowObservations(r.names))
     for (FlowFile& file : obs.flowFiles)
       if (file.boundary == f.boundary) readFlows(file, f.isOpen, obs, r.grid, r.time, r.units);
-  if (obs.paths) OBS1ADV2RP(obs, r.grid, r.time, r.parameters, r.units);
-  OBS1BAS6CK(obs, r.units);
-  SOBS1BAS6WCM(obs, r.units);
+  if (!obs.paths || !obs.paths->IADVHUF) readPaths(r);
+}
+
+void readPathsInUnits(Run& r) {
+  if (r.observations && r.observations->paths && r.observations->paths->IADVHUF) readPaths(r);
 }
 
 void startObservations(Run& r) {
@@ -72,7 +86,8 @@ void observe(Run& r) {
   if (p.drt) OBS1DRT1FM(*p.drt, now);
   if (obs.paths && p.time.KPER == obs.paths->ITRACKPER) {
     const TrackedFlow water{*p.flowPackage, p.flow,       p.wel.get(), p.drn.get(),
-                            p.riv.get(),    p.ghb.get(), p.str.get(), p.rch.get()};
+                            p.riv.get(),    p.ghb.get(), p.str.get(), p.rch.get(),
+                            obs.paths->IADVHUF ? r.huf.get() : nullptr};
     OBS1ADV2P(obs, water, r.grid, r.parameters, p.ITERP == 1, *p.simulated, r.units);
   }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())

@@ -20,6 +20,7 @@ void showResults(Run& run, const StepResult& result);  // results.cpp: heads, th
 // observations.cpp: what was measured is read once; every pass begins with no simulated value and gathers them step by step.
 void countObservations(Run& run);
 void readObservations(Run& run);
+void readPathsInUnits(Run& run);  // once the hydrogeologic units are known
 void startObservations(Run& run);
 void observe(Run& run);
 void judgeObservations(Run& run);  // once, after the last pass

@@ -116,6 +116,9 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
 void GWF1HUF2AD(const Huf& huf, const Time& time, Flow& flow);
 void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units);
 
+// What one unit conducts from a cell to one beside it, in the next or the last column or row.
+double SGWF1HUF2HKUNIT(const Huf& huf, int u, int cell, int next, const Flow& flow);
+
 // Heads and flows by unit, after a time step that converged. Formats are those of output control for heads.
 struct HeadFormats {
   int HEADPRFMT = 0;       // print code, below 0 for strips

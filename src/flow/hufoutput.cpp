@@ -191,22 +191,25 @@ Horizontal transmissivityBeside(const Huf& huf, int u, int t, int k, const Slice
   return sum;
 }
 
-// What one unit conducts from a cell to the next column (Right) or row (Front).
-double SGWF1HUF2HKUNIT(const Huf& huf, int u, int cell, Face face, const Flow& flow) {
+}  // namespace
+
+double SGWF1HUF2HKUNIT(const Huf& huf, int u, int cell, int next, const Flow& flow) {
   const Grid& grid = huf.grid;
-  const int k = grid.layerOf(cell), t = cell % grid.plane(), next = cell + stepTo(face, grid);
+  const int k = grid.layerOf(cell), t = cell % grid.plane();
   const Spot s{huf, flow, t};
   const Slice own = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k));
   if (own.thickness() <= 0) return 0;
   const Horizontal T = transmissivity(huf, u, t, own), T2 = transmissivityBeside(huf, u, next % grid.plane(), k, own, flow);
-  const Place at = grid.place(cell);
-  const bool right = face == Face::Right;
+  const Place at = grid.place(cell), beside = grid.place(next);
+  const bool right = at.row == beside.row;
   const double a = right ? T.alongRow : T.alongColumn, b = right ? T2.alongRow : T2.alongColumn;
   const double width = right ? grid.DELC[at.row] : grid.DELR[at.column];
   const double L = right ? grid.DELR[at.column] : grid.DELC[at.row];
-  const double L2 = right ? grid.DELR[at.column + 1] : grid.DELC[at.row + 1];
+  const double L2 = right ? grid.DELR[beside.column] : grid.DELC[beside.row];
   return a > 0 && b > 0 ? 2 * width * a * b / (L2 * a + L * b) : 0;
 }
+
+namespace {
 
 // Does water between two cells count? What passes between constant heads does so when the user says it.
 bool counts(int a, int b, const Flow& flow) {
@@ -219,7 +222,7 @@ double throughUnit(const Huf& huf, int u, int cell, Face face, const Flow& flow)
   if (face == Face::Right ? at.column == huf.grid.NCOL : at.row == huf.grid.NROW) return 0;
   const int next = cell + stepTo(face, huf.grid);
   if (!counts(cell, next, flow)) return 0;
-  return (flow.HNEW[cell] - flow.HNEW[next]) * SGWF1HUF2HKUNIT(huf, u, cell, face, flow);
+  return (flow.HNEW[cell] - flow.HNEW[next]) * SGWF1HUF2HKUNIT(huf, u, cell, next, flow);
 }
 
 bool lies(const Huf& huf, int u, int cell, const Flow& flow) {

@@ -9,13 +9,15 @@ namespace {
 // Shows the points of paths in the listing, in the table IADVOUT, and in the file of path lines.
 class PathWriter {
  public:
-  PathWriter(const Observations& obs, Units& units) : obs(obs), paths(*obs.paths), units(units) {}
+  PathWriter(const Observations& obs, const Huf* huf, Units& units)
+      : obs(obs), paths(*obs.paths), names(huf ? huf->names() : std::vector<std::string>()), units(units) {}
 
   void begin(int number) {
     particle = number;
     units.write(units.LIST, "(/,/,' ADVECTIVE-TRANSPORT OBSERVATION NUMBER',I4,/,"
                             "'         PARTICLE TRACKING LOCATIONS AND TIMES:',/,1X,'LAYER ROW  COL',3X,'X-POSITION',3X,"
-                            "'Y-POSITION',3X,'Z-POSITION',5X,'TIME',/,1X,80('-'))"_f, particle);
+                            "'Y-POSITION',3X,'Z-POSITION',5X,'TIME',A,/,1X,80('-'))"_f,
+                particle, names.empty() ? "" : "        HGU");
     if (paths.IADVOUT > 0) units.writeFree(paths.IADVOUT, particle);
   }
 
@@ -25,8 +27,8 @@ class PathWriter {
     if (paths.KTFLG > 3 || (paths.KTFLG < 3 && !p.stepEnds)) return;
     showInListing(p);
     if (paths.IADVOUT > 0)
-      units.write(paths.IADVOUT, "(24X,3I5,1X,8(E16.8,1X))"_f, p.place.layer, p.place.row, p.place.column, p.at[0], p.at[1],
-                  p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed, p.time);
+      units.write(paths.IADVOUT, "(24X,3I5,1X,8(E16.8,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, p.at[0], p.at[1],
+                  p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed, p.time, unit(p));
     showPathLine(p, p.time);
   }
 
@@ -43,25 +45,29 @@ class PathWriter {
     showInListing(p);
     units.write(units.LIST, "(1X,80('.'))"_f);
     if (paths.IADVOUT > 0)
-      units.write(paths.IADVOUT, "(I5,'-',I5,1X,A,3I5,1X,8(E16.8,1X))"_f, i, j, name, p.place.layer, p.place.row,
-                  p.place.column, p.at[0], p.at[1], p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed, p.time);
+      units.write(paths.IADVOUT, "(I5,'-',I5,1X,A,3I5,1X,8(E16.8,1X),1X,A)"_f, i, j, name, p.place.layer, p.place.row,
+                  p.place.column, p.at[0], p.at[1], p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed, p.time,
+                  unit(p));
     showPathLine(p, -p.time);  // marks the time at which it was found
     showPathLine(p, p.time);
   }
 
   void showInListing(const PathPoint& p) {
-    units.write(units.LIST, "(3I5,1X,4(G12.5,1X))"_f, p.place.layer, p.place.row, p.place.column, p.at[0], p.at[1], p.at[2],
-                p.time);
+    units.write(units.LIST, "(3I5,1X,4(G12.5,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, p.at[0], p.at[1], p.at[2],
+                p.time, unit(p));
   }
 
   void showPathLine(const PathPoint& p, double time) {
     if (paths.IPATHUNIT <= 0) return;
-    units.write(paths.IPATHUNIT, "(I5,1X,5(E20.12,1X),I3,1X,I3,1X,I3,10X)"_f, particle, p.at[0], paths.TOTALDELC - p.at[1], 0.,
-                p.at[2], time, p.place.column, p.place.row, p.place.layer);
+    units.write(paths.IPATHUNIT, "(I5,1X,5(E20.12,1X),I3,1X,I3,1X,I3,A)"_f, particle, p.at[0], paths.TOTALDELC - p.at[1], 0.,
+                p.at[2], time, p.place.column, p.place.row, p.place.layer, unit(p));
   }
+
+  std::string unit(const PathPoint& p) const { return padded(p.unit < 0 ? "" : names[p.unit], 10); }
 
   const Observations& obs;
   const Paths& paths;
+  const std::vector<std::string> names;  // of hydrogeologic units, when the particles follow them
   Units& units;
   int particle = 0;
   PathPoint last{};
@@ -69,6 +75,11 @@ class PathWriter {
 
 void buildPorosity(Paths& paths, const Grid& grid, const Parameters& parameters, Units& units) {
   const int IOUT = units.LIST, CODE = paths.IPRPOROSITY;
+  if (paths.IADVHUF) {
+    for (int u = 1; u <= static_cast<int>(paths.ADVPOROSITY.size()); ++u)
+      UPARARRSUB1(paths.ADVPOROSITY[u - 1], u, "PRST", IOUT, "                POROSITY", CODE, grid, parameters, units);
+    return;
+  }
   for (int k = 1; k <= grid.NLAY; ++k) {
     std::vector<Real>* plane = &paths.ADVPOROSITY[grid.BOTINDEX[k]];
     UPARARRSUB1(*plane, k, "PRST", IOUT, "                POROSITY", CODE, grid, parameters, units);
@@ -90,7 +101,7 @@ void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, co
                             "' SEMI-ANALYTICAL PARTICLE TRACKING (SOBS1ADV2S)')"_f);
   const VelocityField field(paths, water, grid, units);
   Tracker tracker(paths, field, water, grid, print, units);
-  PathWriter writer(obs, units);
+  PathWriter writer(obs, water.huf, units);
   for (int particle = 1; particle <= paths.NPARTICLES; ++particle) {
     if (print) writer.begin(particle);
     tracker.follow(particle, [&](const PathPoint& p) {

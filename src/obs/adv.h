@@ -2,7 +2,7 @@
 #include <array>
 #include <vector>
 
-#include "flow/flowpackage.h"
+#include "flow/huf.h"
 #include "obs/observations.h"
 #include "stress/drn.h"
 #include "stress/ghb.h"
@@ -62,6 +62,7 @@ struct TrackedFlow {
   const Ghb* ghb;
   const Str* str;
   const Rch* rch;
+  const Huf* huf;  // only for particles that follow hydrogeologic units
 };
 
 // The coordinate of a place in cell n of a row or column, at the offset from its middle.
@@ -70,7 +71,8 @@ double coordinate(const Numbered<Real>& widths, int n, double offset);
 // `obs` is missing when the run has no observation process.
 struct UnitsInUse { bool HUF, LVDA; };
 void OBS1ADV2AL(int IN, Observations* obs, const UnitsInUse& inUse, const Grid& grid, Space& space, Units& units);
-void OBS1ADV2RP(Observations& obs, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
+// `huf` is missing when the particles follow layers.
+void OBS1ADV2RP(Observations& obs, const Huf* huf, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
 
 // Follows all particles. `print` shows their paths.
 void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, const Parameters& parameters, bool print,

@@ -64,25 +64,61 @@ bool VelocityField::isWeakSink(int cell) const {
   return paths.WEAKSINK < 0 || loss > paths.WEAKSINK * inflow;
 }
 
-CellVelocities VelocityField::SOBS1ADV2L(int cell, int particle) const {
-  const Place at = grid.place(cell);
-  const double DELR = grid.DELR[at.column], DELC = grid.DELC[at.row], b = thickness(cell);
-  const double pores = paths.KTREV * porosityAt(cell, particle);
-  const auto velocity = [&](Face face, int first, double width) {  // through the face behind the first cell of a pair
-    const double flow = throughFace(face, first);
-    if (flow == 0) return 0.;
-    return flow / (pores * width * (thickness(first) + thickness(first + stepTo(face, grid))) / 2);
+// Through a side face, for a pore area of `pores` per unit of height. `side` is 1 for the face towards the next column or
+// row, -1 for the other one.
+double VelocityField::besideVelocity(Face face, int side, int cell, int unit, double pores) const {
+  const int next = cell + side * stepTo(face, grid), first = side > 0 ? cell : next;
+  if (conductances(face, water.flow)[first] == 0 || water.flow.IBOUND[next] == 0) return 0;
+  if (unit < 0) return throughFace(face, first) / (pores * (thickness(cell) + thickness(next)) / 2);
+  const auto thicknessIn = [&](int n) {
+    const Huf::Unit& u = water.huf->HGU[unit];
+    const int t = n % grid.plane();
+    const Room whole = roomOf(n, -1);
+    return std::max(std::min<double>(whole.top, u.top[t]) - std::max<double>(whole.bottom, double{u.top[t]} - u.thickness[t]), 0.);
   };
-  CellVelocities v{.size = {DELR, DELC, b}, .lower = {}, .upper = {}};
-  v.lower[0] = velocity(Face::Right, cell - 1, DELC);
-  v.upper[0] = velocity(Face::Right, cell, DELC);
-  v.lower[1] = velocity(Face::Front, cell - grid.NCOL, DELR);
-  v.upper[1] = velocity(Face::Front, cell, DELR);
+  const double C = SGWF1HUF2HKUNIT(*water.huf, unit, cell, next, water.flow);
+  if (C == 0) return 0;
+  const double flow = side * C * (water.flow.HNEW[cell] - water.flow.HNEW[next]);
+  return flow / (pores * (thicknessIn(cell) + thicknessIn(next)) / 2);
+}
+
+CellVelocities VelocityField::SOBS1ADV2L(int cell, int unit, int particle) const {
+  const Place at = grid.place(cell);
+  const double DELR = grid.DELR[at.column], DELC = grid.DELC[at.row], pores = paths.KTREV * porosityAt(cell, unit, particle);
+  CellVelocities v{.size = {DELR, DELC, thickness(cell)}, .lower = {}, .upper = {}};
+  v.lower[0] = besideVelocity(Face::Right, -1, cell, unit, pores * DELC);
+  v.upper[0] = besideVelocity(Face::Right, 1, cell, unit, pores * DELC);
+  v.lower[1] = besideVelocity(Face::Front, -1, cell, unit, pores * DELR);
+  v.upper[1] = besideVelocity(Face::Front, 1, cell, unit, pores * DELR);
   if (paths.KTDIM == 2) return v;
   const Outside other = outside(cell);
   v.lower[2] = (other.bottom - throughFace(Face::Lower, cell)) / (pores * DELR * DELC);
   v.upper[2] = (other.top - throughFace(Face::Lower, cell - grid.plane())) / (pores * DELR * DELC);
+  if (unit < 0) return v;
+  const Room room = roomOf(cell, unit), whole = roomOf(cell, -1);
+  const double bottom = v.at(2, room.bottom - whole.bottom), top = v.at(2, room.top - whole.bottom);
+  v.lower[2] = bottom, v.upper[2] = top, v.size[2] = room.thickness();
   return v;
+}
+
+// ---- Hydrogeologic units ----
+
+VelocityField::Room VelocityField::roomOf(int cell, int unit) const {
+  const double bottom = grid.bottomOf(cell), top = bottom + thickness(cell);
+  if (unit < 0) return {bottom, top};
+  const Huf::Unit& u = water.huf->HGU[unit];
+  const int t = cell % grid.plane();
+  const Room part{std::max<double>(bottom, double{u.top[t]} - u.thickness[t]), std::min<double>(top, u.top[t])};
+  return part.thickness() > 0 ? part : Room{bottom, top};
+}
+
+int VelocityField::unitAt(int cell, double z) const {
+  const int t = cell % grid.plane();
+  for (int n = static_cast<int>(water.huf->HGU.size()) - 1; n >= 0; --n) {
+    const Huf::Unit& u = water.huf->HGU[n];
+    if (u.thickness[t] >= Huf::ABSENT && z <= u.top[t] && z > double{u.top[t]} - u.thickness[t]) return n;
+  }
+  return -1;
 }
 
 // ---- Porosity ----
@@ -96,7 +132,8 @@ double VelocityField::requirePositive(double porosity, int cell, int particle) c
   USTOP();
 }
 
-double VelocityField::porosityAt(int cell, int particle) const {
+double VelocityField::porosityAt(int cell, int unit, int particle) const {
+  if (unit >= 0) return requirePositive(paths.ADVPOROSITY[unit][cell % grid.plane()], cell, particle);
   return requirePositive(paths.ADVPOROSITY[grid.BOTINDEX[grid.layerOf(cell)]][cell % grid.plane()], cell, particle);
 }
 

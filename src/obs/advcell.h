@@ -17,9 +17,19 @@ class VelocityField {
   VelocityField(const Paths& paths, const TrackedFlow& water, const Grid& grid, Units& units);
 
   double thickness(int cell) const { return water.package.saturatedThickness(cell, water.flow); }
-  CellVelocities SOBS1ADV2L(int cell, int particle) const;
+
+  // Where in a cell a particle is: in all of it, as far as there is water, or in that part of a hydrogeologic unit which lies
+  // in it. A unit of -1 means that there are none.
+  struct Room {
+    double bottom, top;
+    double thickness() const { return top - bottom; }
+  };
+  Room roomOf(int cell, int unit) const;
+  int unitAt(int cell, double z) const;  // -1 where there is none
+
+  CellVelocities SOBS1ADV2L(int cell, int unit, int particle) const;
   bool isWeakSink(int cell) const;  // more water leaves through wells and the like than WEAKSINK allows
-  double porosityAt(int cell, int particle) const;
+  double porosityAt(int cell, int unit, int particle) const;
   double bedPorosityBelow(int cell, int particle) const;
 
  private:
@@ -31,6 +41,7 @@ class VelocityField {
   void addOutside();
   void throughTop(int cell, double inflow);
   double throughFace(Face face, int cell) const;
+  double besideVelocity(Face face, int side, int cell, int unit, double areaOfPores) const;
   Outside outside(int cell) const;
   double requirePositive(double porosity, int cell, int particle) const;
 

@@ -58,10 +58,8 @@ void checkUnits(Paths& p, const UnitsInUse& inUse, Units& units) {
     units.write(IOUT, "(/,' *** WARNING: THE HUF PACKAGE IS NOT ACTVE',', IADVHUF WILL BE SET TO ZERO')"_f);
   else if (inUse.LVDA)
     units.write(IOUT, "(/,' *** WARNING: PARTICLE TRACKING IN UNITS NOT ALLOWED WITH LVDA',', IADVHUF WILL BE SET TO ZERO')"_f);
-  else {
-    units.write(IOUT, "(/,' PARTICLE TRACKING IN HYDROGEOLOGIC UNITS (IADVHUF) IS NOT BUILT YET -- STOP EXECUTION (OBS1ADV2AL)')"_f);
-    USTOP();
-  }
+  else
+    return;
   p.IADVHUF = false;
 }
 
@@ -92,10 +90,11 @@ void OBS1ADV2AL(int IN, Observations* obs, const UnitsInUse& inUse, const Grid& 
 
 namespace {
 
-void readPorosityParameters(Paths& p, const Grid& grid, Parameters& parameters, Units& units) {
+void readPorosityParameters(Paths& p, const Huf* huf, const Grid& grid, Parameters& parameters, Units& units) {
   if (p.NPPOROSITY > 0) units.write(units.GLOBAL, "(/,1X,'PARAMETERS DEFINED IN THE ADV PACKAGE')"_f);
   for (int n = 0; n < p.NPPOROSITY; ++n) {
-    Parameters::Parameter& parameter = UPARARRRP(p.IN, units.GLOBAL, grid, true, false, 1, parameters, units);
+    Parameters::Parameter& parameter = huf ? UPARHUFRP(p.IN, units.GLOBAL, huf->names(), 1, parameters, units)
+                                           : UPARARRRP(p.IN, units.GLOBAL, grid, true, false, 1, parameters, units);
     if (parameter.PARTYP != "PRST" && parameter.PARTYP != "PRCB") {
       units.write(units.GLOBAL, "(1X,'Invalid parameter type for ADV Package')"_f);
       USTOP();
@@ -104,15 +103,21 @@ void readPorosityParameters(Paths& p, const Grid& grid, Parameters& parameters, 
   }
 }
 
-void readPorosity(Paths& p, const Grid& grid, Parameters& parameters, Units& units) {
-  p.ADVPOROSITY.assign(static_cast<std::size_t>(grid.NBOT()) + 1, std::vector<Real>(static_cast<std::size_t>(grid.plane())));
+void readPorosity(Paths& p, const Huf* huf, const Grid& grid, Parameters& parameters, Units& units) {
+  const std::size_t planes = huf ? huf->HGU.size() : static_cast<std::size_t>(grid.NBOT()) + 1;
+  p.ADVPOROSITY.assign(planes, std::vector<Real>(static_cast<std::size_t>(grid.plane())));
   Words record(UREADCOMMENT(p.IN, units.GLOBAL, units), p.IN, units.GLOBAL, units);
   if (record.keyword() == "PARAMETER") {
     p.NPPOROSITY = record.integer();
     p.IPRPOROSITY = record.integer();
-    return readPorosityParameters(p, grid, parameters, units);
+    return readPorosityParameters(p, huf, grid, parameters, units);
   }
   units.backspace(p.IN);
+  if (huf) {
+    for (int u = 1; u <= static_cast<int>(planes); ++u)
+      UREAD2DREAL(p.ADVPOROSITY[u - 1], "       POROSITY OF LAYER", grid.NROW, grid.NCOL, u, p.IN, units.GLOBAL, units);
+    return;
+  }
   for (int k = 1; k <= grid.NLAY; ++k)
     for (int plane = grid.BOTINDEX[k]; plane <= grid.BOTINDEX[k] + (grid.CBEDFLAG[k] != 0); ++plane)
       UREAD2DREAL(p.ADVPOROSITY[plane], "       POROSITY OF LAYER", grid.NROW, grid.NCOL, k, p.IN, units.GLOBAL, units);
@@ -308,11 +313,11 @@ class AdvReader {
 
 }  // namespace
 
-void OBS1ADV2RP(Observations& obs, const Grid& grid, const Time& time, Parameters& parameters, Units& units) {
+void OBS1ADV2RP(Observations& obs, const Huf* huf, const Grid& grid, const Time& time, Parameters& parameters, Units& units) {
   Paths& p = *obs.paths;
   units.write(units.GLOBAL, "(/,'   ADVECTIVE-TRANSPORT OBSERVATION DATA',/,1X,41('-'))"_f);
   for (const Real width : grid.DELC) p.TOTALDELC += width;
-  readPorosity(p, grid, parameters, units);
+  readPorosity(p, huf, grid, parameters, units);
   AdvReader(obs, grid, time, units).read();
   if (p.IPATHUNIT > 0)
     units.write(p.IPATHUNIT, "('@ [ VECTRIX Version ','4.00 (BY ADV2     , ',' 3-2006) (TREF=   0.','000000E+00 ) ]      ')"_f);

@@ -80,6 +80,7 @@ void Tracker::release(const Paths::Particle& p) {
   time = spent = length = speed = 0;
   halts = 0;
   velocity = {};
+  unit = -1;
   bed = {};
   const int cell = grid.cell(place);
   const auto& [LOFF, ROFF, COFF] = p.within;
@@ -93,6 +94,17 @@ void Tracker::release(const Paths::Particle& p) {
     local[2] = b;
   }
   at[2] = bottom + local[2];
+  if (!water.huf) return;
+  unit = field.unitAt(cell, at[2]);
+  if (unit >= 0) return;
+  units.write(units.LIST, "('HYDROGEOLOGIC UNIT NOT FOUND FOR PARTICLE ',I5,/,'(STOP EXECUTION OBS1ADV2HUF1P)')"_f, particle);
+  USTOP();
+}
+
+// Finds the unit at the height z, where the particle has come to. Where there is none it stays in the one it had.
+void Tracker::settle(double z) {
+  if (!water.huf) return;
+  if (const int found = field.unitAt(grid.cell(place), z); found >= 0) unit = found;
 }
 
 bool Tracker::isActive(const Place& p) const {
@@ -108,7 +120,7 @@ void Tracker::move(const Axes& by, double during) {
 }
 
 void Tracker::show(PathPoint::Kind kind) {
-  (*visit)({kind, place, at, time, velocity, speed, spent == 0, next, length});
+  (*visit)({kind, unit, place, at, time, velocity, speed, spent == 0, next, length});
 }
 
 // ---- Steps ----
@@ -134,7 +146,8 @@ bool Tracker::moveInCell(double left) {
                 place.row, place.column);
     return false;
   }
-  const CellVelocities v = field.SOBS1ADV2L(cell, particle);
+  const CellVelocities v = field.SOBS1ADV2L(cell, unit, particle);
+  if (paths.KTDIM == 3) local[2] = at[2] - field.roomOf(cell, unit).bottom;
   Axes exits{never, never, never};
   for (int a = 0; a < paths.KTDIM; ++a) {
     velocity[a] = v.at(a, local[a]);
@@ -162,19 +175,26 @@ bool Tracker::moveInCell(double left) {
 // Puts the particle into the cell behind a face that it has reached.
 void Tracker::leaveThrough(int axis, const CellVelocities& v) {
   const int from = grid.cell(place), direction = velocity[axis] > 0 ? 1 : -1;
+  constexpr double beyond = Huf::ABSENT / 2;  // a unit behind the face is thicker
+  if (axis == 2 && water.huf) {
+    const VelocityField::Room room = field.roomOf(from, unit), whole = field.roomOf(from, -1);
+    if (direction > 0 ? room.top < whole.top - beyond : room.bottom > whole.bottom + beyond)
+      return settle(at[2] + direction * beyond);  // into another unit of the same cell
+  }
   int& number = axis == 0 ? place.column : axis == 1 ? place.row : place.layer;
   number += axis == 2 ? -direction : direction;  // layers count downwards
   if (!isActive(place)) return;
   const int cell = grid.cell(place);
   if (axis == 2) {
-    local[2] = direction > 0 ? 0 : double{grid.topOf(cell)} - grid.bottomOf(cell);
     enterBed(v, from, direction);
-    return;
+    return settle(at[2] + direction * beyond);
   }
   local[axis] = direction > 0 ? 0 : axis == 0 ? grid.DELR[place.column] : grid.DELC[place.row];
   if (paths.KTDIM == 2) return;
-  local[2] *= field.thickness(cell) / v.size[2];  // it keeps its height within the layer
-  at[2] = grid.bottomOf(cell) + local[2];
+  const double height = (at[2] - grid.bottomOf(from)) / field.thickness(from);  // it keeps that within the layer
+  at[2] = grid.bottomOf(cell) + height * field.thickness(cell);
+  const VelocityField::Room room = field.roomOf(cell, unit);
+  if (at[2] <= room.bottom || at[2] >= room.top) settle(at[2]);
 }
 
 // ---- Confining beds ----
@@ -186,7 +206,7 @@ void Tracker::enterBed(const CellVelocities& v, int from, int direction) {
   units.write(units.LIST, "('PARTICLE ENTERING CONFINING UNIT')"_f);
   const auto t = static_cast<std::size_t>(above % grid.plane());
   const double thickness = double{grid.bottom(layer)[t]} - grid.bedBottom(layer)[t];
-  const double ratio = field.porosityAt(from, particle) / field.bedPorosityBelow(above, particle);
+  const double ratio = field.porosityAt(from, unit, particle) / field.bedPorosityBelow(above, particle);
   bed.velocity = (direction > 0 ? v.upper[2] : v.lower[2]) * ratio;
   bed.time = thickness / std::abs(bed.velocity);
 }

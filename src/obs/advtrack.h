@@ -8,6 +8,7 @@
 
 struct PathPoint {
   enum Kind { Start, Passing, Observed } kind;
+  int unit;            // hydrogeologic unit, -1 where there are none
   Place place;         // its cell, which may lie outside of the grid
   Axes at;
   double time;         // since the release
@@ -30,6 +31,7 @@ class Tracker {
 
  private:
   void release(const Paths::Particle& p);
+  void settle(double z);
   bool isActive(const Place& p) const;
   bool moveInCell(double left);
   bool stagnate();
@@ -53,6 +55,7 @@ class Tracker {
   const Visit* visit = nullptr;
   const Paths::Found* next = nullptr;
   Place place{};
+  int unit = -1;
   Axes at{}, local{}, velocity{};  // `local` counts from the lower faces of the cell
   double time = 0, spent = 0, length = 0, speed = 0;
   int halts = 0;  // moves that took no time, one after another

@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "models/model.h"
+#include "models/observed.h"
 
 // Aquifers that are made of hydrogeologic units.
 
@@ -220,5 +220,26 @@ TEST(HydrogeologicUnits, AnisotropyOfAnyDirection) {
     EXPECT_NEAR(recordOf(m, "FLOW RIGHT FACE").values[6], 29.240381, 1e-5);
     EXPECT_NEAR(recordOf(m, "FLOW FRONT FACE").values[6], 23.995191, 1e-5);
     EXPECT_LT(m.worstBalance(), 1e-6);
+  }
+}
+
+// Heads fall by 10 over 100 m, and no water passes from layer to layer. In each unit it moves at K·0.1 / porosity: 1.6 m/d in
+// A, 1 m/d in B, though both lie in layer 1.
+TEST(HydrogeologicUnits, ParticlesFollowThem) {
+  Model m("particles-in-units");
+  std::string heads = "INTERNAL 1 (FREE) 0\n110 109 108 107 106 105 104 103 102 101 100\n";
+  m.package("DIS", "2 1 11 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 20\nCONSTANT 100\nCONSTANT 60\nCONSTANT 0\n100 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) 0\n-1 9*1 -1\nINTERNAL 1 (FREE) 0\n-1 9*1 -1\n-999\n" + heads + heads)
+      .package("PCG", tightPcg)
+      .package("HUF2", unitsFile("0 -999", "0 0\n0 0\n", section, " 0 0"))
+      .package("OBS", "out 0\n");
+  const std::string found = " 0. 0. 0. 1 1 1 1 1 1 20. 1\n";
+  const std::string particles = "1 1 1 2 .25 0. 0.\nINA 1 1 3" + found + "1 1 1 2 -.375 0. 0.\nINB 1 1 3" + found + "0\n";
+  for (const bool parameters : {false, true}) {
+    const std::string porosity = parameters ? "PARAMETER 2 0\nNA PRST .25 1\nA NONE ALL\nNB PRST .1 2\nB NONE ALL\nC NONE ALL\n"
+                                            : "CONSTANT .25\nCONSTANT .1\nCONSTANT .3\n";
+    Model tracked = m;
+    tracked.package("ADV2", "2 2 0 1 1 0. 0. 0 0 1\n" + porosity + particles);
+    expectSimulated(tracked, {47, 10, 90, 35, 10, 65}, 1e-5);
   }
 }
