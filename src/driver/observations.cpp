@@ -88,7 +88,7 @@ void observe(Run& r) {
     const TrackedFlow water{*p.flowPackage, p.flow,       p.wel.get(), p.drn.get(),
                             p.riv.get(),    p.ghb.get(), p.str.get(), p.rch.get(),
                             obs.paths->IADVHUF ? r.huf.get() : nullptr};
-    OBS1ADV2P(obs, water, r.grid, r.parameters, p.ITERP == 1, *p.simulated, r.units);
+    OBS1ADV2P(obs, water, r.grid, r.parameters, true, *p.simulated, r.units);
   }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())
     p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, true, r.units));
