@@ -6,8 +6,8 @@
 
 namespace {
 
-// Which observations a file of flows has, and whether the package of these boundaries is in use. The order is that of the
-// list of observations.
+// Which observations a file of flows has, and whether the package of these boundaries is in use. The order is that of
+// the list of observations.
 struct FlowObservations {
   BoundaryKind boundary;
   int IN;
@@ -85,9 +85,9 @@ void observe(Run& r) {
   OBS1BAS6FFM(*p.flowPackage, now);
   if (p.drt) OBS1DRT1FM(*p.drt, now);
   if (obs.paths && p.time.KPER == obs.paths->ITRACKPER) {
-    const TrackedFlow water{*p.flowPackage, p.flow,       p.wel.get(), p.drn.get(),
-                            p.riv.get(),    p.ghb.get(), p.str.get(), p.rch.get(),
-                            obs.paths->IADVHUF ? r.huf.get() : nullptr};
+    const TrackedFlow water{*p.flowPackage, p.flow,      p.wel.get(),
+                            p.drn.get(),    p.riv.get(), p.ghb.get(),
+                            p.str.get(),    p.rch.get(), obs.paths->IADVHUF ? r.huf.get() : nullptr};
     OBS1ADV2P(obs, water, r.grid, r.parameters, true, *p.simulated, r.units);
   }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())

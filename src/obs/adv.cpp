@@ -14,9 +14,10 @@ class PathWriter {
 
   void begin(int number) {
     particle = number;
-    units.write(units.LIST, "(/,/,' ADVECTIVE-TRANSPORT OBSERVATION NUMBER',I4,/,"
-                            "'         PARTICLE TRACKING LOCATIONS AND TIMES:',/,1X,'LAYER ROW  COL',3X,'X-POSITION',3X,"
-                            "'Y-POSITION',3X,'Z-POSITION',5X,'TIME',A,/,1X,80('-'))"_f,
+    units.write(units.LIST,
+                "(/,/,' ADVECTIVE-TRANSPORT OBSERVATION NUMBER',I4,/,"
+                "'         PARTICLE TRACKING LOCATIONS AND TIMES:',/,1X,'LAYER ROW  COL',3X,'X-POSITION',3X,"
+                "'Y-POSITION',3X,'Z-POSITION',5X,'TIME',A,/,1X,80('-'))"_f,
                 particle, names.empty() ? "" : "        HGU");
     if (paths.IADVOUT > 0) units.writeFree(paths.IADVOUT, particle);
   }
@@ -27,14 +28,14 @@ class PathWriter {
     if (paths.KTFLG > 3 || (paths.KTFLG < 3 && !p.stepEnds)) return;
     showInListing(p);
     if (paths.IADVOUT > 0)
-      units.write(paths.IADVOUT, "(24X,3I5,1X,8(E16.8,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, p.at[0], p.at[1],
-                  p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed, p.time, unit(p));
+      units.write(paths.IADVOUT, "(24X,3I5,1X,8(E16.8,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, p.at[0],
+                  p.at[1], p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed, p.time, unit(p));
     showPathLine(p, p.time);
   }
 
   void end() {
-    units.write(units.LIST, "('END OF PATH ',I4,' REACHED',/,' AVERAGE PARTICLE VELOCITY ALONG PATH: ',G15.8)"_f, particle,
-                last.time > 0 ? last.length / last.time : 0);
+    units.write(units.LIST, "('END OF PATH ',I4,' REACHED',/,' AVERAGE PARTICLE VELOCITY ALONG PATH: ',G15.8)"_f,
+                particle, last.time > 0 ? last.length / last.time : 0);
   }
 
  private:
@@ -46,21 +47,21 @@ class PathWriter {
     units.write(units.LIST, "(1X,80('.'))"_f);
     if (paths.IADVOUT > 0)
       units.write(paths.IADVOUT, "(I5,'-',I5,1X,A,3I5,1X,8(E16.8,1X),1X,A)"_f, i, j, name, p.place.layer, p.place.row,
-                  p.place.column, p.at[0], p.at[1], p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed, p.time,
-                  unit(p));
+                  p.place.column, p.at[0], p.at[1], p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed,
+                  p.time, unit(p));
     showPathLine(p, -p.time);  // marks the time at which it was found
     showPathLine(p, p.time);
   }
 
   void showInListing(const PathPoint& p) {
-    units.write(units.LIST, "(3I5,1X,4(G12.5,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, p.at[0], p.at[1], p.at[2],
-                p.time, unit(p));
+    units.write(units.LIST, "(3I5,1X,4(G12.5,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, p.at[0], p.at[1],
+                p.at[2], p.time, unit(p));
   }
 
   void showPathLine(const PathPoint& p, double time) {
     if (paths.IPATHUNIT <= 0) return;
-    units.write(paths.IPATHUNIT, "(I5,1X,5(E20.12,1X),I3,1X,I3,1X,I3,A)"_f, particle, p.at[0], paths.TOTALDELC - p.at[1], 0.,
-                p.at[2], time, p.place.column, p.place.row, p.place.layer, unit(p));
+    units.write(paths.IPATHUNIT, "(I5,1X,5(E20.12,1X),I3,1X,I3,1X,I3,A)"_f, particle, p.at[0],
+                paths.TOTALDELC - p.at[1], 0., p.at[2], time, p.place.column, p.place.row, p.place.layer, unit(p));
   }
 
   std::string unit(const PathPoint& p) const { return padded(p.unit < 0 ? "" : names[p.unit], 10); }
@@ -95,10 +96,11 @@ void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, co
   Paths& paths = *obs.paths;
   if (paths.NPPOROSITY > 0) buildPorosity(paths, grid, parameters, units);
   if (print)
-    units.write(units.LIST, "(/,/,7X,'ENTERING PARTICLE TRACKING ROUTINE (OBS1ADV2P)',/,1X,57('-'),/,"
-                            "' SUBROUTINE (OBS1ADV2P) IS HARDWIRED WITH THE FOLLOWING ','OPTIONS:',/,"
-                            "' LINEAR VELOCITY INTERPOLATION (SOBS1ADV2L)',/,"
-                            "' SEMI-ANALYTICAL PARTICLE TRACKING (SOBS1ADV2S)')"_f);
+    units.write(units.LIST,
+                "(/,/,7X,'ENTERING PARTICLE TRACKING ROUTINE (OBS1ADV2P)',/,1X,57('-'),/,"
+                "' SUBROUTINE (OBS1ADV2P) IS HARDWIRED WITH THE FOLLOWING ','OPTIONS:',/,"
+                "' LINEAR VELOCITY INTERPOLATION (SOBS1ADV2L)',/,"
+                "' SEMI-ANALYTICAL PARTICLE TRACKING (SOBS1ADV2S)')"_f);
   const VelocityField field(paths, water, grid, units);
   Tracker tracker(paths, field, water, grid, print, units);
   PathWriter writer(obs, water.huf, units);

@@ -16,7 +16,9 @@ void VelocityField::throughTop(int cell, double inflow) {
 }
 
 void VelocityField::addOutside() {
-  const auto into = [&](const auto& entry) { return inflow(entry, water.flow.HNEW[entry.cell]).at(water.flow.HNEW[entry.cell]); };
+  const auto into = [&](const auto& entry) {
+    return inflow(entry, water.flow.HNEW[entry.cell]).at(water.flow.HNEW[entry.cell]);
+  };
   if (water.wel)
     for (const Well& w : water.wel->active) others[w.cell].net += w.rate;
   if (paths.KTDIM == 2) return;
@@ -30,8 +32,10 @@ void VelocityField::addOutside() {
   for (const Boundary& b : water.ghb->active) {  // a body of water beside the model, above it or below
     const int layer = grid.layerOf(b.cell);
     others[b.cell].net += into(b);
-    if (layer == 1) others[b.cell].top -= into(b);
-    else if (layer == grid.NLAY) others[b.cell].bottom += into(b);
+    if (layer == 1)
+      others[b.cell].top -= into(b);
+    else if (layer == grid.NLAY)
+      others[b.cell].bottom += into(b);
   }
 }
 
@@ -64,8 +68,8 @@ bool VelocityField::isWeakSink(int cell) const {
   return paths.WEAKSINK < 0 || loss > paths.WEAKSINK * inflow;
 }
 
-// Through a side face, for a pore area of `pores` per unit of height. `side` is 1 for the face towards the next column or
-// row, -1 for the other one.
+// Through a side face, for a pore area of `pores` per unit of height. `side` is 1 for the face towards the next column
+// or row, -1 for the other one.
 double VelocityField::besideVelocity(Face face, int side, int cell, int unit, double pores) const {
   const int next = cell + side * stepTo(face, grid), first = side > 0 ? cell : next;
   if (conductances(face, water.flow)[first] == 0 || water.flow.IBOUND[next] == 0) return 0;
@@ -74,7 +78,8 @@ double VelocityField::besideVelocity(Face face, int side, int cell, int unit, do
     const Huf::Unit& u = water.huf->HGU[unit];
     const int t = n % grid.plane();
     const Room whole = roomOf(n, -1);
-    return std::max(std::min<double>(whole.top, u.top[t]) - std::max<double>(whole.bottom, double{u.top[t]} - u.thickness[t]), 0.);
+    return std::max(
+        std::min<double>(whole.top, u.top[t]) - std::max<double>(whole.bottom, double{u.top[t]} - u.thickness[t]), 0.);
   };
   const double C = SGWF1HUF2HKUNIT(*water.huf, unit, cell, next, water.flow);
   if (C == 0) return 0;
@@ -84,7 +89,8 @@ double VelocityField::besideVelocity(Face face, int side, int cell, int unit, do
 
 CellVelocities VelocityField::SOBS1ADV2L(int cell, int unit, int particle) const {
   const Place at = grid.place(cell);
-  const double DELR = grid.DELR[at.column], DELC = grid.DELC[at.row], pores = paths.KTREV * porosityAt(cell, unit, particle);
+  const double DELR = grid.DELR[at.column], DELC = grid.DELC[at.row],
+               pores = paths.KTREV * porosityAt(cell, unit, particle);
   CellVelocities v{.size = {DELR, DELC, thickness(cell)}, .lower = {}, .upper = {}};
   v.lower[0] = besideVelocity(Face::Right, -1, cell, unit, pores * DELC);
   v.upper[0] = besideVelocity(Face::Right, 1, cell, unit, pores * DELC);
@@ -126,8 +132,9 @@ int VelocityField::unitAt(int cell, double z) const {
 double VelocityField::requirePositive(double porosity, int cell, int particle) const {
   if (porosity > 0) return porosity;
   const Place p = grid.place(cell);
-  units.write(units.LIST, "(/,1X,'ERROR: PARTICLE',I5,' CAME TO LAYER',I4,', ROW',I5,', COLUMN',I5,"
-                          "', WHERE THE POROSITY IS NOT ABOVE 0 -- STOP EXECUTION (OBS1ADV2P)')"_f,
+  units.write(units.LIST,
+              "(/,1X,'ERROR: PARTICLE',I5,' CAME TO LAYER',I4,', ROW',I5,', COLUMN',I5,"
+              "', WHERE THE POROSITY IS NOT ABOVE 0 -- STOP EXECUTION (OBS1ADV2P)')"_f,
               particle, p.layer, p.row, p.column);
   USTOP();
 }

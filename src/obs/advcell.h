@@ -18,8 +18,8 @@ class VelocityField {
 
   double thickness(int cell) const { return water.package.saturatedThickness(cell, water.flow); }
 
-  // Where in a cell a particle is: in all of it, as far as there is water, or in that part of a hydrogeologic unit which lies
-  // in it. A unit of -1 means that there are none.
+  // Where in a cell a particle is: in all of it, as far as there is water, or in that part of a hydrogeologic unit
+  // which lies in it. A unit of -1 means that there are none.
   struct Room {
     double bottom, top;
     double thickness() const { return top - bottom; }
@@ -35,8 +35,8 @@ class VelocityField {
  private:
   // Water that doesn't come from neighbouring cells, length³/time.
   struct Outside {
-    double net = 0;               // what it brings
-    double top = 0, bottom = 0;   // what of it passes these faces upwards
+    double net = 0;              // what it brings
+    double top = 0, bottom = 0;  // what of it passes these faces upwards
   };
   void addOutside();
   void throughTop(int cell, double inflow);

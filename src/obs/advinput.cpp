@@ -23,17 +23,18 @@ void readHeader(Paths& p, Units& units) {
   p.IPATHOFFSETS = IPATHOFFSETS == 1;
   p.IADVHUF = IADVHUF != 0;
   for (int* count : {&p.NPARTICLES, &p.NADVOBS}) *count = std::max(*count, 0);
-  units.write(IOUT, "(/,' NUMBER OF PARTICLES ................................',I5,/,"
-                    "' TOTAL NUMBER OF ADVECTIVE-TRANSPORT OBSERVATIONS ...',I5,/,"
-                    "' OUTPUT UNIT NUMBER FOR ADVECTIVE-TRANSPORT INFO ....',I5,/,/,"
-                    "' TWO- OR THREE-DIMENSIONAL TRACKING (KTDIM)..........',I5,/,"
-                    "' PARTICLE-TRACKING TIME-STEP FLAG (KTFLG)............',I5,/,"
-                    "' TIME STEP (IF KTFLG>1)..............................',G15.8,/,"
-                    "' FORWARD OR BACKWARD PARTICLE TRACKING (KTREV).......',I5,/,"
-                    "' WEAK SINK FLAG/FRACTION.............................',G15.8,/,"
-                    "' OUTPUT UNIT NUMBER FOR VECTRIX PATHLINE FILE........',I5,/,"
-                    "' INPUT OFFSETS USING VECTRIX CONVENTIONS (0=NO,1=YES)',I5,/,"
-                    "' TRACKING IN HYDROGEOLOGIC UNITS (IADVHUF)...........',I5)"_f,
+  units.write(IOUT,
+              "(/,' NUMBER OF PARTICLES ................................',I5,/,"
+              "' TOTAL NUMBER OF ADVECTIVE-TRANSPORT OBSERVATIONS ...',I5,/,"
+              "' OUTPUT UNIT NUMBER FOR ADVECTIVE-TRANSPORT INFO ....',I5,/,/,"
+              "' TWO- OR THREE-DIMENSIONAL TRACKING (KTDIM)..........',I5,/,"
+              "' PARTICLE-TRACKING TIME-STEP FLAG (KTFLG)............',I5,/,"
+              "' TIME STEP (IF KTFLG>1)..............................',G15.8,/,"
+              "' FORWARD OR BACKWARD PARTICLE TRACKING (KTREV).......',I5,/,"
+              "' WEAK SINK FLAG/FRACTION.............................',G15.8,/,"
+              "' OUTPUT UNIT NUMBER FOR VECTRIX PATHLINE FILE........',I5,/,"
+              "' INPUT OFFSETS USING VECTRIX CONVENTIONS (0=NO,1=YES)',I5,/,"
+              "' TRACKING IN HYDROGEOLOGIC UNITS (IADVHUF)...........',I5)"_f,
               p.NPARTICLES, p.NADVOBS, p.IADVOUT, p.KTDIM, p.KTFLG, p.TRACKSTEP, p.KTREV, p.WEAKSINK, p.IPATHUNIT,
               IPATHOFFSETS, IADVHUF);
 }
@@ -45,8 +46,9 @@ void checkHeader(const Paths& p, Units& units) {
     USTOP();
   }
   if (p.KTFLG < 1 || (p.KTFLG > 1 && !(p.TRACKSTEP > 0))) {
-    units.write(IOUT, "(' KTFLG NEEDS TO BE AT LEAST 1, AND THE TIME STEP ABOVE 0 WHEN KTFLG>1.  STOP EXECUTION ',"
-                      "'(OBS1ADV2AL)')"_f);
+    units.write(IOUT,
+                "(' KTFLG NEEDS TO BE AT LEAST 1, AND THE TIME STEP ABOVE 0 WHEN KTFLG>1.  STOP EXECUTION ',"
+                "'(OBS1ADV2AL)')"_f);
     USTOP();
   }
 }
@@ -57,7 +59,8 @@ void checkUnits(Paths& p, const UnitsInUse& inUse, Units& units) {
   if (!inUse.HUF)
     units.write(IOUT, "(/,' *** WARNING: THE HUF PACKAGE IS NOT ACTVE',', IADVHUF WILL BE SET TO ZERO')"_f);
   else if (inUse.LVDA)
-    units.write(IOUT, "(/,' *** WARNING: PARTICLE TRACKING IN UNITS NOT ALLOWED WITH LVDA',', IADVHUF WILL BE SET TO ZERO')"_f);
+    units.write(
+        IOUT, "(/,' *** WARNING: PARTICLE TRACKING IN UNITS NOT ALLOWED WITH LVDA',', IADVHUF WILL BE SET TO ZERO')"_f);
   else
     return;
   p.IADVHUF = false;
@@ -67,11 +70,14 @@ void checkUnits(Paths& p, const UnitsInUse& inUse, Units& units) {
 
 void OBS1ADV2AL(int IN, Observations* obs, const UnitsInUse& inUse, const Grid& grid, Space& space, Units& units) {
   const int IOUT = units.GLOBAL;
-  units.write(IOUT, "(/,' ADV2 -- OBSERVATION PROCESS (ADVECTIVE TRANSPORT',' OBSERVATIONS)',/,"
-                    "' VERSION 2.5.2, 03/30/2006',/,' INPUT READ FROM UNIT ',I3)"_f, IN);
+  units.write(IOUT,
+              "(/,' ADV2 -- OBSERVATION PROCESS (ADVECTIVE TRANSPORT',' OBSERVATIONS)',/,"
+              "' VERSION 2.5.2, 03/30/2006',/,' INPUT READ FROM UNIT ',I3)"_f,
+              IN);
   if (!obs) {
-    units.write(IOUT, "(/,1X,'WARNING: OBSERVATION (OBS) FILE IS NOT LISTED BUT',' THE ADV OBSERVATION',/,"
-                      "' FILE (ADV) IS',' LISTED -- TURNING OFF ADV OBSERVATIONS (OBS1ADV2AL)')"_f);
+    units.write(IOUT,
+                "(/,1X,'WARNING: OBSERVATION (OBS) FILE IS NOT LISTED BUT',' THE ADV OBSERVATION',/,"
+                "' FILE (ADV) IS',' LISTED -- TURNING OFF ADV OBSERVATIONS (OBS1ADV2AL)')"_f);
     return;
   }
   obs->paths = std::make_unique<Paths>();
@@ -135,8 +141,10 @@ class AdvReader {
     findPeriod();
     for (int n = 1; n <= p.NPARTICLES; ++n) readParticle(n);
     if (long{obs.ND()} - first != obs.NADV)
-      errors.add("(/,1X,'ERROR: ',I5,' ADVECTIVE-TRANSPORT OBSERVATIONS WERE READ, BUT NADVOBS IS ',I5,"
-                 "' -- STOP EXECUTION (OBS1ADV2RP)')"_f, (obs.ND() - first) / p.KTDIM, p.NADVOBS);
+      errors.add(
+          "(/,1X,'ERROR: ',I5,' ADVECTIVE-TRANSPORT OBSERVATIONS WERE READ, BUT NADVOBS IS ',I5,"
+          "' -- STOP EXECUTION (OBS1ADV2RP)')"_f,
+          (obs.ND() - first) / p.KTDIM, p.NADVOBS);
     summarize();
     checkPeriod();
     if (errors.any()) errors.stop();  // what follows has a row for each of them
@@ -146,13 +154,18 @@ class AdvReader {
 
  private:
   // One coordinate of a place where a particle was found.
-  struct Statistic { Real value; int flag; };
+  struct Statistic {
+    Real value;
+    int flag;
+  };
 
   void findPeriod() {
     int steps = 0;
     for (int k = 1; k <= time.NPER && p.ITRACKPER == 0; ++k) {
-      if (time.SSFLAG[k] != 0) p.ITRACKPER = k;
-      else before += time.PERLEN[k], steps += time.NSTEP[k];
+      if (time.SSFLAG[k] != 0)
+        p.ITRACKPER = k;
+      else
+        before += time.PERLEN[k], steps += time.NSTEP[k];
     }
     releaseStep = steps + 1;
   }
@@ -176,13 +189,16 @@ class AdvReader {
   bool requireCell(const Place& at, const Paths::Offsets& within, int particle) {
     const auto inCell = [](Real offset) { return std::abs(offset) <= Real{0.50001}; };
     if (!inCell(within.LOFF) || !inCell(within.ROFF) || !inCell(within.COFF)) {
-      errors.add("(/,1X,'ERROR: AN OFFSET OF PARTICLE',I5,' IS NOT BETWEEN -0.5 AND 0.5 -- STOP EXECUTION (OBS1ADV2RP)')"_f,
-                 particle);
+      errors.add(
+          "(/,1X,'ERROR: AN OFFSET OF PARTICLE',I5,' IS NOT BETWEEN -0.5 AND 0.5 -- STOP EXECUTION (OBS1ADV2RP)')"_f,
+          particle);
       return false;
     }
     if (grid.has(at.column, at.row, at.layer)) return true;
-    errors.add("(/,1X,'ERROR: PARTICLE',I5,' IS IN LAYER',I5,', ROW',I5,', COLUMN',I5,', WHICH THE GRID DOES NOT HAVE',"
-               "' -- STOP EXECUTION (OBS1ADV2RP)')"_f, particle, at.layer, at.row, at.column);
+    errors.add(
+        "(/,1X,'ERROR: PARTICLE',I5,' IS IN LAYER',I5,', ROW',I5,', COLUMN',I5,', WHICH THE GRID DOES NOT HAVE',"
+        "' -- STOP EXECUTION (OBS1ADV2RP)')"_f,
+        particle, at.layer, at.row, at.column);
     return false;
   }
 
@@ -191,9 +207,10 @@ class AdvReader {
     const int NPNT = record.integer();
     const Place start = readPlace(record);
     const Paths::Offsets within = readOffsets(record);
-    units.write(IOUT, "(/,'   PATH #',I2,' INITIAL LOCATION',/,' LAYER   ROW    COL    LOFF    ROFF   COFF ',/,1X,44('-'),/,"
-                      "3(I5,2X),3(F6.3,2X),/,/,'  OBSERVED INTERMEDIATE PATH LOCATION(S)   ',/,"
-                      "' OBS #',6X,'ID',12X,'TIME',9X,'LAY ROW COL  LOFF   ROFF   COFF',/,1X,70('-'))"_f,
+    units.write(IOUT,
+                "(/,'   PATH #',I2,' INITIAL LOCATION',/,' LAYER   ROW    COL    LOFF    ROFF   COFF ',/,1X,44('-'),/,"
+                "3(I5,2X),3(F6.3,2X),/,/,'  OBSERVED INTERMEDIATE PATH LOCATION(S)   ',/,"
+                "' OBS #',6X,'ID',12X,'TIME',9X,'LAY ROW COL  LOFF   ROFF   COFF',/,1X,70('-'))"_f,
                 number, start.layer, start.row, start.column, within.LOFF, within.ROFF, within.COFF);
     if (NPNT < 1) {
       units.write(IOUT, "(' ERRORS IN ADVECTIVE-TRANSPORT DATA -- STOP EXECUTION',/,' NPNT MUST BE LARGER THAN 0')"_f);
@@ -218,11 +235,13 @@ class AdvReader {
     }
     const Real t = record.real();
     const int PLOTSYM = record.integer(), i = obs.ND() + 1;
-    units.write(IOUT, "(1X,I3,'-',I3,1X,A,1X,G15.8,3I4,3(1X,F6.3))"_f, i, i + p.KTDIM - 1, name, t, at.layer, at.row, at.column,
-                within.LOFF, within.ROFF, within.COFF);
+    units.write(IOUT, "(1X,I3,'-',I3,1X,A,1X,G15.8,3I4,3(1X,F6.3))"_f, i, i + p.KTDIM - 1, name, t, at.layer, at.row,
+                at.column, within.LOFF, within.ROFF, within.COFF);
     if (!(t >= 0))
-      errors.add("(/,1X,'ERROR: THE TIME OF ADVECTIVE-TRANSPORT OBSERVATION ',A,' IS BELOW 0',"
-                 "' -- STOP EXECUTION (OBS1ADV2RP)')"_f, name);
+      errors.add(
+          "(/,1X,'ERROR: THE TIME OF ADVECTIVE-TRANSPORT OBSERVATION ',A,' IS BELOW 0',"
+          "' -- STOP EXECUTION (OBS1ADV2RP)')"_f,
+          name);
     latest = std::max(latest, t);
     const Paths::Offsets inCell = fromMiddle(within);
     const Axes measured = requireCell(at, inCell, particle) ? coordinates(at, inCell) : Axes{};
@@ -246,13 +265,17 @@ class AdvReader {
 
   void checkPeriod() {
     if (p.KTFLG > 1 && latest > 1e6 * p.TRACKSTEP)
-      errors.add("(/,1X,'ERROR: THE TIME STEP OF PARTICLES, ',G12.5,', IS TOO SHORT FOR A WAY OF ',G12.5,"
-                 "' -- STOP EXECUTION (OBS1ADV2RP)')"_f, p.TRACKSTEP, latest);
+      errors.add(
+          "(/,1X,'ERROR: THE TIME STEP OF PARTICLES, ',G12.5,', IS TOO SHORT FOR A WAY OF ',G12.5,"
+          "' -- STOP EXECUTION (OBS1ADV2RP)')"_f,
+          p.TRACKSTEP, latest);
     const double PERLEN = p.ITRACKPER > 0 ? time.PERLEN[p.ITRACKPER] : 0;
     if (p.ITRACKPER > 0 && latest <= PERLEN) return;
-    errors.add("(/,1X,'ERROR:  LENGTH OF STRESS PERIOD',I3,' IS ',G12.5,', WHICH IS NOT LONG ENOUGH',/,"
-               "' TO ACCOMMODATE THE LATEST ADV ','OBSERVATION TIME, WHICH IS ',G12.5,/,"
-               "' -- INCREASE STRESS PERIOD LENGTH')"_f, p.ITRACKPER, PERLEN, latest);
+    errors.add(
+        "(/,1X,'ERROR:  LENGTH OF STRESS PERIOD',I3,' IS ',G12.5,', WHICH IS NOT LONG ENOUGH',/,"
+        "' TO ACCOMMODATE THE LATEST ADV ','OBSERVATION TIME, WHICH IS ',G12.5,/,"
+        "' -- INCREASE STRESS PERIOD LENGTH')"_f,
+        p.ITRACKPER, PERLEN, latest);
   }
 
   void readWeights() {
@@ -280,18 +303,21 @@ class AdvReader {
   }
 
   void summarize() {
-    if (p.KTDIM == 2) units.write(IOUT, "(/,1X,'2D PARTICLE TRACKING USED IN LAYER 1',/)"_f);
-    else units.write(IOUT, "(/,1X,'3D PARTICLE TRACKING USED IN ALL LAYERS',/)"_f);
-    units.write(IOUT, "(/,/,1X,'SUMMARY OF ADVECTIVE-TRANSPORT OBSERVATIONS:',/,' OBS #',5X,'ID',5X,'DIRECTION',2X,'TIME',"
-                      "11X,'VALUE',11X,'WEIGHT',9X,'TYPE',/,1X,80('-'))"_f);
+    if (p.KTDIM == 2)
+      units.write(IOUT, "(/,1X,'2D PARTICLE TRACKING USED IN LAYER 1',/)"_f);
+    else
+      units.write(IOUT, "(/,1X,'3D PARTICLE TRACKING USED IN ALL LAYERS',/)"_f);
+    units.write(IOUT,
+                "(/,/,1X,'SUMMARY OF ADVECTIVE-TRANSPORT OBSERVATIONS:',/,' OBS #',5X,'ID',5X,'DIRECTION',2X,'TIME',"
+                "11X,'VALUE',11X,'WEIGHT',9X,'TYPE',/,1X,80('-'))"_f);
     for (int k = first; k < obs.ND(); ++k) {
       const int axis = (k - first) % p.KTDIM;
       const Observation& o = obs.list[k];
       const std::string_view direction = std::string_view("XYZ").substr(static_cast<std::size_t>(axis), 1);
       const double variance = variances[k - first];
       if (axis == 0)
-        units.write(IOUT, "(1X,I5,1X,A,1X,A,1X,3(G15.8,1X),I5)"_f, k + 1, o.OBSNAM, direction, o.when.OBSTIME - before, o.OBSVAL,
-                    variance, flags[k - first]);
+        units.write(IOUT, "(1X,I5,1X,A,1X,A,1X,3(G15.8,1X),I5)"_f, k + 1, o.OBSNAM, direction, o.when.OBSTIME - before,
+                    o.OBSVAL, variance, flags[k - first]);
       else
         units.write(IOUT, "(1X,I5,14X,A,17X,2(G15.8,1X),I5)"_f, k + 1, direction, o.OBSVAL, variance, flags[k - first]);
     }
@@ -313,12 +339,14 @@ class AdvReader {
 
 }  // namespace
 
-void OBS1ADV2RP(Observations& obs, const Huf* huf, const Grid& grid, const Time& time, Parameters& parameters, Units& units) {
+void OBS1ADV2RP(Observations& obs, const Huf* huf, const Grid& grid, const Time& time, Parameters& parameters,
+                Units& units) {
   Paths& p = *obs.paths;
   units.write(units.GLOBAL, "(/,'   ADVECTIVE-TRANSPORT OBSERVATION DATA',/,1X,41('-'))"_f);
   for (const Real width : grid.DELC) p.TOTALDELC += width;
   readPorosity(p, huf, grid, parameters, units);
   AdvReader(obs, grid, time, units).read();
   if (p.IPATHUNIT > 0)
-    units.write(p.IPATHUNIT, "('@ [ VECTRIX Version ','4.00 (BY ADV2     , ',' 3-2006) (TREF=   0.','000000E+00 ) ]      ')"_f);
+    units.write(p.IPATHUNIT,
+                "('@ [ VECTRIX Version ','4.00 (BY ADV2     , ',' 3-2006) (TREF=   0.','000000E+00 ) ]      ')"_f);
 }

@@ -64,8 +64,9 @@ void Tracker::follow(int number, const Visit& visitor) {
     }
   }
   if (next == end) return;
-  units.write(units.LIST, "(' PARTICLE STEPPED OUT OF GRID PREMATURELY AND WILL BE',' PROJECTED UNTIL TIME OF OBSERVATION',"
-                          "' (OBS1ADV2P)')"_f);
+  units.write(units.LIST,
+              "(' PARTICLE STEPPED OUT OF GRID PREMATURELY AND WILL BE',' PROJECTED UNTIL TIME OF OBSERVATION',"
+              "' (OBS1ADV2P)')"_f);
   if (paths.IADVOUT > 0) units.write(paths.IADVOUT, "(8X,'PROJECTED')"_f);
   spent = 0;
   for (; next != end; ++next) {
@@ -90,14 +91,16 @@ void Tracker::release(const Paths::Particle& p) {
   const double bottom = grid.bottomOf(cell), b = isActive(place) ? field.thickness(cell) : grid.topOf(cell) - bottom;
   local[2] = (LOFF + 0.5) * b;
   if (local[2] > b) {
-    units.write(units.LIST, "('PARTICLE NO. ',I4,' ABOVE WATER TABLE - MOVED TO WATER',' TABLE (OBS1ADV2P)')"_f, particle);
+    units.write(units.LIST, "('PARTICLE NO. ',I4,' ABOVE WATER TABLE - MOVED TO WATER',' TABLE (OBS1ADV2P)')"_f,
+                particle);
     local[2] = b;
   }
   at[2] = bottom + local[2];
   if (!water.huf) return;
   unit = field.unitAt(cell, at[2]);
   if (unit >= 0) return;
-  units.write(units.LIST, "('HYDROGEOLOGIC UNIT NOT FOUND FOR PARTICLE ',I5,/,'(STOP EXECUTION OBS1ADV2HUF1P)')"_f, particle);
+  units.write(units.LIST, "('HYDROGEOLOGIC UNIT NOT FOUND FOR PARTICLE ',I5,/,'(STOP EXECUTION OBS1ADV2HUF1P)')"_f,
+              particle);
   USTOP();
 }
 
@@ -133,17 +136,18 @@ void Tracker::spend(double during, bool stepIsOver) {
 
 bool Tracker::stagnate() {
   if (print)
-    units.write(units.LIST, "(/,' (SOBS1ADV2S) PARTICLE STAGNANT IN CELL ','(ROW,COL)',2I5)"_f, place.row, place.column);
+    units.write(units.LIST, "(/,' (SOBS1ADV2S) PARTICLE STAGNANT IN CELL ','(ROW,COL)',2I5)"_f, place.row,
+                place.column);
   return false;
 }
 
-// Moves the particle until it leaves the cell, the tracking step ends, or the time is there at which it was found. False
-// when it can't go on.
+// Moves the particle until it leaves the cell, the tracking step ends, or the time is there at which it was found.
+// False when it can't go on.
 bool Tracker::moveInCell(double left) {
   const int cell = grid.cell(place);
   if (field.isWeakSink(cell)) {
-    units.write(units.LIST, "(' PARTICLE DISCHARGED AT WEAK SINK, CELL (L,R,C) (',3I4,'). (SOBS1ADV2L)')"_f, place.layer,
-                place.row, place.column);
+    units.write(units.LIST, "(' PARTICLE DISCHARGED AT WEAK SINK, CELL (L,R,C) (',3I4,'). (SOBS1ADV2L)')"_f,
+                place.layer, place.row, place.column);
     return false;
   }
   const CellVelocities v = field.SOBS1ADV2L(cell, unit, particle);

@@ -3,20 +3,20 @@
 
 #include "obs/advcell.h"
 
-// The path of a particle, point after point. Between the faces of a cell the velocity along each axis changes evenly, so
-// that the place is known in closed form: x(τ) = x + v (exp(Aτ) − 1) / A, with the gradient A.
+// The path of a particle, point after point. Between the faces of a cell the velocity along each axis changes evenly,
+// so that the place is known in closed form: x(τ) = x + v (exp(Aτ) − 1) / A, with the gradient A.
 
 struct PathPoint {
   enum Kind { Start, Passing, Observed } kind;
-  int unit;            // hydrogeologic unit, -1 where there are none
-  Place place;         // its cell, which may lie outside of the grid
+  int unit;     // hydrogeologic unit, -1 where there are none
+  Place place;  // its cell, which may lie outside of the grid
   Axes at;
-  double time;         // since the release
-  Axes velocity;       // at the start of the last move
-  double speed;        // mean of the last move
-  bool stepEnds;       // no TRACKSTEP is under way
+  double time;                // since the release
+  Axes velocity;              // at the start of the last move
+  double speed;               // mean of the last move
+  bool stepEnds;              // no TRACKSTEP is under way
   const Paths::Found* found;  // the place that it is compared with, or the next one
-  double length;       // of the path so far
+  double length;              // of the path so far
 };
 
 // Follows a particle from its release to the last time at which it was found, and shows each point to `visit`.
@@ -59,5 +59,7 @@ class Tracker {
   Axes at{}, local{}, velocity{};  // `local` counts from the lower faces of the cell
   double time = 0, spent = 0, length = 0, speed = 0;
   int halts = 0;  // moves that took no time, one after another
-  struct Bed { double time = 0, velocity = 0; } bed;  // what is left of a confining bed that it crosses
+  struct Bed {
+    double time = 0, velocity = 0;
+  } bed;  // what is left of a confining bed that it crosses
 };

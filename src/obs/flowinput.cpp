@@ -55,7 +55,8 @@ class FlowReader {
     group.count = obs.ND() - group.first;
     const bool isStream = file.boundary == BoundaryKind::Stream;
     units.write(IOUT, "(/,A)"_f, isStream ? "     SEGMENT REACH    FACTOR" : "       LAYER  ROW  COLUMN    FACTOR");
-    for (long c = 0; c < std::abs(long{NQCL}); ++c) group.cells.push_back(isStream ? readReach(NQCL < 0) : readCell(NQCL < 0));
+    for (long c = 0; c < std::abs(long{NQCL}); ++c)
+      group.cells.push_back(isStream ? readReach(NQCL < 0) : readCell(NQCL < 0));
   }
 
   void readFlow() {
@@ -106,8 +107,8 @@ class FlowReader {
   // The matrix is symmetric: what stands left of its diagonal is passed over.
   void readCovariance() {
     if (file.count != file.flows) {
-      errors.add("(/,' A COVARIANCE MATRIX IS GIVEN FOR',I6,' FLOWS, BUT',I6,' WERE READ -- STOP EXECUTION')"_f, file.flows,
-                 file.count);
+      errors.add("(/,' A COVARIANCE MATRIX IS GIVEN FOR',I6,' FLOWS, BUT',I6,' WERE READ -- STOP EXECUTION')"_f,
+                 file.flows, file.count);
       return;
     }
     const SquareMatrix covariance = readCovarianceMatrix(file.IN, file.count, EVF, obs, units);

@@ -8,13 +8,13 @@ namespace {
 // What the messages of one kind of boundary say.
 struct Texts {
   BoundaryKind boundary;
-  const Format& notFound;             // takes a cell's place in its group, and the observation's number and name
-  const Format* disconnected = {};    // heading of the boundaries that the head has no hold on
-  const Format* affected = {};        // how many there are, of how many
+  const Format& notFound;           // takes a cell's place in its group, and the observation's number and name
+  const Format* disconnected = {};  // heading of the boundaries that the head has no hold on
+  const Format* affected = {};      // how many there are, of how many
 };
 
-// Where in the list of a package the cells of observations are. They often have the same order, so the entry behind the one
-// found last is tried first; otherwise a sorted index helps.
+// Where in the list of a package the cells of observations are. They often have the same order, so the entry behind the
+// one found last is tried first; otherwise a sorted index helps.
 class Finder {
  public:
   Finder(int entries, const std::function<long(int)>& keyOf) : entries(entries), keyOf(keyOf) {}
@@ -45,8 +45,8 @@ class Finder {
 // What flows at an entry into its cell while the head there is h.
 struct CellFlow {
   double Q;
-  bool disconnected = false;    // the head is below the bed or the drain: it has no influence
-  bool limitedByInflow = false; // a reach of stream loses all it has
+  bool disconnected = false;     // the head is below the bed or the drain: it has no influence
+  bool limitedByInflow = false;  // a reach of stream loses all it has
 };
 
 // A list package as the observations see it.
@@ -93,8 +93,9 @@ class GroupFlows {
     if (reported > 0) now.units.write(now.units.LIST, *texts.affected, reported, group.cells.size());
     if (inactive < group.cells.size()) return;
     now.simulated.omitted[k] = true;
-    now.units.write(now.units.LIST, "(' ALL CELLS INCLUDED IN THIS OBSERVATION ARE INACTIVE.  ','THE OBSERVATION WILL',/,"
-                                    "' BE OMITTED FROM THIS PARAMETER-ESTIMATION ITERATION')"_f);
+    now.units.write(now.units.LIST,
+                    "(' ALL CELLS INCLUDED IN THIS OBSERVATION ARE INACTIVE.  ','THE OBSERVATION WILL',/,"
+                    "' BE OMITTED FROM THIS PARAMETER-ESTIMATION ITERATION')"_f);
   }
 
   int find(const Place& p, int c, int k) {
@@ -113,9 +114,12 @@ class GroupFlows {
     if (isFirst)
       units.write(units.LIST, "(/,' OBS# ',I6,', ID ',A,', TIME STEP ',I5,/,A)"_f, k + 1, now.obs.list[k].OBSNAM,
                   now.time.stepCount, isStream ? "   SEGMENT REACH" : "    LAYER   ROW  COLUMN");
-    if (!isStream) units.write(units.LIST, "(3I7)"_f, p.layer, p.row, p.column);
-    else if (flow.limitedByInflow) units.write(units.LIST, "(' *',I5,I7)"_f, p.layer, p.row);
-    else units.write(units.LIST, "(2I7)"_f, p.layer, p.row);
+    if (!isStream)
+      units.write(units.LIST, "(3I7)"_f, p.layer, p.row, p.column);
+    else if (flow.limitedByInflow)
+      units.write(units.LIST, "(' *',I5,I7)"_f, p.layer, p.row);
+    else
+      units.write(units.LIST, "(2I7)"_f, p.layer, p.row);
   }
 
   const Texts& texts;
@@ -130,11 +134,12 @@ template <class List, class IsDisconnected>
 void addFlows(const List& list, const Texts& texts, const FlowStep& now, IsDisconnected isDisconnected) {
   const auto& active = list.active;
   const Boundaries boundaries{.count = active.size(),
-                        .keyOf = [&](int n) { return long{active[n].cell}; },
-                        .cellOf = [&](int n) { return active[n].cell; },
-                        .flow = [&](int n, double h) {
-                          return CellFlow{inflow(active[n], h).at(h), isDisconnected(active[n], h)};
-                        }};
+                              .keyOf = [&](int n) { return long{active[n].cell}; },
+                              .cellOf = [&](int n) { return active[n].cell; },
+                              .flow =
+                                  [&](int n, double h) {
+                                    return CellFlow{inflow(active[n], h).at(h), isDisconnected(active[n], h)};
+                                  }};
   GroupFlows(texts, boundaries, now).add();
 }
 
@@ -197,15 +202,17 @@ void OBS1STR6FM(const Str& str, const FlowStep& now) {
        "' ALL PARAMETERS EXCEPT THOSE THAT CONTROL THE HYDRAULIC',' CONDUCTIVITY OF THE',/,"
        "' STREAM BED.  (SEE TEXT FOR MORE INFORMATION).')"_f,
       &"(I7,' OF THE ',I6,' REACHES OR CELLS USED TO SIMULATE THE',' GAIN OR LOSS ARE',/,22X,'AFFECTED.')"_f};
-  const Boundaries boundaries{.count = static_cast<int>(str.active.size()),
-                        .keyOf = [&](int n) { return keyOf(str.active[n].segment, str.active[n].number); },
-                        .cellOf = [&](int n) { return str.active[n].cell; },
-                        .flow = [&](int n, double h) {
-                          const StreamReach& r = str.active[n];
-                          if (!(r.inflow - r.leakage > 0)) return CellFlow{.Q = r.inflow, .limitedByInflow = true};
-                          const double stage = r.inflow > 0 ? r.stage : r.top;
-                          return CellFlow{throughBed(r.conductance, stage, r.bottom, h).at(h), !(h > r.bottom)};
-                        }};
+  const Boundaries boundaries{
+      .count = static_cast<int>(str.active.size()),
+      .keyOf = [&](int n) { return keyOf(str.active[n].segment, str.active[n].number); },
+      .cellOf = [&](int n) { return str.active[n].cell; },
+      .flow =
+          [&](int n, double h) {
+            const StreamReach& r = str.active[n];
+            if (!(r.inflow - r.leakage > 0)) return CellFlow{.Q = r.inflow, .limitedByInflow = true};
+            const double stage = r.inflow > 0 ? r.stage : r.top;
+            return CellFlow{throughBed(r.conductance, stage, r.bottom, h).at(h), !(h > r.bottom)};
+          }};
   GroupFlows(texts, boundaries, now).add();
 }
 
@@ -214,10 +221,11 @@ void OBS1BAS6FFM(const FlowPackage& package, const FlowStep& now) {
     const int cell = now.grid.cell(p);
     const auto found = std::ranges::lower_bound(package.constantHeads, cell, {}, &FlowPackage::ConstantHead::cell);
     if (found != package.constantHeads.end() && found->cell == cell) return found->flow;
-    now.units.write(now.units.LIST,
-                    "(/,' *** ERROR: CONSTANT-HEAD FLOW OBSERVATION SPECIFIED FOR CELL (',I3,',',I5,',',I5,'),',/,"
-                    "12X,'BUT THIS CELL IS NOT CONSTANT-HEAD IN STRESS PERIOD ',I4,/,12X,'-- STOP EXECUTION (OBS1BAS6FFM)')"_f,
-                    p.layer, p.row, p.column, now.time.KPER);
+    now.units.write(
+        now.units.LIST,
+        "(/,' *** ERROR: CONSTANT-HEAD FLOW OBSERVATION SPECIFIED FOR CELL (',I3,',',I5,',',I5,'),',/,"
+        "12X,'BUT THIS CELL IS NOT CONSTANT-HEAD IN STRESS PERIOD ',I4,/,12X,'-- STOP EXECUTION (OBS1BAS6FFM)')"_f,
+        p.layer, p.row, p.column, now.time.KPER);
     USTOP();
   };
   for (const FlowGroup& group : now.obs.flowGroups) {

@@ -7,8 +7,9 @@
 #include "stress/riv.h"
 #include "stress/str.h"
 
-// Gains and losses of water that were measured along groups of boundary cells: how much a reach of river gained, or what
-// drains gave. A flow out of the aquifer is negative; of constant-head cells it is what they give to their neighbours.
+// Gains and losses of water that were measured along groups of boundary cells: how much a reach of river gained, or
+// what drains gave. A flow out of the aquifer is negative; of constant-head cells it is what they give to their
+// neighbours.
 
 // `obs` is missing when the run has no observation process.
 void readFlowCounts(BoundaryKind boundary, int IN, Observations* obs, Space& space, Units& units);

@@ -10,7 +10,7 @@ struct FlowInputTexts {
   const Format& group;        // its number, cells, flows; and the heading of the flows
   const Format& observation;
   const Format &zero, &weight, &notOpen, &cell;  // errors
-  const Format& covariance;   // heading of the matrix
-  const Format& stop;         // after errors
+  const Format& covariance;                      // heading of the matrix
+  const Format& stop;                            // after errors
 };
 const FlowInputTexts& textsOf(BoundaryKind boundary);

@@ -10,16 +10,19 @@ void OBS1BAS6HAL(int IN, Observations* obs, Space& space, Units& units) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT, "(/,' HEAD OBSERVATIONS -- INPUT READ FROM UNIT ',I3)"_f, IN);
   if (!obs) {
-    units.write(IOUT, "(/,1X,'WARNING: OBSERVATION (OBS) FILE IS NOT LISTED BUT',' THE HEAD OBSERVATION',/,"
-                      "' FILE (HOB) IS',' LISTED -- TURNING OFF HEAD OBSERVATIONS (OBS1BAS6HAL)')"_f);
+    units.write(IOUT,
+                "(/,1X,'WARNING: OBSERVATION (OBS) FILE IS NOT LISTED BUT',' THE HEAD OBSERVATION',/,"
+                "' FILE (HOB) IS',' LISTED -- TURNING OFF HEAD OBSERVATIONS (OBS1BAS6HAL)')"_f);
     return;
   }
   obs->HOB = IN;
   Words record(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
   for (int* count : {&obs->NH, &obs->MOBS, &obs->MAXM}) *count = std::max(record.integer(), 0);
-  units.write(IOUT, "(/,' NUMBER OF HEADS....................................:',I5,/,"
-                    "'   NUMBER OF MULTILAYER HEADS.......................:',I5,/,"
-                    "'   MAXIMUM NUMBER OF LAYERS FOR MULTILAYER HEADS....:',I5)"_f, obs->NH, obs->MOBS, obs->MAXM);
+  units.write(IOUT,
+              "(/,' NUMBER OF HEADS....................................:',I5,/,"
+              "'   NUMBER OF MULTILAYER HEADS.......................:',I5,/,"
+              "'   MAXIMUM NUMBER OF LAYERS FOR MULTILAYER HEADS....:',I5)"_f,
+              obs->NH, obs->MOBS, obs->MAXM);
   if (obs->MAXM == 1) {
     units.write(IOUT, "(/,' MAXM CAN NOT EQUAL 1 -- STOP EXECUTION')"_f);
     USTOP();
@@ -61,10 +64,11 @@ class HobReader {
 
   void readMultipliers() {
     units.readFree(obs.HOB, TOMULTH, EVH);
-    units.write(IOUT, "(/,' HEAD OBSERVATION VARIANCES ARE MULTIPLIED BY: ',G15.4,/,/,"
-                      "' OBSERVED HEAD DATA -- TIME OFFSETS ARE',' MULTIPLIED BY: ',G12.5,/,/,"
-                      "20X,'REFER.',/,7X,'OBSERVATION',2X,'STRESS',4X,'TIME',30X,'STATISTIC',3X,'PLOT',/,"
-                      "2X,'OBS#    NAME',6X,'PERIOD',3X,'OFFSET    OBSERVATION  STATISTIC',5X,'TYPE',6X,'SYM.')"_f,
+    units.write(IOUT,
+                "(/,' HEAD OBSERVATION VARIANCES ARE MULTIPLIED BY: ',G15.4,/,/,"
+                "' OBSERVED HEAD DATA -- TIME OFFSETS ARE',' MULTIPLIED BY: ',G12.5,/,/,"
+                "20X,'REFER.',/,7X,'OBSERVATION',2X,'STRESS',4X,'TIME',30X,'STATISTIC',3X,'PLOT',/,"
+                "2X,'OBS#    NAME',6X,'PERIOD',3X,'OFFSET    OBSERVATION  STATISTIC',5X,'TYPE',6X,'SYM.')"_f,
                 EVH, TOMULTH);
   }
 
@@ -72,18 +76,22 @@ class HobReader {
     HeadObservation at;
     Measurement m;
     int layer;
-    units.readFree(obs.HOB, m.OBSNAM, layer, at.row, at.column, m.IREFSP, m.TOFFSET, at.ROFF, at.COFF, m.HOBS, m.STATISTIC,
-                   m.STATFLAG, m.PLOTSYM);
+    units.readFree(obs.HOB, m.OBSNAM, layer, at.row, at.column, m.IREFSP, m.TOFFSET, at.ROFF, at.COFF, m.HOBS,
+                   m.STATISTIC, m.STATFLAG, m.PLOTSYM);
     echo(m);
     const double variance = varianceOf(m, m.HOBS);
     const bool isSeries = m.IREFSP < 0;
     if (!isSeries) requireWeight(variance);
-    if (layer < 0) readLayers(at, layer);
-    else at.layers = {{layer, 1}};
+    if (layer < 0)
+      readLayers(at, layer);
+    else
+      at.layers = {{layer, 1}};
     const int ITT = isSeries ? readITT() : 1;
     if (requireCells(at)) at.weights = interpolation(at);
-    if (isSeries) readSeries(at, -static_cast<long>(m.IREFSP), ITT);
-    else add(at, m, variance);
+    if (isSeries)
+      readSeries(at, -static_cast<long>(m.IREFSP), ITT);
+    else
+      add(at, m, variance);
   }
 
   void readLayers(HeadObservation& at, int layer) {
@@ -156,7 +164,8 @@ class HobReader {
     for (long j = 0; j < records; ++j) {
       Measurement m;
       Real changeStatistic;
-      units.readFree(obs.HOB, m.OBSNAM, m.IREFSP, m.TOFFSET, m.HOBS, m.STATISTIC, changeStatistic, m.STATFLAG, m.PLOTSYM);
+      units.readFree(obs.HOB, m.OBSNAM, m.IREFSP, m.TOFFSET, m.HOBS, m.STATISTIC, changeStatistic, m.STATFLAG,
+                     m.PLOTSYM);
       if (j == 0) firstHead = m.HOBS;
       if (j > 0 && ITT == 2) {
         m.HOBS -= firstHead;
@@ -183,8 +192,10 @@ class HobReader {
   double varianceOf(const Measurement& m, double observed) {
     const double s = m.STATISTIC;
     if (m.STATFLAG == 2 && observed == 0)
-      errors.add("(/,' OBSERVATION',I5,' EQUALS ZERO; THE STATISTIC ','CAN NOT BE A',/,"
-                 "' COEFFICIENT OF VARIATION (IWT=2) -- ','STOP EXECUTION (OBS1BAS6HRP)',/)"_f, number());
+      errors.add(
+          "(/,' OBSERVATION',I5,' EQUALS ZERO; THE STATISTIC ','CAN NOT BE A',/,"
+          "' COEFFICIENT OF VARIATION (IWT=2) -- ','STOP EXECUTION (OBS1BAS6HRP)',/)"_f,
+          number());
     return EVH * (m.STATFLAG == 0 ? s : m.STATFLAG == 2 ? s * observed * s * observed : s * s);
   }
 
@@ -202,8 +213,9 @@ class HobReader {
   }
 
   void printLocations() {
-    units.write(IOUT, "(/,53X,'HEAD CHANGE',/,54X,'REFERENCE',/,8X,'OBSERVATION',19X,'ROW',5X,'COL    OBSERVATION',/,"
-                      "2X,'OBS#',5X,'NAME',7X,'LAY  ROW  COL  OFFSET  OFFSET',3X,'(IF > 0)')"_f);
+    units.write(IOUT,
+                "(/,53X,'HEAD CHANGE',/,54X,'REFERENCE',/,8X,'OBSERVATION',19X,'ROW',5X,'COL    OBSERVATION',/,"
+                "2X,'OBS#',5X,'NAME',7X,'LAY  ROW  COL  OFFSET  OFFSET',3X,'(IF > 0)')"_f);
     for (int k = 0; k < count(); ++k) {
       const HeadObservation& o = obs.heads[k];
       const int layers = static_cast<int>(o.layers.size());
@@ -219,8 +231,10 @@ class HobReader {
     if (multilayerHeads > obs.MOBS)
       errors.add("(/,' NUMBER OF MULTILAYER OBSERVATIONS EXCEEDS MOBS -- ','STOP EXECUTION (OBS1BAS6HRP)',/)"_f);
     if (mostLayers > std::max(obs.MAXM, 1))
-      errors.add("(/,1X,'ERROR: VALUE ENTERED FOR MAXM IN HOB FILE IS',' SMALLER THAN THE MAXIMUM NUMBER',/,"
-                 "' OF LAYERS',' IN A MULTILAYER HEAD OBSERVATION, WHICH IS ',I3,' -- INCREASE MAXM.')"_f, mostLayers);
+      errors.add(
+          "(/,1X,'ERROR: VALUE ENTERED FOR MAXM IN HOB FILE IS',' SMALLER THAN THE MAXIMUM NUMBER',/,"
+          "' OF LAYERS',' IN A MULTILAYER HEAD OBSERVATION, WHICH IS ',I3,' -- INCREASE MAXM.')"_f,
+          mostLayers);
   }
 
   Observations& obs;
@@ -249,10 +263,10 @@ HeadWeights SOBS1BAS6HINTERP(const HeadObservation& o, const Neighbours& there, 
     if (next < 1 || next > widths.size()) return 0.;
     return std::abs(offset) * widths[here] / ((double{widths[here]} + widths[next]) / 2);
   };
-  const double r = part(grid.DELC, o.row, o.row + row, o.ROFF), c = part(grid.DELR, o.column, o.column + column, o.COFF);
+  const double r = part(grid.DELC, o.row, o.row + row, o.ROFF),
+               c = part(grid.DELR, o.column, o.column + column, o.COFF);
 
-  if (C && inColumn && (!R || (!inRow && !diagonal)))
-    return {0, column, (1 - c) / 2, c / 2, (1 - c) / 2, c / 2};
+  if (C && inColumn && (!R || (!inRow && !diagonal))) return {0, column, (1 - c) / 2, c / 2, (1 - c) / 2, c / 2};
   if (R && C) {  // a plane through the three or four heads there are
     if (inColumn && inRow && diagonal) return {row, column, (1 - r) * (1 - c), (1 - r) * c, r * (1 - c), r * c};
     if (inColumn && inRow) return {row, column, 1 - r - c, c, r, 0};
@@ -273,8 +287,8 @@ class Head {
   Head(const Observations& obs, int k, const Grid& grid, const Flow& flow, SimulatedValues& simulated, Units& units)
       : obs(obs), o(obs.heads[k]), k(k), grid(grid), flow(flow), simulated(simulated), units(units) {}
 
-  // A dry cell leaves nothing to observe. Dry neighbours can be done without, unless other layers or the heads of another
-  // time step have a part in the value.
+  // A dry cell leaves nothing to observe. Dry neighbours can be done without, unless other layers or the heads of
+  // another time step have a part in the value.
   void requireWater() {
     for (const HeadObservation::Part& part : o.layers) {
       const int n = grid.cell(o.column, o.row, part.layer);
@@ -284,9 +298,11 @@ class Head {
       }
       if (!needsDryNeighbour(n)) continue;
       if (o.isMultilayer || obs.list[k].when.OBSFRAC > 0) {
-        units.write(units.LIST, "(/,' HEAD OBS#',I5,', ID ',A,' OMITTED BECAUSE IBOUND=0 FOR CELL(S)',/,"
-                                "' REQUIRED FOR',' INTERPOLATION AND OBSERVATION IS MULTILAYER OR INVOLVES',/,"
-                                "' TEMPORAL INTERPOLATION (OBS1BAS6HFM)')"_f, k + 1, name());
+        units.write(units.LIST,
+                    "(/,' HEAD OBS#',I5,', ID ',A,' OMITTED BECAUSE IBOUND=0 FOR CELL(S)',/,"
+                    "' REQUIRED FOR',' INTERPOLATION AND OBSERVATION IS MULTILAYER OR INVOLVES',/,"
+                    "' TEMPORAL INTERPOLATION (OBS1BAS6HFM)')"_f,
+                    k + 1, name());
         return omit();
       }
       changeInterpolation(n);
@@ -296,8 +312,10 @@ class Head {
   // A change of head needs both heads, and the first one as it was measured.
   void requireReference() {
     if (!simulated.omitted[o.reference] && !simulated.changed[o.reference]) return;
-    units.write(units.LIST, "(/,' HEAD OBS#',I5,', ID ',A,' OMITTED BECAUSE INITIAL OBSERVATION IS DRY OR',/,"
-                            "' HAS HAD ITS',' INTERPOLATION CHANGED (OBS1BAS6HFM)')"_f, k + 1, name());
+    units.write(units.LIST,
+                "(/,' HEAD OBS#',I5,', ID ',A,' OMITTED BECAUSE INITIAL OBSERVATION IS DRY OR',/,"
+                "' HAS HAD ITS',' INTERPOLATION CHANGED (OBS1BAS6HFM)')"_f,
+                k + 1, name());
     omit();
   }
 
@@ -317,8 +335,9 @@ class Head {
   }
 
   void changeInterpolation(int n) {
-    units.write(units.LIST, "(/,' INTERPOLATION FOR HEAD OBS#',I5,', ID ',A,' CHANGED',' BECAUSE AT LEAST ONE',/,"
-                            "' NEIGHBORING CELL REQUIRED FOR INTERPOLATION IS DRY',' OR INACTIVE (OBS1BAS6HFM)')"_f,
+    units.write(units.LIST,
+                "(/,' INTERPOLATION FOR HEAD OBS#',I5,', ID ',A,' CHANGED',' BECAUSE AT LEAST ONE',/,"
+                "' NEIGHBORING CELL REQUIRED FOR INTERPOLATION IS DRY',' OR INACTIVE (OBS1BAS6HFM)')"_f,
                 k + 1, name());
     const int row = o.ROFF < 0 ? -1 : 1, column = o.COFF < 0 ? -1 : 1;
     const auto hasWater = [&](int columns, int rows) {
@@ -356,7 +375,8 @@ void OBS1BAS6HFM(const Observations& obs, int step, const Grid& grid, const Flow
     simulated.OBSSIM[k] -= simulated.OBSSIM[o.reference];
   }
   if (step == 0 || simulated.omittedHeads == 0) return;
-  units.write(units.LIST, "(I6,' OF',I5,' OBSERVATIONS OMITTED.  EXECUTION ','STOPS IF NUMBER OF REMAINING',/,"
-                          "' OBSERVATIONS IS LESS THAN OR EQUAL TO NUMBER OF PARAMETERS')"_f,
+  units.write(units.LIST,
+              "(I6,' OF',I5,' OBSERVATIONS OMITTED.  EXECUTION ','STOPS IF NUMBER OF REMAINING',/,"
+              "' OBSERVATIONS IS LESS THAN OR EQUAL TO NUMBER OF PARAMETERS')"_f,
               simulated.omittedHeads, obs.ND());
 }

@@ -3,8 +3,8 @@
 
 #include "records/units.h"
 
-// Errors in an input file of observations are collected: whoever lists hundreds of them wants to see all mistakes at once.
-// The first one is told on the screen, too.
+// Errors in an input file of observations are collected: whoever lists hundreds of them wants to see all mistakes at
+// once. The first one is told on the screen, too.
 class InputErrors {
  public:
   explicit InputErrors(Units& units) : units(units) {}

@@ -38,9 +38,10 @@ void openParameterValues(Observations& obs, Units& units) {
   if (!obs.writesDataSets()) return;
   obs.PARVALUNIT = openDataSet(obs, "._b", 1, units);
   if (obs.PARVALUNIT > 0) return;
-  units.write(units.GLOBAL, "(/,' WARNING: ERROR IN OPENING PARAMETER-VALUE OUTPUT FILE',/,"
-                            "'   -- TABLE OF PARAMETER VALUES AND STATISTICS FOR ALL ',' ITERATIONS WILL NOT BE',/,"
-                            "'   PRODUCED (OBS1BAS6AL)',/)"_f);
+  units.write(units.GLOBAL,
+              "(/,' WARNING: ERROR IN OPENING PARAMETER-VALUE OUTPUT FILE',/,"
+              "'   -- TABLE OF PARAMETER VALUES AND STATISTICS FOR ALL ',' ITERATIONS WILL NOT BE',/,"
+              "'   PRODUCED (OBS1BAS6AL)',/)"_f);
 }
 
 void announceScaling(int OBSSCALE, Units& units) {
@@ -57,7 +58,8 @@ void announceScaling(int OBSSCALE, Units& units) {
 
 std::unique_ptr<Observations> OBS1BAS6AL(int IN, bool sensitivities, Units& units) {
   const int IOUT = units.GLOBAL;
-  units.write(IOUT, "(/,' OBS1BAS6 -- OBSERVATION PROCESS, ','VERSION 1.0, 4/27/99',/,' INPUT READ FROM UNIT ',I3)"_f, IN);
+  units.write(IOUT, "(/,' OBS1BAS6 -- OBSERVATION PROCESS, ','VERSION 1.0, 4/27/99',/,' INPUT READ FROM UNIT ',I3)"_f,
+              IN);
   auto obs = std::make_unique<Observations>();
   Words record(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
   obs->OUTBASE = record.word();
@@ -74,18 +76,21 @@ void OBS1BAS6AC(const Observations& obs, const Space& before, Space& space, Unit
   const int IOUT = units.GLOBAL;
   const long NH = obs.NH, NDMH = obs.NQT() + obs.NADV, ND = NH + NDMH;
   if (ND == 0) {
-    units.write(IOUT, "(1X,'ERROR: THE OBSERVATION PROCESS IS ACTIVE, BUT',' NO OBSERVATIONS HAVE BEEN READ',/,"
-                      "'   -- STOP EXECUTION (OBS1BAS6AC)')"_f);
+    units.write(IOUT,
+                "(1X,'ERROR: THE OBSERVATION PROCESS IS ACTIVE, BUT',' NO OBSERVATIONS HAVE BEEN READ',/,"
+                "'   -- STOP EXECUTION (OBS1BAS6AC)')"_f);
     USTOP();
   }
   const long matrix = Space::elements(NDMH + 1, NDMH + 1);
-  // Of each observation: fraction, simulated and observed value, weight, time, two sensitivities and two places in tables.
+  // Of each observation: fraction, simulated and observed value, weight, time, two sensitivities and two places in
+  // tables.
   space.X += 9 * (ND + 1) + 2 * matrix + 6 + 5 * obs.NQC();
   space.Z += matrix + NDMH + 1;
   space.IX += 3 * (ND + 1) + 4 * obs.NQ() + obs.NQT();
-  units.write(IOUT, "(/,1X,I10,' ELEMENTS IN X ARRAY ARE USED FOR OBSERVATIONS',/,"
-                    "1X,I10,' ELEMENTS IN Z ARRAY ARE USED FOR OBSERVATIONS',/,"
-                    "1X,I10,' ELEMENTS IN IX ARRAY ARE USED FOR OBSERVATIONS')"_f,
+  units.write(IOUT,
+              "(/,1X,I10,' ELEMENTS IN X ARRAY ARE USED FOR OBSERVATIONS',/,"
+              "1X,I10,' ELEMENTS IN Z ARRAY ARE USED FOR OBSERVATIONS',/,"
+              "1X,I10,' ELEMENTS IN IX ARRAY ARE USED FOR OBSERVATIONS')"_f,
               space.X - before.X, space.Z - before.Z, space.IX - before.IX);
   units.write(IOUT, "(/,' COMMON ERROR VARIANCE FOR ALL OBSERVATIONS SET TO: ',G15.4)"_f, 1.);
 }
@@ -105,7 +110,8 @@ void warnOfNamesakes(const Observations& obs, Units& units) {
     units.write(units.GLOBAL, "(/,1X,'*** Duplicate OBSNAM: ',A)"_f, names[i]);
   }
   if (any)
-    units.write(units.GLOBAL, "(/,1X,'*** WARNING:  THE OBSERVATION DATA SET CONTAINS',' DUPLICATE OBSERVATION NAMES.')"_f);
+    units.write(units.GLOBAL,
+                "(/,1X,'*** WARNING:  THE OBSERVATION DATA SET CONTAINS',' DUPLICATE OBSERVATION NAMES.')"_f);
 }
 
 }  // namespace
@@ -121,13 +127,16 @@ void OBS1BAS6CK(const Observations& obs, Units& units) {
   const long NQC = obs.NQC(), NQT = obs.NQT();
   const bool tooMany = cells > NQC || flows > NQT;
   if (tooMany)
-    units.write(IOUT, "(/,' NUMBER OF NODES IN THE NQ CELL GROUPS, ',I5,' > NQC (',I5,')  OR  NUMBER FLOW OBSERVATIONS',I5,"
-                      "' > NQT (',I5,') -- STOP EXECUTION (OBS1BAS6CK)',/)"_f, cells, NQC, flows, NQT);
+    units.write(IOUT,
+                "(/,' NUMBER OF NODES IN THE NQ CELL GROUPS, ',I5,' > NQC (',I5,')  OR  NUMBER FLOW OBSERVATIONS',I5,"
+                "' > NQT (',I5,') -- STOP EXECUTION (OBS1BAS6CK)',/)"_f,
+                cells, NQC, flows, NQT);
   if (cells < NQC) units.write(IOUT, "(/,' NQC CAN BE REDUCED FROM',I5,' TO',I5)"_f, NQC, cells);
   if (flows < NQT)
-    units.write(IOUT, "(/,' NQT CAN BE REDUCED FROM',I5,' TO',I5,/,/,"
-                      "' NQT (SUM OF NQTRV, NQTDR, NQTGB, AND NQTST) IS ',I5,' BUT NEEDS TO ',/,"
-                      "'EQUAL THE ACTUAL TOTAL NUMBER OF FLOW OBSERVATIONS,',I5,' -- STOP EXECUTION (OBS1BAS6CK)')"_f,
+    units.write(IOUT,
+                "(/,' NQT CAN BE REDUCED FROM',I5,' TO',I5,/,/,"
+                "' NQT (SUM OF NQTRV, NQTDR, NQTGB, AND NQTST) IS ',I5,' BUT NEEDS TO ',/,"
+                "'EQUAL THE ACTUAL TOTAL NUMBER OF FLOW OBSERVATIONS,',I5,' -- STOP EXECUTION (OBS1BAS6CK)')"_f,
                 NQT, flows, NQT, flows);
   if (tooMany || flows < NQT) USTOP();
 }
@@ -136,8 +145,8 @@ void OBS1BAS6CK(const Observations& obs, Units& units) {
 
 namespace {
 
-void printMatrix(std::string_view title, const WeightMatrix& m, double (WeightMatrix::*element)(int, int) const, int IPRN,
-                 Units& units) {
+void printMatrix(std::string_view title, const WeightMatrix& m, double (WeightMatrix::*element)(int, int) const,
+                 int IPRN, Units& units) {
   std::vector<Real> values;
   for (int i = 0; i < m.size(); ++i)
     for (int j = 0; j < m.size(); ++j) values.push_back(static_cast<Real>((m.*element)(i, j)));
@@ -154,7 +163,10 @@ void writeWeights(const Observations& obs, int unit, Units& units) {
 // By their places in the matrix of all observations, counted column after column.
 void writeWeightMatrix(const Observations& obs, int unit, Units& units) {
   const long ND = obs.ND(), NH = obs.NH, NDMH = obs.NDMH();
-  struct Element { long place; double weight; };
+  struct Element {
+    long place;
+    double weight;
+  };
   std::vector<Element> elements;
   for (long i = 0; i < NH; ++i) elements.push_back({i + 1 + ND * i, obs.heads[i].OBSWT});
   for (int j = 0; j < NDMH; ++j)
@@ -186,8 +198,8 @@ void SOBS1BAS6WCM(Observations& obs, Units& units) {
 namespace {
 
 // Looks for the moment t, counted from the start of period p, among the time steps of that period. Before it there were
-// `steps`. What was measured at the end of a step belongs to it, however the lengths of the steps are rounded. Nothing when
-// t lies behind the period.
+// `steps`. What was measured at the end of a step belongs to it, however the lengths of the steps are rounded. Nothing
+// when t lies behind the period.
 std::optional<ObservationTime> within(const Time& time, int p, int steps, double t, double rounding) {
   const double PERLEN = time.PERLEN[p], TSMULT = time.TSMULT[p];
   const int NSTEP = time.NSTEP[p];
@@ -207,8 +219,10 @@ std::optional<ObservationTime> within(const Time& time, int p, int steps, double
 ObservationTime UOBSTI(const std::string& OBSNAM, int IREFSP, double TOFFSET, bool isFlow, const Time& time, int IOUT,
                        Units& units) {
   if (IREFSP < 1 || IREFSP > time.NPER) {
-    units.write(IOUT, "(/,' REFERENCE STRESS PERIOD (IREFSP) WAS SPECIFIED AS ',I5,', BUT IT MUST BE',/,"
-                      "' BETWEEN 1 AND NPER (OF THE DISCRETIZATION INPUT FILE)',/,' -- STOP EXECUTION (UOBSTI)')"_f, IREFSP);
+    units.write(IOUT,
+                "(/,' REFERENCE STRESS PERIOD (IREFSP) WAS SPECIFIED AS ',I5,', BUT IT MUST BE',/,"
+                "' BETWEEN 1 AND NPER (OF THE DISCRETIZATION INPUT FILE)',/,' -- STOP EXECUTION (UOBSTI)')"_f,
+                IREFSP);
     USTOP();
   }
   if (!(TOFFSET >= 0)) {
@@ -232,8 +246,10 @@ ObservationTime UOBSTI(const std::string& OBSNAM, int IREFSP, double TOFFSET, bo
     found->OBSTIME = static_cast<Real>(before + TOFFSET);
     return *found;
   }
-  units.write(IOUT, "(/,' TIME SPECIFIED FOR OBSERVATION \"',A,'\" IS AFTER END OF SIMULATION',/,"
-                    "' -- STOP EXECUTION (UOBSTI)')"_f, OBSNAM);
+  units.write(IOUT,
+              "(/,' TIME SPECIFIED FOR OBSERVATION \"',A,'\" IS AFTER END OF SIMULATION',/,"
+              "' -- STOP EXECUTION (UOBSTI)')"_f,
+              OBSNAM);
   USTOP();
 }
 

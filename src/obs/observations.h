@@ -13,22 +13,20 @@
 
 // What was measured, and what the model gives in its place.
 //
-// All observations stand in one list: heads first, then the flows through drains, rivers, general-head boundaries, streams,
-// constant-head cells and drains with return flow, and last the places where particles were found. Users count them
-// from 1 in this order, the source from 0. The measured side is read once and never changes; what a simulation makes of it
-// is in SimulatedValues, which every pass begins anew.
+// All observations stand in one list: heads first, then the flows through drains, rivers, general-head boundaries,
+// streams, constant-head cells and drains with return flow, and last the places where particles were found. Users count
+// them from 1 in this order, the source from 0. The measured side is read once and never changes; what a simulation
+// makes of it is in SimulatedValues, which every pass begins anew.
 
-// When an observation was made: between the ends of two time steps. Steps count through all periods from 1; step 0 is the
-// start of the simulation.
+// When an observation was made: between the ends of two time steps. Steps count through all periods from 1; step 0 is
+// the start of the simulation.
 struct ObservationTime {
   int OBSSTEP = 0;     // the step before
   double OBSFRAC = 0;  // how far the next one had come, 0 to 1; 0 when the value is that of the end of OBSSTEP
   Real OBSTIME = -1;   // since the start of the simulation
 
   // The part that the end of a time step has in the observed value.
-  double weightOf(int step) const {
-    return step == OBSSTEP ? 1 - OBSFRAC : step == OBSSTEP + 1 ? OBSFRAC : 0;
-  }
+  double weightOf(int step) const { return step == OBSSTEP ? 1 - OBSFRAC : step == OBSSTEP + 1 ? OBSFRAC : 0; }
   int lastStep() const { return OBSFRAC > 0 ? OBSSTEP + 1 : OBSSTEP; }  // when its value is complete
 };
 
@@ -38,8 +36,8 @@ ObservationTime UOBSTI(const std::string& OBSNAM, int IREFSP, double TOFFSET, bo
                        Units& units);
 
 struct Observation {
-  std::string OBSNAM;   // 12 characters
-  Real OBSVAL = 0;      // as measured
+  std::string OBSNAM;  // 12 characters
+  Real OBSVAL = 0;     // as measured
   int PLOTSYM = 0;
   ObservationTime when;
 };
@@ -51,14 +49,17 @@ struct HeadWeights {
 };
 
 struct HeadObservation {
-  struct Part { int layer; Real proportion; };
+  struct Part {
+    int layer;
+    Real proportion;
+  };
   std::vector<Part> layers;  // one, unless the well is open to several
   bool isMultilayer = false;
   int row = 0, column = 0;
-  Real ROFF = 0, COFF = 0;   // from the middle of the cell, as parts of its size; up with the row and the column
-  HeadWeights weights;       // while no cell is dry
-  int reference = -1;        // the observation from which a change of head is counted, -1 for a head
-  Real OBSWT = 1;            // weight: 1 / variance
+  Real ROFF = 0, COFF = 0;  // from the middle of the cell, as parts of its size; up with the row and the column
+  HeadWeights weights;      // while no cell is dry
+  int reference = -1;       // the observation from which a change of head is counted, -1 for a head
+  Real OBSWT = 1;           // weight: 1 / variance
 };
 
 enum class BoundaryKind { Drain, River, GeneralHead, Stream, ConstantHead, ReturnDrain };
@@ -66,8 +67,8 @@ enum class BoundaryKind { Drain, River, GeneralHead, Stream, ConstantHead, Retur
 // Cells of one boundary whose flows were measured together.
 struct FlowGroup {
   struct Part {
-    Place place;       // of a stream: layer is the segment, row the reach
-    Real factor;       // the part of its flow that counts
+    Place place;  // of a stream: layer is the segment, row the reach
+    Real factor;  // the part of its flow that counts
   };
   BoundaryKind boundary;
   int first = 0, count = 0;  // its observations in the combined list
@@ -95,10 +96,10 @@ struct Observations {
   int PARVALUNIT = 0;            // file of parameter values, of which estimation makes a table; 0 without one
   bool writesDataSets() const { return OUTBASE != "NONE"; }
 
-  int HOB = 0;                   // unit of the head observations, 0 without them
+  int HOB = 0;  // unit of the head observations, 0 without them
   int NH = 0, MOBS = 0, MAXM = 0;
   std::vector<FlowFile> flowFiles;
-  long NADV = 0;                 // coordinates of places on the paths of particles
+  long NADV = 0;                                        // coordinates of places on the paths of particles
   long NQ() const { return total(&FlowFile::groups); }  // of all files together
   long NQC() const { return total(&FlowFile::cells); }
   long NQT() const { return total(&FlowFile::flows); }
@@ -106,15 +107,15 @@ struct Observations {
   int NDMH() const { return ND() - NH; }  // all but the heads
 
   std::vector<Observation> list;
-  std::vector<HeadObservation> heads;    // the first NH of the list
+  std::vector<HeadObservation> heads;  // the first NH of the list
   std::vector<FlowGroup> flowGroups;
-  std::unique_ptr<Paths> paths;          // of particles, when some were found
-  WeightMatrix weights;                  // of all that aren't heads
-  int IPRN = 0;                          // print code of the weight matrix, that of the file read last; below 0 not shown
-  int OBSLASTSTEP = 0;                   // the last time step that an observation needs
+  std::unique_ptr<Paths> paths;  // of particles, when some were found
+  WeightMatrix weights;          // of all that aren't heads
+  int IPRN = 0;                  // print code of the weight matrix, that of the file read last; below 0 not shown
+  int OBSLASTSTEP = 0;           // the last time step that an observation needs
 
  private:
-  long total(int FlowFile::* count) const {
+  long total(int FlowFile::*count) const {
     long sum = 0;
     for (const FlowFile& f : flowFiles) sum += f.*count;
     return sum;
@@ -128,21 +129,22 @@ void addObservation(const Observation& o, Observations& obs);
 struct SimulatedValues {
   explicit SimulatedValues(const Observations& obs);
 
-  std::vector<double> OBSSIM;       // a change of head is a head until its reference is known, too
-  std::vector<bool> omitted;        // the model can't say: cells are dry
-  std::vector<HeadWeights> weights; // by head observation
-  std::vector<bool> changed;        // these weights leave out neighbours that are dry
+  std::vector<double> OBSSIM;        // a change of head is a head until its reference is known, too
+  std::vector<bool> omitted;         // the model can't say: cells are dry
+  std::vector<HeadWeights> weights;  // by head observation
+  std::vector<bool> changed;         // these weights leave out neighbours that are dry
   int omittedHeads = 0;
 };
 
-// Data sets: files whose name is OUTBASE and a suffix. Returns the unit, the first free one from `from` on, or 0 when the
-// file can't be written. A file that the run uses already is left alone.
+// Data sets: files whose name is OUTBASE and a suffix. Returns the unit, the first free one from `from` on, or 0 when
+// the file can't be written. A file that the run uses already is left alone.
 int openDataSet(const Observations& obs, std::string_view suffix, int from, Units& units);
 
 // ---- The process as a whole ----
 
 std::unique_ptr<Observations> OBS1BAS6AL(int IN, bool sensitivities, Units& units);
-// Counts what the packages before it in the file have declared; `before` is the space that was taken without observations.
+// Counts what the packages before it in the file have declared; `before` is the space that was taken without
+// observations.
 void OBS1BAS6AC(const Observations& obs, const Space& before, Space& space, Units& units);
 void OBS1BAS6CK(const Observations& obs, Units& units);
 void SOBS1BAS6WCM(Observations& obs, Units& units);  // variances become weights

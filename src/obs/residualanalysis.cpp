@@ -8,7 +8,9 @@
 
 namespace {
 
-struct NormalValue { double z, probability; };
+struct NormalValue {
+  double z, probability;
+};
 
 // The cumulative normal distribution, with the digits that printed tables give.
 std::vector<NormalValue> makeNORMTABLE() {
@@ -60,7 +62,8 @@ double correlationOf(const std::vector<Ordered>& list) {
   const auto sum = [&](auto value) {
     return std::accumulate(list.begin(), list.end(), 0., [&](double s, const Ordered& o) { return s + value(o); });
   };
-  const double mean = list.empty() ? 0 : sum([](const Ordered& o) { return o.weighted; }) / static_cast<double>(list.size());
+  const double mean =
+      list.empty() ? 0 : sum([](const Ordered& o) { return o.weighted; }) / static_cast<double>(list.size());
   const double A = sum([&](const Ordered& o) { return o.deviate * (o.weighted - mean); });
   const double P = sum([&](const Ordered& o) { return (o.weighted - mean) * (o.weighted - mean); });
   const double Q = sum([](const Ordered& o) { return o.deviate * o.deviate; });
@@ -74,36 +77,41 @@ double correlationOf(const std::vector<Ordered>& list) {
 void SOBS1BAS6RUNS(const Residuals& all, int IOUT, Units& units) {
   const double u = all.notNegative, v = all.negative, R = all.runs, d = 2 * u * v, f = u + v;
   const int used = static_cast<int>(all.weighted.size());
-  units.write(IOUT, "(/,' STATISTICS FOR ALL RESIDUALS :',/,' AVERAGE WEIGHTED RESIDUAL  :',E10.3,/,"
-                    "' # RESIDUALS >= 0. :',I7,/,' # RESIDUALS < 0.  :',I7,/,' NUMBER OF RUNS  :',I5,'  IN',I5,"
-                    "' OBSERVATIONS')"_f, used > 0 ? all.sum / used : 0, all.notNegative, all.negative, all.runs, used);
+  units.write(IOUT,
+              "(/,' STATISTICS FOR ALL RESIDUALS :',/,' AVERAGE WEIGHTED RESIDUAL  :',E10.3,/,"
+              "' # RESIDUALS >= 0. :',I7,/,' # RESIDUALS < 0.  :',I7,/,' NUMBER OF RUNS  :',I5,'  IN',I5,"
+              "' OBSERVATIONS')"_f,
+              used > 0 ? all.sum / used : 0, all.notNegative, all.negative, all.runs, used);
   if (!(d > 0 && d > f)) return units.write(IOUT, "(/,' COULD NOT CALCULATE THE RUNS STATISTIC')"_f);
   const double expected = d / f + 1, sigma = std::sqrt(d * (d - f) / (f * f * (f - 1)));
   if (std::abs(expected - R) < 1e-30)
     return units.write(IOUT, "(/,' THE NUMBER OF RUNS EQUALS THE EXPECTED NUMBER OF RUNS')"_f);
   const double tooFew = (R + 0.5 - expected) / sigma, tooMany = (R - 0.5 - expected) / sigma;
-  const Format& note = "(/,' INTERPRETING THE CALCULATED RUNS STATISTIC VALUE OF ',G13.3,/,"
-                       "' NOTE: THE FOLLOWING APPLIES ONLY IF ',/,'        # RESIDUALS >= 0 . IS GREATER THAN 10 AND ',/,"
-                       "'        # RESIDUALS < 0.   IS GREATER THAN 10')"_f;
+  const Format& note =
+      "(/,' INTERPRETING THE CALCULATED RUNS STATISTIC VALUE OF ',G13.3,/,"
+      "' NOTE: THE FOLLOWING APPLIES ONLY IF ',/,'        # RESIDUALS >= 0 . IS GREATER THAN 10 AND ',/,"
+      "'        # RESIDUALS < 0.   IS GREATER THAN 10')"_f;
   if (tooFew < 0) {
     units.write(IOUT, note, tooFew);
-    units.write(IOUT, "(' THE NEGATIVE VALUE MAY INDICATE TOO FEW RUNS:',/,"
-                      "'    IF THE VALUE IS LESS THAN -1.28,',' THERE IS LESS THAN A 10 PERCENT',/,"
-                      "7X,'CHANCE THE VALUES ARE RANDOM,',/,"
-                      "'    IF THE VALUE IS LESS THAN -1.645,',' THERE IS LESS THAN A 5 PERCENT',/,"
-                      "7X,'CHANCE THE VALUES ARE RANDOM,',/,"
-                      "'    IF THE VALUE IS LESS THAN -1.96,',' THERE IS LESS THAN A 2.5 PERCENT',/,"
-                      "7X,'CHANCE THE VALUES ARE RANDOM.',/)"_f);
+    units.write(IOUT,
+                "(' THE NEGATIVE VALUE MAY INDICATE TOO FEW RUNS:',/,"
+                "'    IF THE VALUE IS LESS THAN -1.28,',' THERE IS LESS THAN A 10 PERCENT',/,"
+                "7X,'CHANCE THE VALUES ARE RANDOM,',/,"
+                "'    IF THE VALUE IS LESS THAN -1.645,',' THERE IS LESS THAN A 5 PERCENT',/,"
+                "7X,'CHANCE THE VALUES ARE RANDOM,',/,"
+                "'    IF THE VALUE IS LESS THAN -1.96,',' THERE IS LESS THAN A 2.5 PERCENT',/,"
+                "7X,'CHANCE THE VALUES ARE RANDOM.',/)"_f);
   }
   if (tooMany > 0) {
     units.write(IOUT, note, tooMany);
-    units.write(IOUT, "(' THE POSITIVE VALUE MAY INDICATE TOO MANY RUNS:',/,"
-                      "'    IF THE VALUE IS GREATER THAN 1.28,',' THERE IS LESS THAN A 10 PERCENT',/,"
-                      "7X,'CHANCE THE VALUES ARE RANDOM,',/,"
-                      "'    IF THE VALUE IS GREATER THAN 1.645,',' THERE IS LESS THAN A 5 PERCENT',/,"
-                      "7X,'CHANCE THE VALUES ARE RANDOM,',/,"
-                      "'    IF THE VALUE IS GREATER THAN 1.96,',' THERE IS LESS THAN A 2.5 PERCENT',/,"
-                      "7X,'CHANCE THE VALUES ARE RANDOM.',/)"_f);
+    units.write(IOUT,
+                "(' THE POSITIVE VALUE MAY INDICATE TOO MANY RUNS:',/,"
+                "'    IF THE VALUE IS GREATER THAN 1.28,',' THERE IS LESS THAN A 10 PERCENT',/,"
+                "7X,'CHANCE THE VALUES ARE RANDOM,',/,"
+                "'    IF THE VALUE IS GREATER THAN 1.645,',' THERE IS LESS THAN A 5 PERCENT',/,"
+                "7X,'CHANCE THE VALUES ARE RANDOM,',/,"
+                "'    IF THE VALUE IS GREATER THAN 1.96,',' THERE IS LESS THAN A 2.5 PERCENT',/,"
+                "7X,'CHANCE THE VALUES ARE RANDOM.',/)"_f);
   }
 }
 
@@ -118,13 +126,15 @@ void SOBS1BAS6UN(const Observations& obs, const Residuals& all, int unit, Units&
 namespace {
 
 // Which correlations are too small for residuals with a normal distribution.
-struct CriticalValues { double N, fivePercent, tenPercent; };
+struct CriticalValues {
+  double N, fivePercent, tenPercent;
+};
 constexpr CriticalValues criticalValues[] = {
-    {35, .943, .952},  {50, .953, .963},  {51, .954, .964},  {53, .957, .964},  {55, .958, .965},  {57, .961, .966},
-    {59, .962, .967},  {61, .963, .968},  {63, .964, .970},  {65, .965, .971},  {67, .966, .971},  {69, .966, .972},
-    {71, .967, .972},  {73, .968, .973},  {75, .969, .973},  {77, .969, .974},  {79, .970, .975},  {81, .970, .975},
-    {83, .971, .976},  {85, .972, .977},  {87, .972, .977},  {89, .972, .977},  {91, .973, .978},  {93, .973, .979},
-    {95, .974, .979},  {97, .975, .979},  {99, .976, .980},  {131, .980, .983}, {200, .987, .989}};
+    {35, .943, .952}, {50, .953, .963}, {51, .954, .964}, {53, .957, .964},  {55, .958, .965}, {57, .961, .966},
+    {59, .962, .967}, {61, .963, .968}, {63, .964, .970}, {65, .965, .971},  {67, .966, .971}, {69, .966, .972},
+    {71, .967, .972}, {73, .968, .973}, {75, .969, .973}, {77, .969, .974},  {79, .970, .975}, {81, .970, .975},
+    {83, .971, .976}, {85, .972, .977}, {87, .972, .977}, {89, .972, .977},  {91, .973, .978}, {93, .973, .979},
+    {95, .974, .979}, {97, .975, .979}, {99, .976, .980}, {131, .980, .983}, {200, .987, .989}};
 
 CriticalValues criticalValuesFor(int items) {
   const CriticalValues& last = std::end(criticalValues)[-1];
@@ -134,81 +144,93 @@ CriticalValues criticalValuesFor(int items) {
   while (b->N < items) ++b;
   const CriticalValues& a = b[-1];
   const double t = (items - a.N) / (b->N - a.N);
-  return {double(items), a.fivePercent + t * (b->fivePercent - a.fivePercent), a.tenPercent + t * (b->tenPercent - a.tenPercent)};
+  return {double(items), a.fivePercent + t * (b->fivePercent - a.fivePercent),
+          a.tenPercent + t * (b->tenPercent - a.tenPercent)};
 }
 
 void SOBS1BAS6CORRCRIT(int items, int IOUT, Units& units) {
   const CriticalValues critical = criticalValuesFor(items);
-  units.write(IOUT, "(/,' ----------------------------------------','----------------------------------',/,"
-                    "' COMMENTS ON THE INTERPRETATION OF THE CORRELATION ','BETWEEN',/,"
-                    "' WEIGHTED RESIDUALS AND NORMAL ORDER STATISTICS:')"_f);
+  units.write(IOUT,
+              "(/,' ----------------------------------------','----------------------------------',/,"
+              "' COMMENTS ON THE INTERPRETATION OF THE CORRELATION ','BETWEEN',/,"
+              "' WEIGHTED RESIDUALS AND NORMAL ORDER STATISTICS:')"_f);
   if (items < 35)
-    units.write(IOUT, "(/,1X,'Generally, IF the reported CORRELATION is LESS than the',' critical value,',/,"
-                      "' at the ','selected significance level (usually 5 or 10%), the ','hypothesis',/,"
-                      "' that the ','weighted residuals are INDEPENDENT AND NORMALLY ','DISTRIBUTED',/,"
-                      "' would be REJECTED.  HOWEVER, ','in this case, conditions are outside of',/,"
-                      "' the range of',' published critical values as discussed below.',/,/,"
-                      "1X,'The sum of the number of observations and prior',' information items is ',I5,/,"
-                      "1X,'which is less than',' 35, the minimum value for which critical values are',/,"
-                      "1X,'published.  Therefore, the critical values',' for the 5 and 10% significance',/,"
-                      "1X,'levels are less than ',F5.3,' and ',F5.3,', respectively.',/,/,"
-                      "' CORRELATIONS GREATER than these critical values',' indicate that, probably, the ',/,"
-                      "1X,'weighted residuals ARE',' INDEPENDENT AND NORMALLY DISTRIBUTED.',/,/,"
-                      "1X,'Correlations LESS than these critical values MAY BE ','ACCEPTABLE, and',/,"
-                      "' rejection of the hypothesis',' is not necessarily warranted.',/,/,"
-                      "' The Kolmogorov-Smirnov test can be used',' to further evaluate the residuals.')"_f,
+    units.write(IOUT,
+                "(/,1X,'Generally, IF the reported CORRELATION is LESS than the',' critical value,',/,"
+                "' at the ','selected significance level (usually 5 or 10%), the ','hypothesis',/,"
+                "' that the ','weighted residuals are INDEPENDENT AND NORMALLY ','DISTRIBUTED',/,"
+                "' would be REJECTED.  HOWEVER, ','in this case, conditions are outside of',/,"
+                "' the range of',' published critical values as discussed below.',/,/,"
+                "1X,'The sum of the number of observations and prior',' information items is ',I5,/,"
+                "1X,'which is less than',' 35, the minimum value for which critical values are',/,"
+                "1X,'published.  Therefore, the critical values',' for the 5 and 10% significance',/,"
+                "1X,'levels are less than ',F5.3,' and ',F5.3,', respectively.',/,/,"
+                "' CORRELATIONS GREATER than these critical values',' indicate that, probably, the ',/,"
+                "1X,'weighted residuals ARE',' INDEPENDENT AND NORMALLY DISTRIBUTED.',/,/,"
+                "1X,'Correlations LESS than these critical values MAY BE ','ACCEPTABLE, and',/,"
+                "' rejection of the hypothesis',' is not necessarily warranted.',/,/,"
+                "' The Kolmogorov-Smirnov test can be used',' to further evaluate the residuals.')"_f,
                 items, critical.fivePercent, critical.tenPercent);
   else if (items <= 200)
-    units.write(IOUT, "(/,' The critical value for correlation at the 5%',' significance level is ',F5.3,/,/,"
-                      "1X,'IF the reported CORRELATION is GREATER than the 5% critic','al value, ACCEPT',/,"
-                      "1X,'the hypothesis that the weighted',' residuals are INDEPENDENT AND NORMALLY',/,"
-                      "1X,'DISTRIBUTED at',' the 5% significance level.  The probability that this   ',/,"
-                      "' conclusion is wrong is less than 5%.',/,/,"
-                      "' IF the reported correlation IS LESS THAN the 5% critical',' value REJECT the',/,"
-                      "' hypothesis that the weighted residuals',' are INDEPENDENT AND NORMALLY',/,"
-                      "' DISTRIBUTED at the 5%',' significance level.',/,/,"
-                      "' The',' analysis can also be done using the 10% significance level.',/,"
-                      "' The associated critical value is ',F5.3)"_f, critical.fivePercent, critical.tenPercent);
+    units.write(IOUT,
+                "(/,' The critical value for correlation at the 5%',' significance level is ',F5.3,/,/,"
+                "1X,'IF the reported CORRELATION is GREATER than the 5% critic','al value, ACCEPT',/,"
+                "1X,'the hypothesis that the weighted',' residuals are INDEPENDENT AND NORMALLY',/,"
+                "1X,'DISTRIBUTED at',' the 5% significance level.  The probability that this   ',/,"
+                "' conclusion is wrong is less than 5%.',/,/,"
+                "' IF the reported correlation IS LESS THAN the 5% critical',' value REJECT the',/,"
+                "' hypothesis that the weighted residuals',' are INDEPENDENT AND NORMALLY',/,"
+                "' DISTRIBUTED at the 5%',' significance level.',/,/,"
+                "' The',' analysis can also be done using the 10% significance level.',/,"
+                "' The associated critical value is ',F5.3)"_f,
+                critical.fivePercent, critical.tenPercent);
   else
-    units.write(IOUT, "(/,1X,'Generally, IF the reported CORRELATION is GREATER than the',' critical value,',/,"
-                      "' at the ','selected significance level (usually 5 or 10%), the ','hypothesis',/,"
-                      "' that the ','weighted residuals are INDEPENDENT AND NORMALLY ','DISTRIBUTED',/,"
-                      "' would be ACCEPTED.  HOWEVER, ','in this case, conditions are outside of',/,"
-                      "' the range of',' published critical values as discussed below.',/,/,"
-                      "1X,'The sum of the number of observations and prior',' information items is ',I5,/,"
-                      "1X,'which is greater than',' 200, the maximum value for which critical values are',/,"
-                      "1X,'published.  Therefore, the critical values',' for the 5 and 10% significance',/,"
-                      "1X,'levels are greater than ',F5.3,' and ',F5.3,', respect','ively.',/,/,"
-                      "' CORRELATIONS GREATER THAN these critical values',' suggest that, probably,',/,"
-                      "' the weighted residuals ARE',' INDEPENDENT AND NORMALLY DISTRIBUTED.',/,/,"
-                      "1X,'Correlations LESS THAN these critical values clearly',' indicate that we CAN',/,"
-                      "1X,'REJECT the hypothesis.',/,/,"
-                      "1X,'The Kolmogorov-Smirnov test can be used',' to further evaluate the residuals.')"_f,
+    units.write(IOUT,
+                "(/,1X,'Generally, IF the reported CORRELATION is GREATER than the',' critical value,',/,"
+                "' at the ','selected significance level (usually 5 or 10%), the ','hypothesis',/,"
+                "' that the ','weighted residuals are INDEPENDENT AND NORMALLY ','DISTRIBUTED',/,"
+                "' would be ACCEPTED.  HOWEVER, ','in this case, conditions are outside of',/,"
+                "' the range of',' published critical values as discussed below.',/,/,"
+                "1X,'The sum of the number of observations and prior',' information items is ',I5,/,"
+                "1X,'which is greater than',' 200, the maximum value for which critical values are',/,"
+                "1X,'published.  Therefore, the critical values',' for the 5 and 10% significance',/,"
+                "1X,'levels are greater than ',F5.3,' and ',F5.3,', respect','ively.',/,/,"
+                "' CORRELATIONS GREATER THAN these critical values',' suggest that, probably,',/,"
+                "' the weighted residuals ARE',' INDEPENDENT AND NORMALLY DISTRIBUTED.',/,/,"
+                "1X,'Correlations LESS THAN these critical values clearly',' indicate that we CAN',/,"
+                "1X,'REJECT the hypothesis.',/,/,"
+                "1X,'The Kolmogorov-Smirnov test can be used',' to further evaluate the residuals.')"_f,
                 items, critical.fivePercent, critical.tenPercent);
   units.write(IOUT, "(' ----------------------------------------','----------------------------------',/)"_f);
 }
 
 void printCorrelation(double correlation, int ND, int IOUT, Units& units) {
   if (correlation > 0)
-    units.write(IOUT, "(/,' CORRELATION BETWEEN ORDERED WEIGHTED RESIDUALS AND',' NORMAL ORDER STATISTICS',/,"
-                      "' FOR OBSERVATIONS =',G13.3)"_f, correlation);
+    units.write(IOUT,
+                "(/,' CORRELATION BETWEEN ORDERED WEIGHTED RESIDUALS AND',' NORMAL ORDER STATISTICS',/,"
+                "' FOR OBSERVATIONS =',G13.3)"_f,
+                correlation);
   else
-    units.write(IOUT, "(/,' COULD NOT CALCULATE THE CORRELATION BETWEEN ORDERED',' WEIGHTED RESIDUALS AND',/,"
-                      "' NORMAL ORDER STATISTICS (EQ.38 OF TEXT)')"_f);
+    units.write(IOUT,
+                "(/,' COULD NOT CALCULATE THE CORRELATION BETWEEN ORDERED',' WEIGHTED RESIDUALS AND',/,"
+                "' NORMAL ORDER STATISTICS (EQ.38 OF TEXT)')"_f);
   SOBS1BAS6CORRCRIT(ND, IOUT, units);
 }
 
 // The observations that the model misses most, and what they have in the sum of squares.
-void printExtremes(const Observations& obs, const std::vector<Ordered>& list, double objective, int IOUT, Units& units) {
-  units.write(IOUT, "(/,1X,'SMALLEST AND LARGEST WEIGHTED RESIDUALS',/,/,6X,'SMALLEST WEIGHTED RESIDUALS',6X,'|',7X,"
-                    "'LARGEST WEIGHTED RESIDUALS',/,16X,'WEIGHTED   PERCENT OF  |',17X,'WEIGHTED   PERCENT OF',/,"
-                    "1X,'NAME',11X,'RESIDUAL    OBJ FUNC   |  NAME',11X,'RESIDUAL    OBJ FUNC')"_f);
+void printExtremes(const Observations& obs, const std::vector<Ordered>& list, double objective, int IOUT,
+                   Units& units) {
+  units.write(IOUT,
+              "(/,1X,'SMALLEST AND LARGEST WEIGHTED RESIDUALS',/,/,6X,'SMALLEST WEIGHTED RESIDUALS',6X,'|',7X,"
+              "'LARGEST WEIGHTED RESIDUALS',/,16X,'WEIGHTED   PERCENT OF  |',17X,'WEIGHTED   PERCENT OF',/,"
+              "1X,'NAME',11X,'RESIDUAL    OBJ FUNC   |  NAME',11X,'RESIDUAL    OBJ FUNC')"_f);
   const auto percent = [&](const Ordered& o) { return objective > 0 ? 100 * o.weighted * o.weighted / objective : 0; };
   const std::size_t n = list.size(), rows = n >= 10 ? 5 : n / 2;
   for (std::size_t i = 0; i < rows; ++i) {
     const Ordered &small = list[i], &large = list[n - 1 - i];
-    units.write(IOUT, "(1X,A,2X,G10.3,3X,F6.2,5X,'|',2X,A,2X,G10.3,3X,F6.2)"_f, upper(obs.list[small.observation].OBSNAM),
-                small.weighted, percent(small), upper(obs.list[large.observation].OBSNAM), large.weighted, percent(large));
+    units.write(IOUT, "(1X,A,2X,G10.3,3X,F6.2,5X,'|',2X,A,2X,G10.3,3X,F6.2)"_f,
+                upper(obs.list[small.observation].OBSNAM), small.weighted, percent(small),
+                upper(obs.list[large.observation].OBSNAM), large.weighted, percent(large));
   }
 }
 
@@ -218,7 +240,8 @@ void OBS1BAS6ORDRES(const Observations& obs, const Residuals& all, Units& units)
   const std::vector<Ordered> list = inOrder(all);
   std::vector<double> values;
   for (const Ordered& o : list) values.push_back(o.weighted);
-  units.write(units.LIST, "(/,' ORDERED DEPENDENT-VARIABLE WEIGHTED RESIDUALS',/,' NUMBER OF RESIDUALS INCLUDED:',I10)"_f,
+  units.write(units.LIST,
+              "(/,' ORDERED DEPENDENT-VARIABLE WEIGHTED RESIDUALS',/,' NUMBER OF RESIDUALS INCLUDED:',I10)"_f,
               values.size());
   if (!values.empty()) units.write(units.LIST, "((3X,7G11.3))"_f, std::span<const double>(values));
 

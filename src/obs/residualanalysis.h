@@ -1,8 +1,8 @@
 #pragma once
 #include "obs/residuals.h"
 
-// Are the weighted residuals random, and have they a normal distribution? Where they aren't, the model or the weights are
-// wrong, and what statistics say about the parameters can't be relied on.
+// Are the weighted residuals random, and have they a normal distribution? Where they aren't, the model or the weights
+// are wrong, and what statistics say about the parameters can't be relied on.
 
 // The test of runs: residuals that keep their sign for long along the list share a cause.
 void SOBS1BAS6RUNS(const Residuals& all, int IOUT, Units& units);

@@ -10,8 +10,8 @@
 double weightedResidual(const Observations& obs, const SimulatedValues& simulated, int k) {
   const auto residual = [&](int j) { return obs.list[j].OBSVAL - simulated.OBSSIM[j]; };
   if (k < obs.NH) return residual(k) * std::sqrt(double{obs.heads[k].OBSWT});
-  return obs.weights.weighted(k - obs.NH, [&](int i) { return residual(obs.NH + i); },
-                              [&](int i) { return !simulated.omitted[obs.NH + i]; });
+  return obs.weights.weighted(
+      k - obs.NH, [&](int i) { return residual(obs.NH + i); }, [&](int i) { return !simulated.omitted[obs.NH + i]; });
 }
 
 namespace {
@@ -25,8 +25,9 @@ class DataSets {
       const int unit = openDataSet(obs, suffix, 1, units);
       if (unit == 0) {
         close();
-        units.write(units.LIST, "(/,' WARNING: ERROR IN OPENING GRAPH-DATA OUTPUT FILE(S)',/,"
-                                "' -- NO GRAPH-DATA OUTPUT FILES',' WILL BE PRODUCED (SOBS1BAS6OH)',/)"_f);
+        units.write(units.LIST,
+                    "(/,' WARNING: ERROR IN OPENING GRAPH-DATA OUTPUT FILE(S)',/,"
+                    "' -- NO GRAPH-DATA OUTPUT FILES',' WILL BE PRODUCED (SOBS1BAS6OH)',/)"_f);
         return;
       }
       open.push_back(unit);
@@ -35,7 +36,9 @@ class DataSets {
   ~DataSets() { close(); }
   DataSets(const DataSets&) = delete;
 
-  struct Values { double observed, simulated; };
+  struct Values {
+    double observed, simulated;
+  };
   void write(int k, const Values& v, const Values& weighted, double weightedResidual) {
     if (open.empty()) return;
     const Observation& o = obs.list[k];
@@ -75,9 +78,10 @@ class Tables {
   void heads() {
     if (obs.NH == 0) return;
     if (print)
-      units.write(units.LIST, "(/,' DATA AT HEAD LOCATIONS',/,/,8X,'OBSERVATION',5X,'OBSER-',5X,'SIMUL.',26X,'WEIGHTED',/,"
-                              "'   OBS#    NAME',9X,'VATION',5X,'EQUIV.',4X,'RESIDUAL',2X,'WEIGHT**.5',2X,'RESIDUAL',/,"
-                              "26X,'*',10X,'*')"_f);
+      units.write(units.LIST,
+                  "(/,' DATA AT HEAD LOCATIONS',/,/,8X,'OBSERVATION',5X,'OBSER-',5X,'SIMUL.',26X,'WEIGHTED',/,"
+                  "'   OBS#    NAME',9X,'VATION',5X,'EQUIV.',4X,'RESIDUAL',2X,'WEIGHT**.5',2X,'RESIDUAL',/,"
+                  "26X,'*',10X,'*')"_f);
     Statistics s;
     for (int k = 0; k < obs.NH; ++k) {
       const Observation& o = obs.list[k];
@@ -87,20 +91,24 @@ class Tables {
       }
       const double root = std::sqrt(double{obs.heads[k].OBSWT}), sim = simulated.OBSSIM[k], w = (o.OBSVAL - sim) * root;
       if (print)
-        units.write(units.LIST, "(1X,I6,1X,A,1X,5(1X,G10.3))"_f, k + 1, o.OBSNAM, o.OBSVAL, sim, o.OBSVAL - sim, root, w);
+        units.write(units.LIST, "(1X,I6,1X,A,1X,5(1X,G10.3))"_f, k + 1, o.OBSNAM, o.OBSVAL, sim, o.OBSVAL - sim, root,
+                    w);
       dataSets.write(k, {o.OBSVAL, sim}, {o.OBSVAL * root, sim * root}, w);
       account(k, w, true, s);
     }
     if (print)
-      units.write(units.LIST, "(/,1X,'* THE OBSERVATION (AND CORRESPONDING SIMULATED',' EQUIVALENT) IS',' HEAD OR TEMPORAL',/,"
-                              "3X,'CHANGE IN HEAD, AS SPECIFIED IN THE \"HOB\" ','INPUT FILE.  NEGATIVE TEMPORAL',/,"
-                              "3X,'CHANGES INDICATE DRAWDOWN.')"_f);
+      units.write(units.LIST,
+                  "(/,1X,'* THE OBSERVATION (AND CORRESPONDING SIMULATED',' EQUIVALENT) IS',' HEAD OR TEMPORAL',/,"
+                  "3X,'CHANGE IN HEAD, AS SPECIFIED IN THE \"HOB\" ','INPUT FILE.  NEGATIVE TEMPORAL',/,"
+                  "3X,'CHANGES INDICATE DRAWDOWN.')"_f);
     finish(HEADS, s);
     if (!print || s.used == 0) return;
     units.write(units.LIST, "(/,' STATISTICS FOR HEAD RESIDUALS :')"_f);
     printStatistics(s);
-    units.write(units.LIST, "(' NUMBER OF RUNS  :',I5,'  IN',I5,' OBSERVATIONS',/,/,"
-                            "' SUM OF SQUARED WEIGHTED RESIDUALS (HEADS ONLY)  ',G11.5)"_f, all.runs, s.used, s.squares);
+    units.write(units.LIST,
+                "(' NUMBER OF RUNS  :',I5,'  IN',I5,' OBSERVATIONS',/,/,"
+                "' SUM OF SQUARED WEIGHTED RESIDUALS (HEADS ONLY)  ',G11.5)"_f,
+                all.runs, s.used, s.squares);
   }
 
   void flows(const FlowFile& file) {
@@ -132,9 +140,10 @@ class Tables {
   void paths() {
     if (obs.NADV == 0) return;
     if (print)
-      units.write(units.LIST, "(/,' ADVECTIVE-TRANSPORT OBSERVATIONS ',/,/,26X,'OBSERVED',3X,'CALCULATED',13X,'WEIGHT',2X,"
-                              "'WEIGHTED',/,2X,'OBS#   ID',15X,'LOCATION',4X,'LOCATION',2X,'RESIDUAL',5X,'**0.5',2X,"
-                              "'RESIDUAL',/)"_f);
+      units.write(units.LIST,
+                  "(/,' ADVECTIVE-TRANSPORT OBSERVATIONS ',/,/,26X,'OBSERVED',3X,'CALCULATED',13X,'WEIGHT',2X,"
+                  "'WEIGHTED',/,2X,'OBS#   ID',15X,'LOCATION',4X,'LOCATION',2X,'RESIDUAL',5X,'**0.5',2X,"
+                  "'RESIDUAL',/)"_f);
     constexpr std::string_view axes[] = {"X = ", "Y = ", "Z = "};
     Statistics s;
     const int first = obs.ND() - static_cast<int>(obs.NADV);
@@ -143,21 +152,22 @@ class Tables {
       const int axis = (k - first) % obs.paths->KTDIM;
       const double sim = simulated.OBSSIM[k], w = weightedResidual(obs, simulated, k);
       if (print)
-        units.write(units.LIST, "(1X,I5,1X,A,1X,A,5(1X,G10.3))"_f, k + 1, o.OBSNAM, axes[axis], o.OBSVAL, sim, o.OBSVAL - sim,
-                    root(k), w);
+        units.write(units.LIST, "(1X,I5,1X,A,1X,A,5(1X,G10.3))"_f, k + 1, o.OBSNAM, axes[axis], o.OBSVAL, sim,
+                    o.OBSVAL - sim, root(k), w);
       writeWeighted(k, w);
       // The coordinates of the first place are no run by themselves.
       account(k, w, k - axis > first, s, k - axis > 0);
     }
     finish(PATHS, s);
     if (!print) return;
-    units.write(units.LIST, "(/,' STATISTICS FOR ADVECTIVE-TRANSPORT RESIDUALS :',/,"
-                            "' MAXIMUM WEIGHTED RESIDUAL  :',E10.3,' OBS#',I7,/,' MINIMUM WEIGHTED RESIDUAL  :',E10.3,"
-                            "' OBS#',I7,/,' AVERAGE WEIGHTED RESIDUAL  :',E10.3,/,' # RESIDUALS >= 0. :',I7,/,"
-                            "' # RESIDUALS < 0.  :',I7,/,' NUMBER OF RUNS  :',I5,'  IN',I5,' OBSERVATIONS',/,/,"
-                            "' SUM OF SQUARED WEIGHTED RESIDUALS',/,' (ADVECTIVE-','TRANSPORT OBSERVATIONS ONLY)  ',G11.5)"_f,
-                s.largest, s.largestAt, s.smallest, s.smallestAt, mean(s.sum, s.used), s.notNegative, s.negative, s.runs,
-                s.used, s.squares);
+    units.write(units.LIST,
+                "(/,' STATISTICS FOR ADVECTIVE-TRANSPORT RESIDUALS :',/,"
+                "' MAXIMUM WEIGHTED RESIDUAL  :',E10.3,' OBS#',I7,/,' MINIMUM WEIGHTED RESIDUAL  :',E10.3,"
+                "' OBS#',I7,/,' AVERAGE WEIGHTED RESIDUAL  :',E10.3,/,' # RESIDUALS >= 0. :',I7,/,"
+                "' # RESIDUALS < 0.  :',I7,/,' NUMBER OF RUNS  :',I5,'  IN',I5,' OBSERVATIONS',/,/,"
+                "' SUM OF SQUARED WEIGHTED RESIDUALS',/,' (ADVECTIVE-','TRANSPORT OBSERVATIONS ONLY)  ',G11.5)"_f,
+                s.largest, s.largestAt, s.smallest, s.smallestAt, mean(s.sum, s.used), s.notNegative, s.negative,
+                s.runs, s.used, s.squares);
   }
 
   int normalUnit() const { return dataSets.normalUnit(); }
@@ -168,8 +178,10 @@ class Tables {
 
   void writeWeighted(int k, double w) {
     const auto used = [&](int i) { return !simulated.omitted[obs.NH + i]; };
-    const double observed = obs.weights.weighted(k - obs.NH, [&](int i) { return double{obs.list[obs.NH + i].OBSVAL}; }, used);
-    const double sim = obs.weights.weighted(k - obs.NH, [&](int i) { return simulated.OBSSIM[obs.NH + i]; }, used);
+    const double observed = obs.weights.weighted(
+        k - obs.NH, [&](int i) { return double{obs.list[obs.NH + i].OBSVAL}; }, used);
+    const double sim = obs.weights.weighted(
+        k - obs.NH, [&](int i) { return simulated.OBSSIM[obs.NH + i]; }, used);
     dataSets.write(k, {obs.list[k].OBSVAL, simulated.OBSSIM[k]}, {observed, sim}, w);
   }
 
@@ -198,9 +210,10 @@ class Tables {
   }
 
   void printStatistics(const Statistics& s) {
-    units.write(units.LIST, "(' MAXIMUM WEIGHTED RESIDUAL  :',G10.3,' OBS#',I7,/,' MINIMUM WEIGHTED RESIDUAL  :',G10.3,"
-                            "' OBS#',I7,/,' AVERAGE WEIGHTED RESIDUAL  :',G10.3,/,' # RESIDUALS >= 0. :',I7,/,"
-                            "' # RESIDUALS < 0.  :',I7)"_f,
+    units.write(units.LIST,
+                "(' MAXIMUM WEIGHTED RESIDUAL  :',G10.3,' OBS#',I7,/,' MINIMUM WEIGHTED RESIDUAL  :',G10.3,"
+                "' OBS#',I7,/,' AVERAGE WEIGHTED RESIDUAL  :',G10.3,/,' # RESIDUALS >= 0. :',I7,/,"
+                "' # RESIDUALS < 0.  :',I7)"_f,
                 s.largest, s.largestAt, s.smallest, s.smallestAt, mean(s.sum, s.used), s.notNegative, s.negative);
   }
 
@@ -236,8 +249,10 @@ void requireFinite(const Observations& obs, const Residuals& all, Units& units) 
   const auto size = [](double w) { return std::isnan(w) ? INFINITY : std::abs(w); };
   const auto largest = std::ranges::max_element(all.weighted, {}, size);
   const int k = all.OBSUSED[static_cast<std::size_t>(largest - all.weighted.begin())];
-  units.write(units.LIST, "(/,1X,'ERROR: THE RESIDUAL OF OBSERVATION',I6,', ',A,', IS TOO LARGE -- STOP EXECUTION',"
-                          "' (OBS1BAS6OT)')"_f, k + 1, obs.list[k].OBSNAM);
+  units.write(units.LIST,
+              "(/,1X,'ERROR: THE RESIDUAL OF OBSERVATION',I6,', ',A,', IS TOO LARGE -- STOP EXECUTION',"
+              "' (OBS1BAS6OT)')"_f,
+              k + 1, obs.list[k].OBSNAM);
   USTOP();
 }
 
@@ -262,9 +277,14 @@ void OBS1BAS6PR1(const Observations& obs, std::span<const SumsOfSquares> history
   const auto has = [&](BoundaryKind boundary) {
     return std::ranges::any_of(obs.flowFiles, [&](const FlowFile& f) { return f.boundary == boundary && f.count > 0; });
   };
-  const struct { int kind; bool there; const char* title; } blocks[] = {
+  const struct {
+    int kind;
+    bool there;
+    const char* title;
+  } blocks[] = {
       {HEADS, obs.NH > 0, "SSWR-(HEAD OBSERVATIONS ONLY)"},
-      {kindOf(BoundaryKind::ConstantHead), has(BoundaryKind::ConstantHead), "SSWR-(CONSTANT-HEAD FLOW OBSERVATIONS ONLY)"},
+      {kindOf(BoundaryKind::ConstantHead), has(BoundaryKind::ConstantHead),
+       "SSWR-(CONSTANT-HEAD FLOW OBSERVATIONS ONLY)"},
       {kindOf(BoundaryKind::Drain), has(BoundaryKind::Drain), "SSWR-(DRAIN FLOW OBSERVATIONS ONLY)"},
       {kindOf(BoundaryKind::ReturnDrain), has(BoundaryKind::ReturnDrain), "SSWR-(DRT-PACKAGE FLOW OBSERVATIONS ONLY)"},
       {kindOf(BoundaryKind::River), has(BoundaryKind::River), "SSWR-(RIVER-PACKAGE FLOW OBSERVATIONS ONLY)"},

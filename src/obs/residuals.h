@@ -4,8 +4,8 @@
 
 #include "obs/observations.h"
 
-// How far the model is from what was measured: residuals (observed less simulated values), each multiplied by the square
-// root of its weight so that all can be compared, and their statistics.
+// How far the model is from what was measured: residuals (observed less simulated values), each multiplied by the
+// square root of its weight so that all can be compared, and their statistics.
 
 // The kinds of observations in the order of the list. Flows are those of BoundaryKind.
 constexpr int OBSERVATIONKINDS = 8;
@@ -25,7 +25,7 @@ struct Residuals {
   std::vector<double> weighted;  // the residual of each
   double sum = 0;
   int notNegative = 0, negative = 0;
-  int runs = 1;                  // of residuals with the same sign
+  int runs = 1;  // of residuals with the same sign
   double previous = 0;
   SumsOfSquares SSWR;
 };
@@ -33,7 +33,8 @@ struct Residuals {
 // The weighted residual of any observation that isn't omitted.
 double weightedResidual(const Observations& obs, const SimulatedValues& simulated, int k);
 
-// Prints tables of residuals with their statistics and writes the data sets when `print` is set; otherwise only the sums.
+// Prints tables of residuals with their statistics and writes the data sets when `print` is set; otherwise only the
+// sums.
 Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated, bool print, Units& units);
 
 // The same at the end of a simulation, with the total on the screen.

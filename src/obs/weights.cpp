@@ -88,7 +88,8 @@ void shift(std::vector<double>& d, std::vector<double>& e, SquareMatrix& V, int 
   e[m] = 0;
 }
 
-// Eigenvalues of the matrix with the diagonals d and e, and its eigenvectors as columns of V. False when they don't come.
+// Eigenvalues of the matrix with the diagonals d and e, and its eigenvectors as columns of V. False when they don't
+// come.
 bool UTRIDQL(std::vector<double>& d, std::vector<double>& e, SquareMatrix& V) {
   const int N = V.size;
   for (int i = 1; i < N; ++i) e[i - 1] = e[i];
@@ -115,9 +116,12 @@ bool isPositiveDefinite(const SquareMatrix& A) {
     for (int j = 0; j <= i; ++j) {
       double sum = A(i, j) / std::sqrt(A(i, i) * A(j, j));
       for (int k = 0; k < j; ++k) sum -= L(i, k) * L(j, k);
-      if (j < i) L(i, j) = sum / L(j, j);
-      else if (A(i, i) > 0 && sum > 1e-14) L(i, i) = std::sqrt(sum);
-      else return false;
+      if (j < i)
+        L(i, j) = sum / L(j, j);
+      else if (A(i, i) > 0 && sum > 1e-14)
+        L(i, i) = std::sqrt(sum);
+      else
+        return false;
     }
   }
   return true;
@@ -154,8 +158,9 @@ InverseRoot UMATSQRT(const SquareMatrix& A, std::string_view name, Units& units)
     root.push_back(1 / std::sqrt(eigenvalue));
   }
   if (!good) {
-    units.write(units.GLOBAL, "(/,1X,'ERROR: THE ',A,' IS NOT POSITIVE DEFINITE:',/,1X,"
-                              "'NO OBSERVATIONS CAN HAVE THESE VARIANCES AND COVARIANCES -- STOP EXECUTION (UMATSQRT)')"_f,
+    units.write(units.GLOBAL,
+                "(/,1X,'ERROR: THE ',A,' IS NOT POSITIVE DEFINITE:',/,1X,"
+                "'NO OBSERVATIONS CAN HAVE THESE VARIANCES AND COVARIANCES -- STOP EXECUTION (UMATSQRT)')"_f,
                 name);
     USTOP();
   }

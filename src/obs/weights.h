@@ -6,7 +6,8 @@
 
 // A square matrix of a few rows, row after row.
 struct SquareMatrix {
-  explicit SquareMatrix(int size = 0) : size(size), values(static_cast<std::size_t>(size) * static_cast<std::size_t>(size)) {}
+  explicit SquareMatrix(int size = 0)
+      : size(size), values(static_cast<std::size_t>(size) * static_cast<std::size_t>(size)) {}
   int size;
   std::vector<double> values;
   double& operator()(int i, int j) { return values[static_cast<std::size_t>(i) * size + j]; }
@@ -23,10 +24,10 @@ class WeightMatrix {
   void invert(Units& units);                 // once all are there: variances become weights
 
   int size() const { return static_cast<int>(places.size()); }
-  double WTQ(int i, int j) const { return element(&Block::WTQ, i, j); }          // before `invert`: the covariance
+  double WTQ(int i, int j) const { return element(&Block::WTQ, i, j); }  // before `invert`: the covariance
   double WTQSQRT(int i, int j) const { return element(&Block::WTQSQRT, i, j); }
-  double LOGDETWT = 0;                       // logarithm of the determinant
-  bool OBSFULLCOV = false;                   // a file gave a full matrix
+  double LOGDETWT = 0;      // logarithm of the determinant
+  bool OBSFULLCOV = false;  // a file gave a full matrix
 
   // Row i of the square root times the values of all observations that are `used`.
   template <class Value, class Used>
@@ -39,8 +40,11 @@ class WeightMatrix {
   }
 
  private:
-  struct Block { int first; SquareMatrix WTQ, WTQSQRT; };
-  double element(SquareMatrix Block::* matrix, int i, int j) const {
+  struct Block {
+    int first;
+    SquareMatrix WTQ, WTQSQRT;
+  };
+  double element(SquareMatrix Block::*matrix, int i, int j) const {
     const Block& b = blocks[places[i]];
     return places[i] == places[j] ? (b.*matrix)(i - b.first, j - b.first) : 0;
   }
@@ -48,8 +52,8 @@ class WeightMatrix {
   std::vector<int> places;  // by observation: its block
 };
 
-// Inverse and inverse square root of a symmetric matrix, both symmetric, and the logarithm of its determinant. `name` tells
-// users which matrix can't be inverted: one of variances and covariances is positive definite, or it is wrong.
+// Inverse and inverse square root of a symmetric matrix, both symmetric, and the logarithm of its determinant. `name`
+// tells users which matrix can't be inverted: one of variances and covariances is positive definite, or it is wrong.
 struct InverseRoot {
   SquareMatrix inverse, root;
   double logDeterminant;

@@ -5,14 +5,19 @@
 namespace {
 
 // Two columns between a lake and a drain; and each file of observations as it should be.
-struct File { const char *type, *text; };
-const File files[] = {{"OBS", "out 0 ALLFILES\n"},
-                      {"HOB", "4 1 2\n1. 1.\nH1 1 1 1 1 0. .25 -.25 9 .1 1 1\nH2 -2 1 2 1 0. 0. 0. 9 .04 0 1\n1 .6 2 .4\n"
-                              "H3 1 1 2 -2 0. 0. 0. 0. 0. 0 1\n2\nA 1 0. 9 .1 .1 1 1\nB 1 1. 8 .1 .1 1 1\n"},
-                      {"DROB", "1 1 2\n1. 1. 1\n2 1\nQ1 1 0. -1. .1 2 2\nQ2 1 1. -1. .1 1 2\n1 1 2 1.\n"
-                               "'(2F10.0)' 2\n        4.        1.\n        1.        9.\n"},
-                      {"CHOB", "1 1 1\n1. 1. 0\n1 1\nC 1 0. 5. 1 1 2\n1 1 1 1.\n"},
-                      {"ADV2", "1 1 0 1 1 0. 0.\nCONSTANT .25\nCONSTANT .25\n1 1 1 2 0. 0. 0.\nP 1 1 1 0. 0. 0. 1 1 1 1 1 1 5. 5\n0\n"}};
+struct File {
+  const char *type, *text;
+};
+const File files[] = {
+    {"OBS", "out 0 ALLFILES\n"},
+    {"HOB",
+     "4 1 2\n1. 1.\nH1 1 1 1 1 0. .25 -.25 9 .1 1 1\nH2 -2 1 2 1 0. 0. 0. 9 .04 0 1\n1 .6 2 .4\n"
+     "H3 1 1 2 -2 0. 0. 0. 0. 0. 0 1\n2\nA 1 0. 9 .1 .1 1 1\nB 1 1. 8 .1 .1 1 1\n"},
+    {"DROB",
+     "1 1 2\n1. 1. 1\n2 1\nQ1 1 0. -1. .1 2 2\nQ2 1 1. -1. .1 1 2\n1 1 2 1.\n"
+     "'(2F10.0)' 2\n        4.        1.\n        1.        9.\n"},
+    {"CHOB", "1 1 1\n1. 1. 0\n1 1\nC 1 0. 5. 1 1 2\n1 1 1 1.\n"},
+    {"ADV2", "1 1 0 1 1 0. 0.\nCONSTANT .25\nCONSTANT .25\n1 1 1 2 0. 0. 0.\nP 1 1 1 0. 0. 0. 1 1 1 1 1 1 5. 5\n0\n"}};
 
 Model modelWith(const std::string& type, const std::string& wrong, const std::string& right) {
   Model m("observation-errors");
@@ -97,8 +102,9 @@ TEST(ObservationErrors, DryCells) {
       .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
       .package("PCG", "50 30 1\n1e-9 1e-7 1 2 0 0 1\n")
       .package("OBS", "out 0\n")
-      .package("HOB", "4 0 0\n1 1\nDRY 1 1 3 1 0 0 0 5 1 1 1\nBESIDE 1 1 2 1 0 0 .3 5 1 1 1\n"
-                      "SERIES 1 1 2 -2 0 0 .3 0 0 0 1\n2\nA 1 0 5 1 1 1 1\nB 1 0 5 1 1 1 1\n");
+      .package("HOB",
+               "4 0 0\n1 1\nDRY 1 1 3 1 0 0 0 5 1 1 1\nBESIDE 1 1 2 1 0 0 .3 5 1 1 1\n"
+               "SERIES 1 1 2 -2 0 0 .3 0 0 0 1\n2\nA 1 0 5 1 1 1 1\nB 1 0 5 1 1 1 1\n");
   ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
   const std::vector<Observed> found = observedValues(m);
   ASSERT_EQ(found.size(), 2u) << m.listing();

@@ -8,8 +8,8 @@ const std::string closure = "50 30 1\n1e-11 1e-9 1 2 0 0 1\n";
 
 // ---- Heads in space ----
 
-// A plane of fixed heads, h = 10 + .01 x + .02 y, on columns and rows of unequal widths; the middle of column 4, row 3 is a
-// no-flow cell. Wherever the plane can be seen from three or more cells, the interpolated head lies on it.
+// A plane of fixed heads, h = 10 + .01 x + .02 y, on columns and rows of unequal widths; the middle of column 4, row 3
+// is a no-flow cell. Wherever the plane can be seen from three or more cells, the interpolated head lies on it.
 class Plane {
  public:
   static constexpr double DELR[] = {100, 60, 80, 120, 50}, DELC[] = {40, 90, 70, 110};
@@ -26,8 +26,9 @@ class Plane {
     for (int i = 1; i <= 4; ++i, heads += "\n")
       for (int j = 1; j <= 5; ++j) heads += std::to_string(head(i, j, 0, 0)) + " ";
     Model m(name);
-    m.package("DIS", "1 4 5 1 4 2\n0\nINTERNAL 1 (FREE) 0\n100 60 80 120 50\nINTERNAL 1 (FREE) 0\n40 90 70 110\n"
-                     "CONSTANT 5\nCONSTANT 0\n1 1 1 SS\n")
+    m.package("DIS",
+              "1 4 5 1 4 2\n0\nINTERNAL 1 (FREE) 0\n100 60 80 120 50\nINTERNAL 1 (FREE) 0\n40 90 70 110\n"
+              "CONSTANT 5\nCONSTANT 0\n1 1 1 SS\n")
         .package("BAS6", "FREE\nINTERNAL 1 (FREE) 0\n5*-1\n5*-1\n3*-1 0 -1\n5*-1\n-999\nINTERNAL 1 (FREE) 0\n" + heads)
         .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
         .package("PCG", closure)
@@ -60,7 +61,8 @@ TEST(Observations, HeadsBetweenCells) {
   std::vector<double> heads;
   hob << std::size(cases) << " 0 0\n1 1\n";
   for (const auto& c : cases) {
-    hob << "H" << heads.size() + 1 << " 1 " << c.row << " " << c.column << " 1 0 " << c.ROFF << " " << c.COFF << " 1 1 0 1\n";
+    hob << "H" << heads.size() + 1 << " 1 " << c.row << " " << c.column << " 1 0 " << c.ROFF << " " << c.COFF
+        << " 1 1 0 1\n";
     heads.push_back(Plane::head(c.row, c.column, c.rowCounts, c.columnCounts));
   }
   Model m = Plane::model("heads-between-cells", hob.str());
@@ -87,11 +89,12 @@ Model fallingHeads(const std::string& name, const std::string& periods, const st
 }
 
 TEST(Observations, HeadsBetweenTimeSteps) {
-  Model m = fallingHeads("heads-in-time", "10 5 1.3 TR\n",
-                         "9 0 0\n1 1\nSTART 1 1 1 1 0. 0. .2 100 1 1 1\nFIRST 1 1 1 1 .3 0. 0. 100 1 1 1\n"
-                         "LATE 1 1 1 1 9.99 0. 0. 100 1 1 1\nEND 1 1 2 1 10. 0. 0. 100 1 1 1\n"
-                         "SERIES 1 1 1 -5 0. 0. 0. 0. 0. 0 1\n2\n"
-                         "A 1 3. 97 1 1 1 1\nB 1 .5 99 1 1 1 1\nC 1 10. 91 1 1 1 1\nD 1 5. 94 1 1 1 1\nE 1 0. 99 1 1 1 1\n");
+  Model m =
+      fallingHeads("heads-in-time", "10 5 1.3 TR\n",
+                   "9 0 0\n1 1\nSTART 1 1 1 1 0. 0. .2 100 1 1 1\nFIRST 1 1 1 1 .3 0. 0. 100 1 1 1\n"
+                   "LATE 1 1 1 1 9.99 0. 0. 100 1 1 1\nEND 1 1 2 1 10. 0. 0. 100 1 1 1\n"
+                   "SERIES 1 1 1 -5 0. 0. 0. 0. 0. 0 1\n2\n"
+                   "A 1 3. 97 1 1 1 1\nB 1 .5 99 1 1 1 1\nC 1 10. 91 1 1 1 1\nD 1 5. 94 1 1 1 1\nE 1 0. 99 1 1 1 1\n");
   // Changes count from the head at time 3, whether it lies before them or behind.
   expectSimulated(m, {100, 99.7, 90.01, 90, 97, 2.5, -7, -2, 3}, 1e-6);
   EXPECT_NEAR(observedValues(m).at(6).observed, -6, 1e-6);
@@ -200,8 +203,9 @@ TEST(Observations, ParticlesFollowRecharge) {
     const auto x = [](double t) { return 150 * std::exp(.001 * t / (.25 * 10)); };
     expectSimulated(m, {x(4000), 50, x(1000), 50, x(2500), 50}, 1e-4);
   }
-  Model back = rechargedStrip("particle-back", "1 1 0 1 -1 0. 0.\nPARAMETER 1 0\nPOR PRST .25 1\n1 NONE ALL\n"
-                                               "1 1 1 3 0. 0. -.26226295\nP 1 1 2 0. 0. 0. 1 1 1 1 1 1 1000. 5\n0\n");
+  Model back = rechargedStrip("particle-back",
+                              "1 1 0 1 -1 0. 0.\nPARAMETER 1 0\nPOR PRST .25 1\n1 NONE ALL\n"
+                              "1 1 1 3 0. 0. -.26226295\nP 1 1 2 0. 0. 0. 1 1 1 1 1 1 1000. 5\n0\n");
   expectSimulated(back, {150, 50}, 1e-4);
 }
 
@@ -210,24 +214,44 @@ TEST(Observations, ParticlesFollowRecharge) {
 TEST(Observations, ParticlesCrossConfiningBeds) {
   for (const char* steps : {"1 1 0.", "2 1 50.", "3 1 5."}) {
     Model m("particle-through-a-bed");
-    m.package("DIS", "4 1 1 1 4 2\n0 1 0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 42\nCONSTANT 32\nCONSTANT 22\nCONSTANT 20\n"
-                     "CONSTANT 10\nCONSTANT 0\n1000 1 1 SS\n")
-        .package("BAS6", "FREE\nCONSTANT -1\nCONSTANT 1\nCONSTANT 1\nCONSTANT -1\n-999\nCONSTANT 50\nCONSTANT 50\n"
-                         "CONSTANT 50\nCONSTANT 49.5\n")
-        .package("LPF", "0 -888 0\n4*0\n4*0\n4*1\n4*0\n4*0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT .1\n"
-                        "CONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n")
+    m.package("DIS",
+              "4 1 1 1 4 2\n0 1 0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 42\nCONSTANT 32\nCONSTANT 22\nCONSTANT 20\n"
+              "CONSTANT 10\nCONSTANT 0\n1000 1 1 SS\n")
+        .package("BAS6",
+                 "FREE\nCONSTANT -1\nCONSTANT 1\nCONSTANT 1\nCONSTANT -1\n-999\nCONSTANT 50\nCONSTANT 50\n"
+                 "CONSTANT 50\nCONSTANT 49.5\n")
+        .package("LPF",
+                 "0 -888 0\n4*0\n4*0\n4*1\n4*0\n4*0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT .1\n"
+                 "CONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n")
         .package("PCG", closure)
         .package("OBS", "out 0\n")
         .entry("DATA 60 points.txt REPLACE")
         .entry("DATA 61 lines.txt REPLACE")
-        .package("ADV2", "1 3 60 " + std::string(steps) + " 0. 61\nCONSTANT .25\nCONSTANT .25\nCONSTANT .4\nCONSTANT .25\n"
-                         "CONSTANT .25\n3 2 1 1 0. 0. 0.\nP1 2 1 1 0. 0. 0. 1 1 1 1 1 1 100. 5\n"
-                         "P2 2 1 1 0. 0. 0. 1 1 1 1 1 1 165. 5\nP3 3 1 1 0. 0. 0. 1 1 1 1 1 1 305. 5\n0\n");
+        .package("ADV2", "1 3 60 " + std::string(steps) +
+                             " 0. 61\nCONSTANT .25\nCONSTANT .25\nCONSTANT .4\nCONSTANT .25\n"
+                             "CONSTANT .25\n3 2 1 1 0. 0. 0.\nP1 2 1 1 0. 0. 0. 1 1 1 1 1 1 100. 5\n"
+                             "P2 2 1 1 0. 0. 0. 1 1 1 1 1 1 165. 5\nP3 3 1 1 0. 0. 0. 1 1 1 1 1 1 305. 5\n0\n");
     expectSimulated(m, {50, 50, 23, 50, 50, 21, 50, 50, 16}, 1e-5);
     const std::string lines = m.read("lines.txt");
     EXPECT_NE(lines.find("-0.165000000000E+03   1   1   3"), std::string::npos) << lines;
     EXPECT_NE(lines.find(" 0.165000000000E+03   1   1   3"), std::string::npos) << lines;
   }
+}
+
+// A general head below the last layer draws 1 / (1/1000 + 1/100) m³/d down through two layers: the water goes on down to it.
+TEST(Observations, ParticlesSinkToAHeadBelow) {
+  Model m("particle-to-a-head-below");
+  m.package("DIS",
+            "2 1 1 1 4 2\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n200 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT -1\nCONSTANT 1\n-999\nCONSTANT 50\nCONSTANT 50\n")
+      .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n")
+      .package("PCG", closure)
+      .package("GHB", "1 0\n1\n2 1 1 49 100\n")
+      .package("OBS", "out 0\n")
+      .package("ADV2",
+               "1 1 0 1 1 0. 0.\nCONSTANT .25\nCONSTANT .25\n1 2 1 1 .3 0. 0.\n"
+               "P 2 1 1 0. 0. 0. 1 1 1 1 1 1 100. 5\n0\n");
+  expectSimulated(m, {50, 50, 8 - 100 / (.25 * 1e4) / (1 / 1000. + 1 / 100.)}, 1e-5);
 }
 
 }  // namespace

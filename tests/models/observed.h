@@ -24,5 +24,6 @@ inline void expectSimulated(Model& m, const std::vector<double>& values, double 
   ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
   const std::vector<Observed> found = observedValues(m);
   ASSERT_EQ(found.size(), values.size()) << m.listing();
-  for (std::size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(found[i].simulated, values[i], tolerance) << found[i].name;
+  for (std::size_t i = 0; i < values.size(); ++i)
+    EXPECT_NEAR(found[i].simulated, values[i], tolerance) << found[i].name;
 }

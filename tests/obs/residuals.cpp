@@ -16,7 +16,8 @@ struct Heads {
     obs.OUTBASE = base;
     for (const double r : residuals) {
       obs.heads.push_back({});
-      addObservation({"H" + std::to_string(obs.ND() + 1) + std::string(10, ' '), static_cast<Real>(r), 1, {1, 0, 1}}, obs);
+      addObservation({"H" + std::to_string(obs.ND() + 1) + std::string(10, ' '), static_cast<Real>(r), 1, {1, 0, 1}},
+                     obs);
     }
     obs.NH = obs.ND();
     simulated = std::make_unique<SimulatedValues>(obs);

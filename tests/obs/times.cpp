@@ -28,14 +28,21 @@ TEST(ObservationTimes, LieBetweenTheEndsOfSteps) {
     bool isFlow;
     int OBSSTEP;
     double OBSFRAC, OBSTIME;
-  } cases[] = {{1, 0, false, 0, 0, 0},      {1, 0, true, 1, 0, 0},       // no flow before the first step
-               {1, .5, false, 0, .25, .5},  {1, .5, true, 1, 0, .5},
-               {1, 2, false, 0, 1, 2},      {1, 3, true, 1, .5, 3},
-               {1, 10, false, 4, 1, 10},    {1, 10.5, false, 6, 0, 10.5},  // a steady step has one value
-               {2, 0, false, 6, 0, 10},     {2, 1, true, 6, 0, 11},
-               {3, 0, false, 6, 0, 11},     {3, first, false, 6, 1, 11 + first},
+  } cases[] = {{1, 0, false, 0, 0, 0},
+               {1, 0, true, 1, 0, 0},  // no flow before the first step
+               {1, .5, false, 0, .25, .5},
+               {1, .5, true, 1, 0, .5},
+               {1, 2, false, 0, 1, 2},
+               {1, 3, true, 1, .5, 3},
+               {1, 10, false, 4, 1, 10},
+               {1, 10.5, false, 6, 0, 10.5},  // a steady step has one value
+               {2, 0, false, 6, 0, 10},
+               {2, 1, true, 6, 0, 11},
+               {3, 0, false, 6, 0, 11},
+               {3, first, false, 6, 1, 11 + first},
                {3, first * 1.55, true, 7, .5, 11 + first * 1.55},
-               {3, 30, false, 15, 1, 41},   {3, 30.00001, false, 16, 0, 41},
+               {3, 30, false, 15, 1, 41},
+               {3, 30.00001, false, 16, 0, 41},
                {1, 41, true, 15, 1, 41}};
   Files files;
   for (const auto& c : cases) {
@@ -61,9 +68,15 @@ TEST(ObservationTimes, EndOfPeriodIsEndOfStep) {
 }
 
 TEST(ObservationTimes, RefusesTimesThatAreNotSimulated) {
-  const struct { int IREFSP; double TOFFSET; const char* message; } cases[] = {
-      {0, 0, "BETWEEN 1 AND NPER"}, {4, 0, "BETWEEN 1 AND NPER"}, {1, -1, "TOFFSET IS NEGATIVE"}, {1, 41.1, "IS AFTER END OF SIMULATION"},
-      {3, 1e30, "IS AFTER END OF SIMULATION"}};
+  const struct {
+    int IREFSP;
+    double TOFFSET;
+    const char* message;
+  } cases[] = {{0, 0, "BETWEEN 1 AND NPER"},
+               {4, 0, "BETWEEN 1 AND NPER"},
+               {1, -1, "TOFFSET IS NEGATIVE"},
+               {1, 41.1, "IS AFTER END OF SIMULATION"},
+               {3, 1e30, "IS AFTER END OF SIMULATION"}};
   for (const auto& c : cases) {
     Files files;
     EXPECT_THROW(UOBSTI("H", c.IREFSP, c.TOFFSET, false, periods(), 10, files.units), Stop);

@@ -43,13 +43,19 @@ TEST(Weights, InverseAndItsSquareRoot) {
       EXPECT_NEAR(product, i == j, 1e-11);
       EXPECT_NEAR(square, s.inverse(i, j), 1e-11);
     }
-  expectMatrix(UMATSQRT(matrix(3, {4, 0, 0, 0, 4, 0, 0, 0, 1}), "MATRIX", files.units).root, {.5, 0, 0, 0, .5, 0, 0, 0, 1}, 1e-14);
+  expectMatrix(UMATSQRT(matrix(3, {4, 0, 0, 0, 4, 0, 0, 0, 1}), "MATRIX", files.units).root,
+               {.5, 0, 0, 0, .5, 0, 0, 0, 1}, 1e-14);
 }
 
 TEST(Weights, RefusesWhatIsNoCovariance) {
   const double NaN = std::nan("");
-  const struct { const char* what; std::vector<double> values; } cases[] = {
-      {"correlation above 1", {1, 2, 2, 1}}, {"singular", {1, 1, 1, 1}}, {"no number", {NaN, 1, 1, 2}}, {"zeros", {0, 0, 0, 0}}};
+  const struct {
+    const char* what;
+    std::vector<double> values;
+  } cases[] = {{"correlation above 1", {1, 2, 2, 1}},
+               {"singular", {1, 1, 1, 1}},
+               {"no number", {NaN, 1, 1, 2}},
+               {"zeros", {0, 0, 0, 0}}};
   for (const auto& c : cases) {
     Files files;
     EXPECT_THROW(UMATSQRT(matrix(2, c.values), "MATRIX OF A TEST", files.units), Stop) << c.what;
