@@ -465,6 +465,18 @@ std::optional<double> Lpf::verticalConductivity(int cell) const {
   return VerticalConductivity(*this, grid.layerOf(cell))[cell % grid.plane()];
 }
 
+std::optional<double> Lpf::conductanceFromAbove(int cell) const {
+  const int k = grid.layerOf(cell), t = cell % grid.plane();
+  const double K = *verticalConductivity(cell);
+  if (K <= 0) return 0;
+  double resistance = 0.5 * (double{grid.topOf(cell)} - grid.bottomOf(cell)) / K;
+  if (k > 1 && grid.CBEDFLAG[k - 1] != 0) {
+    if (VKCB[k - 1][t] <= 0) return 0;
+    resistance += (double{grid.bottom(k - 1)[t]} - grid.topOf(cell)) / VKCB[k - 1][t];
+  }
+  return grid.areaOf(cell) / resistance;
+}
+
 std::optional<double> Lpf::primaryStorage(int cell) const {
   const std::vector<Real>& S = SSCAP[grid.layerOf(cell)];
   if (S.empty()) return {};
