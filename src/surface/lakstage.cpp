@@ -1,0 +1,171 @@
+#include <cmath>
+
+#include "surface/lakwater.h"
+
+using Interface = Lak::Interface;
+using Lake = Lak::Lake;
+
+namespace {
+
+// ---- Streams ----
+
+double inflowOfStreams(const Lake& lake, const Sfr* sfr) {
+  double sum = 0;
+  for (const int n : lake.LAKSEGIN) sum += sfr->segments[n].outflow;
+  return sum;
+}
+
+// What runs out at a stage. Streams that get a specified flow take no more.
+LakeOutflow outflowAt(double stage, const Lake& lake, const Sfr* sfr) {
+  LakeOutflow sum;
+  for (const int n : lake.LAKSEGOUT) {
+    const Sfr::Segment& s = sfr->segments[n];
+    const LakeOutflow out = s.LAKSPECOUT > 0 ? LakeOutflow{.flow = s.LAKSPECOUT} : lakeOutflow(*sfr, s, stage);
+    sum.flow += out.flow, sum.slope += out.slope;
+  }
+  return sum;
+}
+
+// The water that specified flows can take, one segment after another.
+void offer(double supply, const Lake& lake, Sfr& sfr) {
+  for (const int n : lake.LAKSEGOUT) {
+    Sfr::Segment& s = sfr.segments[n];
+    s.lakeSupply = supply;
+    supply -= std::clamp<double>(s.QINFLOW, 0, supply);
+  }
+}
+
+// ---- Stage ----
+
+// What leaves a lake and stays in it beyond what it gets, and how that rises with the stage.
+struct Excess { double flow = 0, slope = 0; };
+
+struct Search {
+  double stage = 0, previous = 0;
+  int passes = 0;
+  bool closed = false;
+  bool within = true;  // a stage between the bounds closes the balance
+};
+
+// Newton's method between two bounds, which come closer to each other. The upper one can be infinite.
+template <class F>
+Search findStage(F excess, double stage, double lower, double upper, int NSSITR, double SSCNCR) {
+  Search s{.stage = std::max(std::min(stage, upper), lower)};
+  double lo = lower, hi = upper, step = INFINITY;
+  bool loKnown = false, hiKnown = false;
+  while (s.passes < NSSITR && !s.closed) {
+    ++s.passes;
+    const Excess x = excess(s.stage);
+    const bool rises = x.flow < 0;
+    s.within = x.flow == 0 || s.stage != (rises ? upper : lower);
+    s.closed = x.flow == 0 || !s.within;
+    if (s.closed) break;
+    rises ? lo = s.stage : hi = s.stage;
+    (rises ? loKnown : hiKnown) = true;
+
+    double next = s.stage - x.flow / x.slope;
+    const bool narrow = loKnown && hiKnown, slow = narrow && std::abs(next - s.stage) > 0.5 * step;
+    if (!(x.slope > 0 && next >= lo && next <= hi) || slow)
+      next = narrow ? (lo + hi) / 2 : rises ? std::min(2 * s.stage - lower + 1, upper) : lower;
+    step = std::abs(next - s.stage);
+    s.previous = s.stage;
+    s.stage = next;
+    s.closed = step <= SSCNCR;
+  }
+  return s;
+}
+
+[[noreturn]] void stopOutOfBounds(int lake, Units& units) {
+  units.write(units.LIST, "(1X,'LAKE',I3,3X,'STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION')"_f, lake);
+  USTOP();
+}
+
+// The heads may not be right yet: the lake stays at its bound, and they get another chance.
+void warnOutOfBounds(Lake& lake, int number, Units& units) {
+  units.write(units.LIST, "(/,1X,'ERROR -- COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM OR MINIMUM ',F10.2)"_f,
+              lake.LAKSTAGE);
+  if (++lake.violations > 9) stopOutOfBounds(number, units);
+}
+
+Search solveStage(Lake& lake, int number, const Lak& lak, Sfr* sfr, const Time& time, Units& units) {
+  const bool steady = time.steady();
+  const double weight = lak.weight(time), fromStreams = inflowOfStreams(lake, sfr);
+  const auto excess = [&](double stage) {
+    const LakeWater w = waterAt(stage, lake, weight, lak);
+    const LakeOutflow out = outflowAt(stage, lake, sfr);
+    Excess x{.flow = out.flow - fromStreams - w.rates.gain(), .slope = out.slope - w.slope};
+    if (steady) return x;
+    x.flow += (w.volume - lake.LAKVOLOLD) / time.DELT;
+    x.slope += w.area / time.DELT;
+    return x;
+  };
+  const double lower = steady ? std::max(lake.LAKSSMIN, lake.LAKBOTTOM) : lake.LAKBOTTOM;
+  const Search s = findStage(excess, lake.LAKSTAGE, lower, steady ? lake.LAKSSMAX : INFINITY, lak.NSSITR, lak.SSCNCR);
+  lake.LAKSTAGE = s.stage;
+
+  const bool dry = lake.isDry() && !s.within;
+  if (!s.within && !dry) warnOutOfBounds(lake, number, units);
+  Lak::Flows rates = waterAt(s.stage, lake, weight, lak).rates;
+  rates.fromStreams = fromStreams;
+  rates.toStreams = outflowAt(s.stage, lake, sfr).flow;
+  lake.share = dry ? ration(rates, steady ? 0 : lake.LAKVOLOLD / time.DELT) : 1;
+  if (steady && sfr) offer(dry ? rates.received() : INFINITY, lake, *sfr);
+  return s;
+}
+
+void reportSearches(const std::vector<Search>& searches, int KOUTER, Units& units) {
+  const int IOUT = units.LIST;
+  int passes = 0;
+  bool closed = true;
+  for (const Search& s : searches) {
+    passes = std::max(passes, s.passes);
+    closed &= s.closed;
+    if (!s.closed)
+      units.write(IOUT, "(1X,'ITERATION ',I4,2X,'LAKE ',I4,2X,'NEW STAGE ',1PE14.8,'  DID NOT CONVERGE-- PREVIOUS "
+                        "INTERNAL ITERATION STAGE  ',1PE14.8)"_f,
+                  KOUTER, &s - searches.data() + 1, s.stage, s.previous);
+  }
+  if (closed) units.write(IOUT, "(1X,'ALL LAKES CONVERGED AFTER ',I3,2X,'ITERATIONS')"_f, passes);
+}
+
+// Streams are routed before the lakes: what runs over the outlets now reaches them in the next iteration.
+void overflow(const Lake& lake, Sfr& sfr) {
+  for (const int n : lake.LAKSEGOUT) {
+    Sfr::Segment& s = sfr.segments[n];
+    s.LAKSTAGEOUT = lake.exists() ? lakeOutflow(sfr, s, lake.LAKSTAGE).flow : 0;
+  }
+}
+
+}  // namespace
+
+void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
+  for (Lake& lake : lak.lakes) {
+    if (time.stepCount == 1) lake.LAKSTAGE = lake.LAKSTGINIT;
+    if (lake.exists()) lake.LAKSTAGE = std::max(lake.LAKSTAGE, lake.LAKBOTTOM);
+    lake.LAKSTGOLD = lake.LAKSTAGE;
+    lake.LAKVOL = lake.LAKVOLOLD = volumeAt(lake.LAKSTAGE, lake, lak);
+    lake.violations = 0;
+    if (!sfr) continue;
+    offer(time.steady() && lake.exists() ? INFINITY : lake.LAKVOLOLD / time.DELT, lake, *sfr);
+    overflow(lake, *sfr);
+  }
+}
+
+void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  if (lak.interfaces.empty()) return;
+  lookAtAquifer(lak, grid, flow);
+  std::vector<Search> searches;
+  for (int n = 1; n <= lak.NLAKES; ++n) {
+    Lake& lake = lak.lakes[n];
+    searches.push_back(lake.exists() ? solveStage(lake, n, lak, sfr, time, units) : Search{.closed = true});
+    if (sfr) overflow(lake, *sfr);
+  }
+  reportSearches(searches, flow.KOUTER, units);
+  for (const Interface& f : lak.interfaces) {
+    if (f.C == 0 || flow.IBOUND[f.ground] <= 0) continue;
+    const Lake& lake = lak.lakes[f.lake];
+    Inflow q = seepage(f, lake.LAKSTAGE, lake, lak.weight(time), lak);
+    if (lake.share < 1 && q.at(f.h) > 0) q = {.rate = q.at(f.h) * lake.share};
+    addInflow(q, f.ground, flow);
+  }
+}
