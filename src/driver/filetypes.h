@@ -37,7 +37,7 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"IBS",   true,  true},
     {"CHD",   true,  true},
     {"HFB6",  true,  true,  FileRole::Other, true},
-    {"LAK",   false, true},
+    {"LAK",   true,  true},
     {"LPF",   true,  false, FileRole::LayerFlow, true},
     {"DIS",   true,  true,  FileRole::Other, true},
     {"SEN",   false, false},

@@ -21,6 +21,7 @@
 #include "subsidence/ibs.h"
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
+#include "surface/lak.h"
 #include "surface/sfr.h"
 
 Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {}
@@ -51,6 +52,7 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("RES")) p.res = GWF1RES1AL(IN, r.grid, p.space, units);
   if (int IN = r.names.unit("HFB6")) p.hfb = GWF1HFB6AL(IN, p.space, units);
   if (int IN = r.names.unit("SFR")) p.sfr = GWF1SFR2AL(IN, r.names.unit("LAK") > 0, p.space, units);
+  if (int IN = r.names.unit("LAK")) p.lak = GWF1LAK3ALP(IN, FREEFLAG, r.grid, p.time, p.space, units);
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("HYD")) p.hyd = GWF1HYDAL(IN, p.space, units);

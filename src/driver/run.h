@@ -31,6 +31,7 @@ struct Fhb;
 struct Res;
 struct Str;
 struct Sfr;
+struct Lak;
 struct Chd;
 struct Hfb;
 struct Ets;
@@ -74,6 +75,7 @@ struct Pass {
   std::unique_ptr<Res> res;
   std::unique_ptr<Str> str;
   std::unique_ptr<Sfr> sfr;
+  std::unique_ptr<Lak> lak;
   std::unique_ptr<Chd> chd;
   std::unique_ptr<Hfb> hfb;
   std::unique_ptr<Ets> ets;

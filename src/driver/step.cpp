@@ -18,6 +18,7 @@
 #include "subsidence/ibs.h"
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
+#include "surface/lak.h"
 #include "surface/sfr.h"
 
 void advance(Run& r) {
@@ -29,6 +30,9 @@ void advance(Run& r) {
   if (r.huf) GWF1HUF2AD(*r.huf, p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
+  if (p.lak) GWF1LAK3AD(*p.lak, p.sfr.get(), p.time);
+  if (p.lak && p.rch) SGWF1LAK3FLAG(*p.lak, *p.rch, r.grid);
+  if (p.lak && p.evt) SGWF1LAK3FLAG(*p.lak, *p.evt, r.grid);
 }
 
 namespace {
@@ -53,6 +57,7 @@ void formulate(Run& r, Pass& p) {
   if (p.sub) GWF1SUB1FM(*p.sub, *r.solvers.front(), r.grid, p.time, p.flow);
   if (p.swt) GWF1SWT1FM(*p.swt, r.grid, p.time, p.flow);
   if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow, r.units);
+  if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow, r.units);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
 }
