@@ -32,6 +32,7 @@ struct Res;
 struct Str;
 struct Sfr;
 struct Lak;
+struct Gage;
 struct Chd;
 struct Hfb;
 struct Ets;
@@ -76,6 +77,7 @@ struct Pass {
   std::unique_ptr<Str> str;
   std::unique_ptr<Sfr> sfr;
   std::unique_ptr<Lak> lak;
+  std::unique_ptr<Gage> gage;
   std::unique_ptr<Chd> chd;
   std::unique_ptr<Hfb> hfb;
   std::unique_ptr<Ets> ets;

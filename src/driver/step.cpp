@@ -62,10 +62,12 @@ void formulate(Run& r, Pass& p) {
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
 }
 
-bool improveHeads(Run& r, Pass& p) {
+// A solution that can't be the last one is not reported.
+bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, s->IQUIET};
+    const int IQUIET = mayBeLast ? s->IQUIET : 2;
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, IQUIET};
     const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
     if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
     closed = solved == Solved::Closed;
@@ -78,12 +80,14 @@ bool improveHeads(Run& r, Pass& p) {
 StepResult solveHeads(Run& r) {
   Pass& p = *r.pass;
   const int MXITER = r.solvers.front()->MXITER;
+  const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (improveHeads(r, p)) return {.converged = true};
+    const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
+    if (improveHeads(r, p, lakesRest || KOUTER == MXITER) && lakesRest) return {.converged = true};
   }
   KOUTER = MXITER;
   return {.converged = false};

@@ -1,5 +1,7 @@
 #pragma once
+#include <cmath>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "flow/flowpackage.h"
@@ -57,6 +59,16 @@ struct Lak {
     void add(const Flows& rate, double DELT);  // to volumes
   };
 
+  // How a lake and the aquifer come to agree in the iterations of a time step.
+  struct Approach {
+    double seen = 0;       // from its stage to the one that the last heads ask for
+    double distance = 0;   // the same when the stage moved last
+    double step = 0;       // by how much it moved then
+    double reach = 1;      // for each unit of the distance
+    bool patient = false;  // it waits until the heads have followed
+    double left() const { return std::max(std::abs(step), std::abs(reach * seen)); }
+  };
+
   struct Lake {
     // Read
     double LAKSTGINIT = 0;              // stage at the start of the simulation
@@ -75,6 +87,7 @@ struct Lak {
     double LAKVOL = 0, LAKVOLOLD = 0;
     double LAKVOLINIT = 0;
     double share = 1;        // of the seepage that it would lose it has so much to give
+    Approach approach;
     int violations = 0;      // iterations of this time step in which no stage within the bounds was found
     Flows rates, volumes;    // in this time step, since the start
     double conductance = 0;  // of all its interfaces
@@ -101,8 +114,8 @@ struct Lak {
   Numbered<Lake> lakes;
   std::vector<Interface> interfaces;
   std::vector<System> systems;
+  bool configured = false;          // some stress period had lakes
   int LAKPRTFLAG = 0;               // above 0 the budgets of the lakes are not printed in this stress period
-  double moved = 0;                 // by how much the last iteration changed a stage
 
   double weight(const Time& time) const { return time.steady() ? 1 : THETA; }
 };
@@ -119,6 +132,9 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time);
 // Where a lake stands above the cells of the aquifer, nothing reaches the highest active one from the air.
 void SGWF1LAK3FLAG(const Lak& lak, ArealPackage& package, const Grid& grid);
 void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
+// Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
+bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
+std::string whatIsOpen(const Lak& lak);  // when a time step ends before they do
 // BUDPRFLAG: the budget table is printed in this time step.
 void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, Flow& flow,
                 Budget& budget, Units& units);

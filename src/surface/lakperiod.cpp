@@ -22,7 +22,7 @@ void readStages(Lak& lak, bool steady, Units& units) {
     else units.readEither(lak.FREEFLAG, lak.IN, "(3F10.4)"_f, STAGE);
     const Real values[] = {STAGE, SSMIN, SSMAX};
     units.write(IOUT, "(22X,I3,3F10.3)"_f, n, std::span(values, steady ? 3 : 1));
-    lake.LAKSTGINIT = STAGE, lake.LAKSSMIN = SSMIN, lake.LAKSSMAX = SSMAX;
+    lake.LAKSTGINIT = lake.LAKSTAGE = STAGE, lake.LAKSSMIN = SSMIN, lake.LAKSSMAX = SSMAX;
   }
   lak.lakes.resize(lak.NLAKES);
   std::ranges::move(lakes, lak.lakes.begin());
@@ -103,6 +103,11 @@ void readSystems(Lak& lak, Units& units) {
 
 void readConfiguration(Lak& lak, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
   readInterfaces(lak, grid, flow, units);
+  for (Lake& lake : lak.lakes) {
+    lake.LAKVOL = volumeAt(lake.LAKSTAGE, lake, lak);
+    if (!lak.configured) lake.LAKVOLINIT = lake.LAKVOL;
+  }
+  lak.configured = true;
   for (int n = 1; n <= lak.NLAKES; ++n) printVolumes(lak.lakes[n], n, !time.steady(), lak, grid, units);
   readSystems(lak, units);
 }

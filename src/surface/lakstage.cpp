@@ -87,6 +87,23 @@ void warnOutOfBounds(Lake& lake, int number, Units& units) {
   if (++lake.violations > 9) stopOutOfBounds(number, units);
 }
 
+// Lake and aquifer follow each other, in steps that can be a small part of the way they have to go. Two steps tell how
+// far that is, provided that the heads have come to rest after each: some solvers need many iterations for that.
+void follow(Lake& lake, double stage, double lower, double upper) {
+  Lak::Approach& a = lake.approach;
+  const double distance = stage - lake.LAKSTAGE, change = distance - a.seen;
+  a.seen = distance;
+  if (!a.patient && a.reach > 1 && std::abs(distance) > std::abs(a.distance)) a.patient = true, a.step = 0;
+  if (a.patient && std::abs(change) > 0.1 * std::abs(distance)) return;
+
+  const double reach = a.step != 0 ? a.step / (a.distance - distance) : 1;
+  a.reach = reach > 1 ? std::min(reach, 10 * a.reach) : 1;
+  const double next = std::max(std::min(lake.LAKSTAGE + a.reach * distance, upper), lower);
+  a.distance = distance;
+  a.step = next - lake.LAKSTAGE;
+  lake.LAKSTAGE = next;
+}
+
 Search solveStage(Lake& lake, int number, const Lak& lak, Sfr* sfr, const Time& time, Units& units) {
   const bool steady = time.steady();
   const double weight = lak.weight(time), fromStreams = inflowOfStreams(lake, sfr);
@@ -100,14 +117,16 @@ Search solveStage(Lake& lake, int number, const Lak& lak, Sfr* sfr, const Time& 
     return x;
   };
   const double lower = steady ? std::max(lake.LAKSSMIN, lake.LAKBOTTOM) : lake.LAKBOTTOM;
-  const Search s = findStage(excess, lake.LAKSTAGE, lower, steady ? lake.LAKSSMAX : INFINITY, lak.NSSITR, lak.SSCNCR);
-  lake.LAKSTAGE = s.stage;
+  const double upper = steady ? lake.LAKSSMAX : INFINITY;
+  const Search s = findStage(excess, lake.LAKSTAGE, lower, upper, lak.NSSITR, lak.SSCNCR);
+  if (s.within) follow(lake, s.stage, lower, upper);
+  else lake.LAKSTAGE = s.stage, lake.approach = {};
 
   const bool dry = lake.isDry() && !s.within;
   if (!s.within && !dry) warnOutOfBounds(lake, number, units);
-  Lak::Flows rates = waterAt(s.stage, lake, weight, lak).rates;
+  Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, weight, lak).rates;
   rates.fromStreams = fromStreams;
-  rates.toStreams = outflowAt(s.stage, lake, sfr).flow;
+  rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr).flow;
   lake.share = dry ? ration(rates, steady ? 0 : lake.LAKVOLOLD / time.DELT) : 1;
   if (steady && sfr) offer(dry ? rates.received() : INFINITY, lake, *sfr);
   return s;
@@ -140,11 +159,11 @@ void overflow(const Lake& lake, Sfr& sfr) {
 
 void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
   for (Lake& lake : lak.lakes) {
-    if (time.stepCount == 1) lake.LAKSTAGE = lake.LAKSTGINIT;
     if (lake.exists()) lake.LAKSTAGE = std::max(lake.LAKSTAGE, lake.LAKBOTTOM);
     lake.LAKSTGOLD = lake.LAKSTAGE;
     lake.LAKVOL = lake.LAKVOLOLD = volumeAt(lake.LAKSTAGE, lake, lak);
     lake.violations = 0;
+    lake.approach = {};
     if (!sfr) continue;
     offer(time.steady() && lake.exists() ? INFINITY : lake.LAKVOLOLD / time.DELT, lake, *sfr);
     overflow(lake, *sfr);
@@ -168,4 +187,35 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
     if (lake.share < 1 && q.at(f.h) > 0) q = {.rate = q.at(f.h) * lake.share};
     addInflow(q, f.ground, flow);
   }
+}
+
+// ---- Do lakes, streams and aquifer agree? ----
+
+namespace {
+
+// A stream carries what runs out of the lake at a stage that is as good as the present one.
+bool isFollowed(const Sfr::Segment& s, const Lake& lake, const Sfr& sfr, double closure) {
+  const double taken = s.reaches.front().inflow;
+  if (s.LAKSPECOUT > 0) return taken <= 1.001 * s.lakeSupply;
+  return taken >= lakeOutflow(sfr, s, lake.LAKSTAGE - closure).flow &&
+         taken <= lakeOutflow(sfr, s, lake.LAKSTAGE + closure).flow;
+}
+
+}  // namespace
+
+bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE) {
+  const double closure = std::max<double>(lak.SSCNCR, HCLOSE);
+  return std::ranges::all_of(lak.lakes, [&](const Lake& lake) {
+    return !lake.exists() || (lake.approach.left() <= closure && std::ranges::all_of(lake.LAKSEGOUT, [&](int n) {
+             return isFollowed(sfr->segments[n], lake, *sfr, closure);
+           }));
+  });
+}
+
+std::string whatIsOpen(const Lak& lak) {
+  int farthest = 1;
+  for (int n = 1; n <= lak.NLAKES; ++n)
+    if (lak.lakes[n].approach.left() > lak.lakes[farthest].approach.left()) farthest = n;
+  return "The stage of lake " + std::to_string(farthest) + " still had " +
+         formatText("(G10.3)"_f, lak.lakes[farthest].approach.left()) + " to go: lakes need several iterations.";
 }
