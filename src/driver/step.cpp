@@ -87,7 +87,9 @@ StepResult solveHeads(Run& r) {
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
-    if (improveHeads(r, p, lakesRest || KOUTER == MXITER) && lakesRest) return {.converged = true};
+    const bool closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
+    if (closed && lakesRest) return {.converged = true};
+    if (closed) requireBounds(*p.lak, r.units);
   }
   KOUTER = MXITER;
   return {.converged = false};

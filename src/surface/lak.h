@@ -88,6 +88,7 @@ struct Lak {
     double LAKVOLINIT = 0;
     double share = 1;        // of the seepage that it would lose it has so much to give
     Approach approach;
+    static constexpr int mostViolations = 10;
     int violations = 0;      // iterations of this time step in which no stage within the bounds was found
     Flows rates, volumes;    // in this time step, since the start
     double conductance = 0;  // of all its interfaces
@@ -134,6 +135,8 @@ void SGWF1LAK3FLAG(const Lak& lak, ArealPackage& package, const Grid& grid);
 void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
 // Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
+// Stops a run whose heads have come to rest while a steady-state lake still finds no stage within its bounds.
+void requireBounds(const Lak& lak, Units& units);
 std::string whatIsOpen(const Lak& lak);  // when a time step ends before they do
 // BUDPRFLAG: the budget table is printed in this time step.
 void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, Flow& flow,

@@ -28,10 +28,11 @@ void askStreams(Lak::Flows& rates, const Lake& lake, const Sfr* sfr) {
   for (const int n : lake.LAKSEGOUT) rates.toStreams += sfr->segments[n].reaches.front().inflow;
 }
 
-// Finds all flows of a lake, and then the volume that they leave.
+// Finds all flows of a lake. Since its stage was found, the heads have moved a little, and the stage follows them.
 void account(Lake& lake, Lak& lak, const Sfr* sfr, const Time& time) {
   const double weight = lak.weight(time);
-  lake.rates = waterAt(lake.LAKSTAGE, lake, weight, lak).rates;
+  const LakeWater water = waterAt(lake.LAKSTAGE, lake, weight, lak);
+  lake.rates = water.rates;
   askStreams(lake.rates, lake, sfr);
   const double held = time.steady() ? 0 : lake.LAKVOLOLD / time.DELT;
   const double share = lake.isDry() ? ration(lake.rates, held) : 1;
@@ -42,12 +43,11 @@ void account(Lake& lake, Lak& lak, const Sfr* sfr, const Time& time) {
     f.seepage = Q > 0 ? share * Q : Q;
     lake.conductance += f.C;
   }
-  if (time.steady()) {
-    lake.LAKVOL = volumeAt(lake.LAKSTAGE, lake, lak);
-  } else {
-    lake.LAKVOL = std::max(lake.LAKVOLOLD + lake.rates.gain() * time.DELT, 0.);
-    lake.LAKSTAGE = stageOf(lake.LAKVOL, lake, lak);
+  if (!time.steady()) {
+    const double excess = lake.LAKVOLOLD + lake.rates.gain() * time.DELT - water.volume;
+    lake.LAKSTAGE = std::max(lake.LAKSTAGE + excess / (water.area - water.slope * time.DELT), lake.LAKBOTTOM);
   }
+  lake.LAKVOL = volumeAt(lake.LAKSTAGE, lake, lak);
 }
 
 // ---- Output ----

@@ -75,16 +75,11 @@ Search findStage(F excess, double stage, double lower, double upper, int NSSITR,
   return s;
 }
 
-[[noreturn]] void stopOutOfBounds(int lake, Units& units) {
-  units.write(units.LIST, "(1X,'LAKE',I3,3X,'STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION')"_f, lake);
-  USTOP();
-}
-
 // The heads may not be right yet: the lake stays at its bound, and they get another chance.
-void warnOutOfBounds(Lake& lake, int number, Units& units) {
+void warnOutOfBounds(Lake& lake, Units& units) {
+  if (++lake.violations > lake.mostViolations) return;
   units.write(units.LIST, "(/,1X,'ERROR -- COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM OR MINIMUM ',F10.2)"_f,
               lake.LAKSTAGE);
-  if (++lake.violations > 9) stopOutOfBounds(number, units);
 }
 
 // Lake and aquifer follow each other, in steps that can be a small part of the way they have to go. Two steps tell how
@@ -104,7 +99,7 @@ void follow(Lake& lake, double stage, double lower, double upper) {
   lake.LAKSTAGE = next;
 }
 
-Search solveStage(Lake& lake, int number, const Lak& lak, Sfr* sfr, const Time& time, Units& units) {
+Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, Units& units) {
   const bool steady = time.steady();
   const double weight = lak.weight(time), fromStreams = inflowOfStreams(lake, sfr);
   const auto excess = [&](double stage) {
@@ -119,11 +114,14 @@ Search solveStage(Lake& lake, int number, const Lak& lak, Sfr* sfr, const Time& 
   const double lower = steady ? std::max(lake.LAKSSMIN, lake.LAKBOTTOM) : lake.LAKBOTTOM;
   const double upper = steady ? lake.LAKSSMAX : INFINITY;
   const Search s = findStage(excess, lake.LAKSTAGE, lower, upper, lak.NSSITR, lak.SSCNCR);
-  if (s.within) follow(lake, s.stage, lower, upper);
-  else lake.LAKSTAGE = s.stage, lake.approach = {};
-
-  const bool dry = lake.isDry() && !s.within;
-  if (!s.within && !dry) warnOutOfBounds(lake, number, units);
+  const bool dry = !s.within && s.stage == lake.LAKBOTTOM;
+  if (s.within) {
+    follow(lake, s.stage, lower, upper);
+  } else {
+    lake.LAKSTAGE = s.stage;
+    lake.approach = {.seen = dry ? 0 : INFINITY};
+    if (!dry) warnOutOfBounds(lake, units);
+  }
   Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, weight, lak).rates;
   rates.fromStreams = fromStreams;
   rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr).flow;
@@ -176,7 +174,7 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
   std::vector<Search> searches;
   for (int n = 1; n <= lak.NLAKES; ++n) {
     Lake& lake = lak.lakes[n];
-    searches.push_back(lake.exists() ? solveStage(lake, n, lak, sfr, time, units) : Search{.closed = true});
+    searches.push_back(lake.exists() ? solveStage(lake, lak, sfr, time, units) : Search{.closed = true});
     if (sfr) overflow(lake, *sfr);
   }
   reportSearches(searches, flow.KOUTER, units);
@@ -210,6 +208,14 @@ bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE) {
              return isFollowed(sfr->segments[n], lake, *sfr, closure);
            }));
   });
+}
+
+void requireBounds(const Lak& lak, Units& units) {
+  for (int n = 1; n <= lak.NLAKES; ++n) {
+    if (lak.lakes[n].violations < Lake::mostViolations) continue;
+    units.write(units.LIST, "(1X,'LAKE',I3,3X,'STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION')"_f, n);
+    USTOP();
+  }
 }
 
 std::string whatIsOpen(const Lak& lak) {

@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include "models/programs.h"
+
+// Lakes in whole models: with the aquifer, with streams, and through the seasons.
+
+namespace {
+
+// The numbers of a gage's file, record by record. Fields have 12 columns, the third one is a blank wider.
+std::vector<std::vector<double>> gageRecords(const Model& m, const std::string& name) {
+  std::vector<std::vector<double>> all;
+  std::istringstream in(m.read(name));
+  for (std::string line; std::getline(in, line);) {
+    if (line.find('"') != std::string::npos) continue;
+    all.push_back({std::stod(line.substr(4, 12)), std::stod(line.substr(16, 12))});
+    for (std::size_t at = 29; at + 12 <= line.size(); at += 12) all.back().push_back(std::stod(line.substr(at, 12)));
+  }
+  return all;
+}
+double stage(const Model& m, std::size_t record) { return gageRecords(m, "lake.txt").at(record).at(1); }
+
+// A lake of one cell, with its bed at 10. Below it lies a cell that a conductance of 1 leads to; GHB holds its head.
+// `lak` goes on behind the number of lakes.
+Model pond(const std::string& name, const Program& program, const std::string& times, const std::string& ghb, const std::string& lak) {
+  const std::string storage = times.find("TR") != std::string::npos ? "CONSTANT 0\n" : "";
+  Model m(name + "-" + program.name);
+  m.package("DIS", "2 3 3 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" + times + "\n")
+      .package("BAS6", "FREE\nCONSTANT 0\nCONSTANT 1\n-999\nCONSTANT 11\nCONSTANT 11\n")
+      .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .1\n" + storage +
+                          "CONSTANT 1\nCONSTANT .1\n" + storage)
+      .package("PCG", "200 50 1\n" + program.closure)
+      .package("GHB", "1 51\n1\n2 2 2 " + ghb + " 1e6\n")
+      .saveAll(true);
+  if (!lak.empty()) m.package("LAK", "1 51\n" + lak).package("GAGE", "1\n-1 -31 3\n").entry("DATA 31 lake.txt REPLACE");
+  return m;
+}
+std::string cell(const std::string& leakance, const std::string& rates) {
+  return "1 1 0\nINTERNAL 1 (FREE) -1\n0 0 0\n0 1 0\n0 0 0\nCONSTANT 0\nCONSTANT " + leakance + "\nCONSTANT 0\n0\n" +
+         rates + "\n";
+}
+
+}  // namespace
+
+// The difference between lake and aquifer falls by the same factor in every time step.
+TEST(Lakes, FallTowardsTheAquifer) {
+  for (const Program& program : programs) {
+    for (const double theta : {1., .5}) {
+      Model m = pond("pond", program, "30 3 1 TR", "11", std::to_string(theta) + "\n13.0\n" + cell(".02", "0 0 0 0"));
+      ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+      const double factor = theta == 1 ? 1 / 1.1 : .95 / 1.05;
+      for (std::size_t n = 0; n <= 3; ++n) {
+        const std::vector<double> record = gageRecords(m, "lake.txt").at(n);
+        EXPECT_NEAR(record[1], 11 + 2 * std::pow(factor, static_cast<double>(n)), 2e-5);
+        EXPECT_NEAR(record[2], 100 * (record[1] - 10), 1e-2);
+      }
+      EXPECT_NEAR(m.heads().at(4), stage(m, 3), 1e-4);  // the lake's cell shows its stage
+      EXPECT_LT(m.worstBalance(), program.name == "simulator" ? 1e-8 : 1) << theta;  // GHB is stiff for 4-byte reals
+    }
+    Model rain = pond("pond", program, "30 3 1 TR", "11", "1\n13.0\n" + cell("0", ".01 0 0 0"));
+    ASSERT_EQ(rain.run(program.name), 0) << rain.screen;
+    for (std::size_t n = 0; n <= 3; ++n) EXPECT_NEAR(stage(rain, n), 13 + .1 * static_cast<double>(n), 1e-5);
+  }
+}
+
+// In steady state a runoff of 1 raises the lake to 1 above the aquifer, or above its own bed when the water table is
+// deeper. The length of the stress period doesn't matter, nor where the stage starts. A river does the same to the
+// aquifer.
+TEST(Lakes, StandStill) {
+  for (const Program& program : programs)
+    for (const char* times : {"1 1 1 SS", "0 1 1 SS"})
+      for (const char* start : {"13", "10"})
+        for (const bool deep : {false, true}) {
+          const std::string ghb = deep ? "2" : "11";
+          Model m = pond("pond", program, times, ghb, "1 0 0\n" + std::string(start) + " 10 20\n" + cell(".02", "0 0 1 0"));
+          ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+          EXPECT_NEAR(stage(m, 1), deep ? 11 : 12, 1e-4);
+          Model river = pond("river-as-pond", program, times, ghb, "");
+          river.package("RIV", "1 51\n1\n2 2 2 " + std::string(deep ? "11" : "12") + " 1 10\n");
+          ASSERT_EQ(river.run(program.name), 0) << river.screen;
+          EXPECT_NEAR(m.heads().at(13), river.heads().at(13), 1e-5);
+          EXPECT_NEAR(m.total("LAKE  SEEPAGE"), 1, 1e-4);
+        }
+  Model full = pond("pond", programs[0], "1 1 1 SS", "11", "1 0 0\n11 10 11.5\n" + cell(".02", "0 0 1 0"));
+  EXPECT_EQ(full.run(), 1);
+  EXPECT_TRUE(full.lists("COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM OR MINIMUM      11.50"));
+  EXPECT_TRUE(full.lists("LAKE  1   STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION"));
+}
+
+// In a model of one layer the lake has shores alone: four of them, each 11 high.
+TEST(Lakes, HaveShoresInOneLayer) {
+  Model m("lake-in-one-layer");
+  m.package("DIS", "1 3 3 1 0 0\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1\n1 0 1\n1 1 1\n-999\nCONSTANT 11\n")
+      .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+      .package("PCG", "200 50 1\n" + programs[0].closure)
+      .package("GHB", "4 51\n4\n1 1 2 11 1e6\n1 2 1 11 1e6\n1 2 3 11 1e6\n1 3 2 11 1e6\n")
+      .package("LAK", "1 51\n1 0 0\n13 0 20\n1 1 0\nINTERNAL 1 (FREE) -1\n0 0 0\n0 1 0\n0 0 0\nCONSTANT .2\n0\n0 0 1 0\n")
+      .package("GAGE", "1\n-1 31\n")
+      .entry("DATA 31 lake.txt REPLACE")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  EXPECT_NEAR(stage(m, 1), 11 + 1 / 44., 1e-5);
+  EXPECT_LT(m.worstBalance(), 1e-8);
+}
+
+// A lake between two canals, at 24 and 16, through ground that conducts 4/3 to each of them. A runoff of 8 raises it from
+// 20 to 23. The lakebed conducts much better than the ground does, so lake and aquifer follow each other in small steps:
+// no solver may take that for the end of the way.
+TEST(Lakes, AgreeWithTheAquifer) {
+  const struct { const char *type, *input; } solvers[] = {{"PCG", "50 50 1\n1e-4 1e-2 1 0 0 1 1\n"},
+                                                         {"SIP", "300 5\n1 1e-5 1 0 0\n"},
+                                                         {"SOR", "900\n1.5 1e-5 0\n"},
+                                                         {"DE4", "50 0 0 0\n3 0 1 1e-4 0\n"}};
+  for (const char* times : {"1 1 1 SS", "1e7 1 1 TR"})
+    for (const auto& solver : solvers) {
+      const std::string storage = times[0] == '1' && times[1] == 'e' ? "CONSTANT 1e-9\n" : "";
+      Model m("lake-between-canals");
+      m.package("DIS", "2 1 11 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nCONSTANT 10\nCONSTANT 0\n" +
+                           std::string(times) + "\n")
+          .package("BAS6", "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n-1 9*1 -1\n-999\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n"
+                           "24 9*12 16\n")
+          .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\n" + storage +
+                              "CONSTANT .4\nCONSTANT 1\n" + storage)
+          .package(solver.type, solver.input)
+          .package("LAK", "1 51\n1 " + std::string(storage.empty() ? "0 0\n27 10 30\n" : "\n27\n") +
+                              "1 1 0\nINTERNAL 1 (FREE) -1\n3*0 5*1 3*0\nCONSTANT 0\nCONSTANT 1\nCONSTANT 0\n0\n0 0 8 0\n")
+          .package("GAGE", "1\n-1 31\n")
+          .entry("DATA 31 lake.txt REPLACE")
+          .saveAll();
+      ASSERT_EQ(m.run(), 0) << solver.type << m.screen << m.listing();
+      EXPECT_NEAR(stage(m, 1), 23, 0.01) << solver.type << times;
+    }
+}
