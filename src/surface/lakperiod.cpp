@@ -155,13 +155,30 @@ void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, con
 
 // ---- Streams ----
 
+namespace {
+
+void requireOutlet(const Lake& lake, int number, const Sfr::Segment& s, Units& units) {
+  if (s.channel.ICALC < 1 || !lake.exists() || lake.LAKBOTTOM <= s.up.BEDTOP) return;
+  units.write(units.LIST,
+              "(1X,' BOTTOM ELEVATION OF LAKE ',I5,' IS ',F10.2,' AND IS ABOVE OUTLET ELEVATION OF ',F10.2,"
+              "' FOR STREAM SEGMENT ',I5,/,1X,' THIS WILL CAUSE PROBLEMS IN COMPUTING LAKE STAGE USING THE NEWTON METHOD. "
+              "',/,1X,' ELEVATION OF STREAM OUTLET MUST BE GREATER THAN OR EQUAL TO THE LOWEST ELEVATION OF THE LAKE.',/,"
+              "1X,'*****PROGRAM STOPPING')"_f,
+              number, lake.LAKBOTTOM, s.up.BEDTOP, s.NSEG);
+  USTOP();
+}
+
+}  // namespace
+
 void GWF1LAK3SFR2RPS(Lak& lak, const Sfr& sfr, Units& units) {
   const int IOUT = units.LIST;
   requireLakes(sfr, lak.NLAKES, units);
   for (Lake& lake : lak.lakes) lake.LAKSEGIN.clear(), lake.LAKSEGOUT.clear();
   for (const Sfr::Segment& s : sfr.segments) {
     if (s.SEGOUTTO < 0) lak.lakes[-s.SEGOUTTO].LAKSEGIN.push_back(s.NSEG);
-    if (s.SEGDIVFROM < 0) lak.lakes[-s.SEGDIVFROM].LAKSEGOUT.push_back(s.NSEG);
+    if (s.SEGDIVFROM >= 0) continue;
+    lak.lakes[-s.SEGDIVFROM].LAKSEGOUT.push_back(s.NSEG);
+    requireOutlet(lak.lakes[-s.SEGDIVFROM], -s.SEGDIVFROM, s, units);
   }
   const auto print = [&](std::vector<int> Lake::*segments) {
     std::size_t most = 0;

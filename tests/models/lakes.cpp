@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "models/programs.h"
 
 // Lakes in whole models: with the aquifer, with streams, and through the seasons.
@@ -130,4 +132,97 @@ TEST(Lakes, AgreeWithTheAquifer) {
       ASSERT_EQ(m.run(), 0) << solver.type << m.screen << m.listing();
       EXPECT_NEAR(stage(m, 1), 23, 0.01) << solver.type << times;
     }
+}
+
+// ---- Lakes and streams ----
+
+namespace {
+
+// A pond without seepage, with a stream that ends in it and one that begins in it, at 11. In Manning's equation the
+// depth there is flow^0.6.
+Model millpond(const std::string& times, const std::string& stages, const std::string& inflow, const std::string& release) {
+  Model m = pond("millpond", programs[0], times, "11", stages + cell("0", "0 0 0 0"));
+  m.package("SFR", "2 2 0 0 1.0 1e-8 51 60\n2 1 1 1 1 10\n2 3 3 2 1 10\n2 0 0\n1 0 -1 0 " + inflow +
+                       " 0 0 0\n0 1 14 1 1\n0 1 13 1 1\n2 1 0 -1 " + release +
+                       " 0 0 0 .1\n0 1 11 1\n0 1 10.9 1\n")
+      .entry("DATA 60 reaches.txt REPLACE");
+  return m;
+}
+
+}  // namespace
+
+// What comes in runs out at a stage of 12, where the streams know of it as soon as the run is over. When the second
+// stream asks for 0.4 instead, it gets that until the pond is empty.
+TEST(Lakes, FeedStreams) {
+  for (const char* start : {"13", "10"}) {
+    Model m = millpond("1 1 1 SS", "1 0 0\n" + std::string(start) + " 10 20\n", "1.0", "0");
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    EXPECT_NEAR(stage(m, 1), 12, 1e-5);
+    EXPECT_NEAR(m.flowRecords().back().entries.at(0).value, 0, 1e-12);
+    const std::string reaches = m.read("reaches.txt");
+    EXPECT_NE(reaches.find("2     1    1.0000E+00  0.0000E+00   1.0000E+00"), std::string::npos) << reaches;
+  }
+  Model m = millpond("900 9 1 TR", "1\n13\n", "0", "0.4");
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  for (std::size_t n = 1; n <= 9; ++n)
+    EXPECT_NEAR(stage(m, n), std::max(13 - .4 * static_cast<double>(n), 10.), 1e-5);
+  EXPECT_TRUE(m.lists("RATE HAS BEEN DECREASED TO   2.0000000E-01"));
+  EXPECT_TRUE(m.lists("LAKE  1 HAS JUST GONE DRY") && m.lists("LAKE  1 IS DRY"));
+
+  Model wrong = millpond("1 1 1 TR", "1\n13\n", "0", "0");
+  wrong.file("sfr.txt", std::regex_replace(wrong.read("sfr.txt"), std::regex(" 0 -1 0 "), " 0 -2 0 "));
+  EXPECT_EQ(wrong.run(), 1);
+  EXPECT_TRUE(wrong.lists("STREAM SEGMENT     1 IS JOINED WITH LAKE          2, BUT THERE ARE     1 LAKES"));
+  Model deep = millpond("1 1 1 TR", "1\n13\n", "0", "0");
+  deep.file("sfr.txt", std::regex_replace(deep.read("sfr.txt"), std::regex("0 1 11 1\n0 1 10.9"), "0 1 9.9 1\n0 1 9.8"));
+  EXPECT_EQ(deep.run(), 1);
+  EXPECT_TRUE(deep.lists("BOTTOM ELEVATION OF LAKE     1 IS      10.00 AND IS ABOVE OUTLET ELEVATION OF       9.90"));
+}
+
+// A stream sinks into dry ground, reaches a lake with a shelf all the same, and leaves it again. Through rain and drought no
+// water is lost, neither in the cells nor in the lake.
+TEST(Lakes, LoseNoWater) {
+  Model m("lake-below-a-flood");
+  std::string reaches;
+  for (int n = 1; n <= 3; ++n)
+    reaches += "1 1 " + std::to_string(n) + " 1 " + std::to_string(n) + " 100. " + std::to_string(24.2 - .2 * n) +
+               " .002 1. .2 .3 .1 3.5 .5\n";
+  for (int n = 1; n <= 2; ++n)
+    reaches += "1 1 " + std::to_string(n + 7) + " 2 " + std::to_string(n) + " 100. " + std::to_string(18.2 - .2 * n) +
+               " .002 1. .2 .3 .1 3.5 .5\n";
+  m.package("DIS", "2 1 10 4 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nINTERNAL 1 (FREE) -1\n"
+                   "3*10 17 15 15 17.5 3*10\nCONSTANT 0\n20 20 1 TR\n60 10 1 TR\n300 10 1.2 TR\n90 9 1 TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n3*1 4*0 3*1\nCONSTANT 1\n-999\nCONSTANT 14\nCONSTANT 14\n")
+      .package("LPF", "51 -888 0\n1 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 5\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .2\n"
+                      "CONSTANT 5\nCONSTANT 1\nCONSTANT 1e-5\n")
+      .package("PCG", "200 50 1\n" + programs[0].closure)
+      .package("GHB", "1 51\n1\n2 1 10 13 50\n-1\n-1\n-1\n")
+      .package("RCH", "3 51\n0\nCONSTANT .001\n0\nCONSTANT 0\n-1\n0\nCONSTANT .002\n")
+      .package("SFR", "-5 2 0 0 86400. 1e-7 51 0 3 10 1 20\n" + reaches +
+                          "2 0 1\n1 1 -1 0 30000. 0 .001 0 .03\n5.\n5.\n2 1 0 -1 0. 0 .001 0 .03\n5.\n5.\n"
+                          "2 0 1\n1 1 -1 0 2000. 0 .005 0 .03\n2 1 0 -1 0. 0 .005 0 .03\n"
+                          "2 0 1\n1 1 -1 0 0. 0 .005 0 .03\n2 1 0 -1 0. 0 .005 0 .03\n"
+                          "2 0 1\n1 1 -1 0 9000. 0 .001 0 .03\n2 1 0 -1 0. 0 .001 0 .03\n")
+      .package("LAK", "1 51\n.7\n17.2\n1 1 0\nINTERNAL 1 (FREE) -1\n3*0 4*1 3*0\nCONSTANT 0\nCONSTANT .01\nCONSTANT .01\n0\n"
+                      ".003 .001 -.1 0\n-1 1 0\n0 .005 0 100\n-1 1 0\n0 .008 0 300\n-1 1 0\n.004 .001 50 0\n")
+      .package("GAGE", "1\n-1 -31 1\n")
+      .entry("DATA 31 lake.txt REPLACE")
+      .saveAll(true);
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  EXPECT_LT(m.worstBalance(), 1e-5);
+
+  const std::vector<std::vector<double>> records = gageRecords(m, "lake.txt");
+  ASSERT_EQ(records.size(), 50u);
+  double lowest = 100, highest = 0;
+  for (std::size_t n = 1; n < records.size(); ++n) {
+    const std::vector<double>& r = records[n];  // rain, evaporation, runoff, seepage in and out, streams, withdrawal
+    const double DELT = r[0] - records[n - 1][0], runoff = r[5] < 0 ? -r[5] * .003 * 4e4 : r[5];
+    const double gain = r[3] - r[4] + (runoff + r[6] - r[7] - r[10]) * DELT + r[8] - r[9];
+    EXPECT_NEAR(r[2] - records[n - 1][2], gain, 2e-5 * (r[2] + records[n - 1][2] + r[8] + r[9])) << n;
+    lowest = std::min(lowest, r[1]), highest = std::max(highest, r[1]);
+  }
+  EXPECT_EQ(lowest, 15);  // it was dry
+  EXPECT_GT(highest, 18);  // and has run over
+  for (const Saved& s : m.flowRecords())
+    if (s.text == "LAKE  SEEPAGE") { ASSERT_EQ(s.entries.size(), 6u); EXPECT_EQ(s.auxNames.at(0), "IFACE"); }
 }
