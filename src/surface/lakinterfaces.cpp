@@ -59,7 +59,7 @@ void addInterfaces(int spot, const Map& map, const Grid& grid, std::vector<Inter
     const auto beside = [&](bool exists, int neighbour, int type) {
       if (!exists || map.LKARR[neighbour] == 0) return;
       interfaces.push_back({.cell = cell, .lake = map.LKARR[neighbour], .type = type,
-                       .leakance = map.BEDLAKE[covered ? cell : spot], .bottom = grid.bottomOf(cell)});
+                       .leakance = map.BEDLAKE[covered ? cell : spot], .bottom = grid.bottomOf(cell), .top = grid.topOf(cell)});
     };
     beside(at.column > 1, cell - 1, Lak::COLUMN_BEFORE);
     beside(at.column < grid.NCOL, cell + 1, Lak::NEXT_COLUMN);

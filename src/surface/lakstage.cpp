@@ -122,11 +122,16 @@ Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, Units&
     lake.approach = {.seen = dry ? 0 : INFINITY};
     if (!dry) warnOutOfBounds(lake, units);
   }
-  Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, weight, lak).rates;
-  rates.fromStreams = fromStreams;
-  rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr).flow;
-  lake.share = dry ? ration(rates, steady ? 0 : lake.LAKVOLOLD / time.DELT) : 1;
-  if (steady && sfr) offer(dry ? rates.received() : INFINITY, lake, *sfr);
+  lake.share = 1;
+  double supply = INFINITY;  // of a steady lake
+  if (dry) {
+    Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, weight, lak).rates;
+    rates.fromStreams = fromStreams;
+    rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr).flow;
+    supply = rates.received();
+    lake.share = ration(rates, steady ? 0 : lake.LAKVOLOLD / time.DELT);
+  }
+  if (steady && sfr) offer(supply, lake, *sfr);
   return s;
 }
 
@@ -195,8 +200,7 @@ namespace {
 bool isFollowed(const Sfr::Segment& s, const Lake& lake, const Sfr& sfr, double closure) {
   const double taken = s.reaches.front().inflow;
   if (s.LAKSPECOUT > 0) return taken <= 1.001 * s.lakeSupply;
-  return taken >= lakeOutflow(sfr, s, lake.LAKSTAGE - closure).flow &&
-         taken <= lakeOutflow(sfr, s, lake.LAKSTAGE + closure).flow;
+  return std::abs(taken - s.LAKSTAGEOUT) <= lakeOutflow(sfr, s, lake.LAKSTAGE + closure).flow - s.LAKSTAGEOUT;
 }
 
 }  // namespace

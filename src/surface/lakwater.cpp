@@ -56,10 +56,10 @@ void lookBelow(Interface& f, const Grid& grid, const Flow& flow) {
   f.C = f.ground < grid.nodes() ? f.conductance : 0;
 }
 
-void lookBeside(Interface& f, const Grid& grid, const Flow& flow) {
+void lookBeside(Interface& f, const Flow& flow) {
   f.ground = f.cell;
   f.h = flow.HNEW[f.cell];
-  const double height = std::min<double>(f.h, grid.topOf(f.cell)) - f.bottom;
+  const double height = std::min(f.h, f.top) - f.bottom;
   f.C = flow.IBOUND[f.cell] > 0 ? f.conductance * std::max(height, 0.) : 0;
 }
 
@@ -86,7 +86,7 @@ double weightedStage(double stage, const Lake& lake, double weight) {
 }  // namespace
 
 void lookAtAquifer(Lak& lak, const Grid& grid, const Flow& flow) {
-  for (Interface& f : lak.interfaces) f.isBed() ? lookBelow(f, grid, flow) : lookBeside(f, grid, flow);
+  for (Interface& f : lak.interfaces) f.isBed() ? lookBelow(f, grid, flow) : lookBeside(f, flow);
 }
 
 Inflow seepage(const Interface& f, double stage, const Lake& lake, double weight, const Lak& lak) {
