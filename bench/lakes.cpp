@@ -1,5 +1,5 @@
-// What streams and lakes add to the flow solution of a large model: 20,000 reaches in 2,000 segments, and 200 lakes between
-// them, over 96,000 cells, for 100 time steps.
+// What streams and lakes add to the flow solution of a large model: 20,000 reaches in 2,000 segments, and 200 lakes
+// between them, over 96,000 cells, for 100 time steps.
 #include <unistd.h>
 
 #include <chrono>
@@ -17,8 +17,8 @@
 
 namespace {
 
-// The land is made of 20 · 10 valleys, each 12 columns wide and 20 rows long. In each of them five segments run into a lake
-// of 5 · 4 cells, one behind the other, and five run on from there.
+// The land is made of 20 · 10 valleys, each 12 columns wide and 20 rows long. In each of them five segments run into a
+// lake of 5 · 4 cells, one behind the other, and five run on from there.
 constexpr int columns = 240, rows = 200, across = 20, valleys = 200;
 struct Cell { int row, column; };
 Cell inValley(int valley, int row, int column) { return {valley / across * 20 + row, valley % across * 12 + column}; }
@@ -103,7 +103,9 @@ void writeModel() {
   Deck("oc").put("HEAD PRINT FORMAT 0\n");
 }
 
-double since(std::chrono::steady_clock::time_point start) { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); }
+double now() {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
 
 }  // namespace
 
@@ -130,20 +132,20 @@ int main() {
       advance(r);
       bool closed = false;
       for (KOUTER = 1; !closed && KOUTER <= r.pcg->MXITER; ++KOUTER, ++iterations) {
-        auto start = std::chrono::steady_clock::now();
+        double start = now();
         p.flow.HCOEF.fill(0), p.flow.RIGHTSIDE.fill(0);
         GWF1LPF1FM(*r.lpf, r.grid, time, p.flow, units);
         GWF1GHB6FM(*p.ghb, p.flow);
         GWF1RCH6FM(*p.rch, r.grid, p.flow);
-        solution += since(start), start = std::chrono::steady_clock::now();
+        solution += now() - start, start = now();
         GWF1SFR2FM(*p.sfr, r.grid, time, p.flow, units);
-        streams += since(start), start = std::chrono::steady_clock::now();
+        streams += now() - start, start = now();
         GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, time, p.flow, units);
         const bool rest = lakesAtRest(*p.lak, p.sfr.get(), r.pcg->HCLOSE);
-        lakes += since(start), start = std::chrono::steady_clock::now();
+        lakes += now() - start, start = now();
         const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, KOUTER, r.pcg->HCLOSE, r.pcg->RCLOSE, 2};
         closed = r.pcg->solve(heads, r.grid, time, p.flow, units) == Solved::Closed && rest;
-        solution += since(start);
+        solution += now() - start;
       }
       if (!closed) return std::puts("It didn't converge."), 1;
       accountFlows(r);

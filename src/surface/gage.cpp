@@ -38,7 +38,8 @@ Station readStation(int IN, Units& units) {
   units.readFree(IN, place);
   units.backspace(IN);
   if (place == 0) {
-    units.write(units.LIST, "(1X,'*** ERROR *** Expected non-zero value for segment no.',/,/,25X,'EXECUTION STOPPING')"_f);
+    units.write(units.LIST,
+                "(1X,'*** ERROR *** Expected non-zero value for segment no.',/,/,25X,'EXECUTION STOPPING')"_f);
     USTOP();
   }
   if (place > 0) {
@@ -71,7 +72,8 @@ void printStations(const Gage& gage, Units& units) {
       if ((s.lake > 0) != lakes) continue;
       if (!headed) {
         units.writeFree(IOUT, lakes ? "Lake Gages:" : "Stream Gages:");
-        units.write(IOUT, "(A)"_f, lakes ? "  GAGE #    LAKE     UNIT   OUTTYPE" : "  GAGE #   SEGMENT   REACH   UNIT   OUTTYPE");
+        units.write(IOUT, "(A)"_f, lakes ? "  GAGE #    LAKE     UNIT   OUTTYPE"
+                                         : "  GAGE #   SEGMENT   REACH   UNIT   OUTTYPE");
         headed = true;
       }
       if (!lakes) units.write(IOUT, "(5I8)"_f, n, s.segment, s.reach, s.UNIT, s.OUTTYPE);
@@ -97,14 +99,14 @@ namespace {
 
 void requireFile(const Station& s, int number, Units& units) {
   if (units.isOpen(s.UNIT)) return;
-  units.write(units.LIST, "(1X,'ERROR: GAGE',I4,' WRITES TO UNIT',I5,', FOR WHICH THE NAME FILE LISTS NO FILE')"_f, number,
-              s.UNIT);
+  units.write(units.LIST, "(1X,'ERROR: GAGE',I4,' WRITES TO UNIT',I5,', FOR WHICH THE NAME FILE LISTS NO FILE')"_f,
+              number, s.UNIT);
   USTOP();
 }
 
 void warnNotLocated(const Station& s, int number, std::string_view what, Units& units) {
-  units.write(units.LIST, "(1X,/,2X,'*** WARNING ***   GAGE ',I3,' NOT LOCATED ON ACTIVE',A,/,10X,'NO DATA WILL BE WRITTEN "
-                          "TO UNIT ',I3,/)"_f, number, what, s.UNIT);
+  units.write(units.LIST, "(1X,/,2X,'*** WARNING ***   GAGE ',I3,' NOT LOCATED ON ACTIVE',A,/,"
+                          "10X,'NO DATA WILL BE WRITTEN TO UNIT ',I3,/)"_f, number, what, s.UNIT);
 }
 
 void beginLake(const Station& s, int number, const Lak& lak, Units& units) {

@@ -90,7 +90,7 @@ struct Lak {
     double share = 1;        // of the seepage that it would lose it has so much to give
     Approach approach;
     static constexpr int mostViolations = 10;
-    int violations = 0;      // iterations of this time step in which no stage within the bounds was found
+    int violations = 0;      // iterations, one after another, without a stage within the bounds
     Flows rates, volumes;    // in this time step, since the start
     double conductance = 0;  // of all its interfaces
     bool exists() const { return LAKAREA > 0; }  // in this stress period

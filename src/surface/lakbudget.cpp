@@ -86,29 +86,17 @@ void saveSeepage(const Lak& lak, const BudgetSaving& saving, const Grid& grid, c
   }
 }
 
-// The cells of a lake show its stage as their head, as far up as the water stands.
+// The no-flow cells of a lake show its stage as their head, as far up as the water stands.
 void showStages(const Lak& lak, const Grid& grid, Flow& flow) {
   for (const Interface& f : lak.interfaces) {
     if (!f.isBed()) continue;
     const double stage = lak.lakes[f.lake].LAKSTAGE;
     for (int cell = f.deepest ? f.cell : f.cell - grid.plane(); cell >= 0; cell -= grid.plane())
-      flow.HNEW[cell] = stage > grid.bottomOf(cell) ? stage : flow.HNOFLO;
+      if (flow.IBOUND[cell] == 0) flow.HNEW[cell] = stage > grid.bottomOf(cell) ? stage : flow.HNOFLO;
   }
 }
 
 }  // namespace
-
-void Lak::Flows::add(const Flows& rate, double DELT) {
-  precipitation += rate.precipitation * DELT;
-  evaporation += rate.evaporation * DELT;
-  runoff += rate.runoff * DELT;
-  fromAquifer += rate.fromAquifer * DELT;
-  toAquifer += rate.toAquifer * DELT;
-  fromStreams += rate.fromStreams * DELT;
-  toStreams += rate.toStreams * DELT;
-  withdrawal += rate.withdrawal * DELT;
-  fromLakes += rate.fromLakes * DELT;
-}
 
 void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, Flow& flow,
                 Budget& budget, Units& units) {

@@ -58,8 +58,11 @@ void addInterfaces(int spot, const Map& map, const Grid& grid, std::vector<Inter
   for (; cell <= last; cell += plane) {
     const auto beside = [&](bool exists, int neighbour, int type) {
       if (!exists || map.LKARR[neighbour] == 0) return;
-      interfaces.push_back({.cell = cell, .lake = map.LKARR[neighbour], .type = type,
-                       .leakance = map.BEDLAKE[covered ? cell : spot], .bottom = grid.bottomOf(cell), .top = grid.topOf(cell)});
+      Interface f{.cell = cell, .lake = map.LKARR[neighbour], .type = type};
+      f.leakance = map.BEDLAKE[covered ? cell : spot];
+      f.bottom = grid.bottomOf(cell);
+      f.top = grid.topOf(cell);
+      interfaces.push_back(f);
     };
     beside(at.column > 1, cell - 1, Lak::COLUMN_BEFORE);
     beside(at.column < grid.NCOL, cell + 1, Lak::NEXT_COLUMN);
@@ -105,7 +108,8 @@ void readInterfaces(Lak& lak, const Grid& grid, const Flow& flow, Units& units) 
 namespace {
 
 // Seen from the aquifer, whose half cell conducts like this; nothing when the flow package doesn't know.
-std::optional<double> conductanceOfAquifer(const Interface& f, const FlowPackage& flowPackage, double DELR, double DELC) {
+std::optional<double> conductanceOfAquifer(const Interface& f, const FlowPackage& flowPackage, double DELR,
+                                           double DELC) {
   if (f.isBed()) return flowPackage.conductanceFromAbove(f.cell);
   const std::optional<Horizontal> K = flowPackage.conductivity(f.cell);
   if (!K) return {};

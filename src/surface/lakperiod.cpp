@@ -101,8 +101,19 @@ void readSystems(Lak& lak, Units& units) {
   units.write(IOUT, "(1X,'READ DATA FOR',I5,' LAKE SYSTEMS')"_f, lak.systems.size());
 }
 
-void readConfiguration(Lak& lak, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+// A cell of a lake that becomes wet would be a cell of the aquifer as well.
+void warnOfWettableCells(const Lak& lak, const FlowPackage& flowPackage, const Grid& grid, Units& units) {
+  int count = 0;
+  for (const Interface& f : lak.interfaces)
+    for (int cell = f.deepest ? f.cell : f.cell - grid.plane(); f.isBed() && cell >= 0; cell -= grid.plane())
+      count += flowPackage.canBecomeWet(cell);
+  if (count > 0) units.warn(units.LIST, "(I7,' CELLS OF LAKES CAN BECOME WET: GIVE THEM A WETDRY OF 0')"_f, count);
+}
+
+void readConfiguration(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow,
+                       Units& units) {
   readInterfaces(lak, grid, flow, units);
+  warnOfWettableCells(lak, flowPackage, grid, units);
   for (Lake& lake : lak.lakes) {
     lake.LAKVOL = volumeAt(lake.LAKSTAGE, lake, lak);
     if (!lak.configured) lake.LAKVOLINIT = lake.LAKVOL;
@@ -142,10 +153,10 @@ void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, con
   units.readEither(lak.FREEFLAG, lak.IN, "(3I10)"_f, configuration, rates, lak.LAKPRTFLAG);
   if (configuration == 0) {
     lak.interfaces.clear();
-    for (Lake& lake : lak.lakes) lake.interfaces.clear(), lake.LAKAREA = 0;
+    for (Lake& lake : lak.lakes) lake.interfaces.clear(), lake.LAKAREA = 0, lake.rates = {};
     return;
   }
-  if (configuration > 0) readConfiguration(lak, grid, time, flow, units);
+  if (configuration > 0) readConfiguration(lak, flowPackage, grid, time, flow, units);
   else units.write(IOUT, "(1X,/,' REUSING LAKE CONFIGURATION DATA FROM LAST STRESS PERIOD')"_f);
   if (rates >= 0) readRates(lak, time, units);
   else units.write(IOUT, "('0REUSING RECH,ET,WITHDRAWAL RATES FROM LAST STRESS PERIOD')"_f);
@@ -161,8 +172,9 @@ void requireOutlet(const Lake& lake, int number, const Sfr::Segment& s, Units& u
   if (s.channel.ICALC < 1 || !lake.exists() || lake.LAKBOTTOM <= s.up.BEDTOP) return;
   units.write(units.LIST,
               "(1X,' BOTTOM ELEVATION OF LAKE ',I5,' IS ',F10.2,' AND IS ABOVE OUTLET ELEVATION OF ',F10.2,"
-              "' FOR STREAM SEGMENT ',I5,/,1X,' THIS WILL CAUSE PROBLEMS IN COMPUTING LAKE STAGE USING THE NEWTON METHOD. "
-              "',/,1X,' ELEVATION OF STREAM OUTLET MUST BE GREATER THAN OR EQUAL TO THE LOWEST ELEVATION OF THE LAKE.',/,"
+              "' FOR STREAM SEGMENT ',I5,/,1X,' THIS WILL CAUSE PROBLEMS IN COMPUTING LAKE STAGE USING THE NEWTON "
+              "METHOD. ',/,1X,' ELEVATION OF STREAM OUTLET MUST BE GREATER THAN OR EQUAL TO THE LOWEST ELEVATION OF "
+              "THE LAKE.',/,"
               "1X,'*****PROGRAM STOPPING')"_f,
               number, lake.LAKBOTTOM, s.up.BEDTOP, s.NSEG);
   USTOP();

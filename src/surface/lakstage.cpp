@@ -1,4 +1,7 @@
 #include <cmath>
+#include <iomanip>
+#include <limits>
+#include <sstream>
 
 #include "surface/lakwater.h"
 
@@ -44,7 +47,7 @@ struct Search {
   double stage = 0, previous = 0;
   int passes = 0;
   bool closed = false;
-  bool within = true;  // a stage between the bounds closes the balance
+  enum { Within, Below, Above } solution = Within;  // of the balance: between the bounds or beyond them
 };
 
 // Newton's method between two bounds, which come closer to each other. The upper one can be infinite.
@@ -57,11 +60,11 @@ Search findStage(F excess, double stage, double lower, double upper, int NSSITR,
     ++s.passes;
     const Excess x = excess(s.stage);
     const bool rises = x.flow < 0;
-    s.within = x.flow == 0 || s.stage != (rises ? upper : lower);
-    s.closed = x.flow == 0 || !s.within;
+    if (x.flow != 0 && s.stage == (rises ? upper : lower)) s.solution = rises ? Search::Above : Search::Below;
+    s.closed = x.flow == 0 || s.solution != Search::Within;
     if (s.closed) break;
-    rises ? lo = s.stage : hi = s.stage;
-    (rises ? loKnown : hiKnown) = true;
+    if (rises) lo = s.stage, loKnown = true;
+    else hi = s.stage, hiKnown = true;
 
     double next = s.stage - x.flow / x.slope;
     const bool narrow = loKnown && hiKnown, slow = narrow && std::abs(next - s.stage) > 0.5 * step;
@@ -70,7 +73,7 @@ Search findStage(F excess, double stage, double lower, double upper, int NSSITR,
     step = std::abs(next - s.stage);
     s.previous = s.stage;
     s.stage = next;
-    s.closed = step <= SSCNCR;
+    s.closed = step <= SSCNCR || step == 0;
   }
   return s;
 }
@@ -85,8 +88,10 @@ void warnOutOfBounds(Lake& lake, Units& units) {
 // Lake and aquifer follow each other, in steps that can be a small part of the way they have to go. Two steps tell how
 // far that is, provided that the heads have come to rest after each: some solvers need many iterations for that.
 void follow(Lake& lake, double stage, double lower, double upper) {
+  constexpr double noise = 4 * std::numeric_limits<Real>::epsilon();  // of heads, whose equations are stored as Reals
   Lak::Approach& a = lake.approach;
   const double distance = stage - lake.LAKSTAGE, change = distance - a.seen;
+  if (std::abs(distance) <= noise * std::abs(stage)) return void(a = {});
   a.seen = distance;
   if (!a.patient && a.reach > 1 && std::abs(distance) > std::abs(a.distance)) a.patient = true, a.step = 0;
   if (a.patient && std::abs(change) > 0.1 * std::abs(distance)) return;
@@ -112,19 +117,20 @@ Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, Units&
     return x;
   };
   const double lower = steady ? std::max(lake.LAKSSMIN, lake.LAKBOTTOM) : lake.LAKBOTTOM;
-  const double upper = steady ? lake.LAKSSMAX : INFINITY;
+  const double upper = steady ? std::max(lake.LAKSSMAX, lower) : INFINITY;
   const Search s = findStage(excess, lake.LAKSTAGE, lower, upper, lak.NSSITR, lak.SSCNCR);
-  const bool dry = !s.within && s.stage == lake.LAKBOTTOM;
-  if (s.within) {
+  if (s.solution == Search::Within) {
     follow(lake, s.stage, lower, upper);
   } else {
     lake.LAKSTAGE = s.stage;
-    lake.approach = {.seen = dry ? 0 : INFINITY};
-    if (!dry) warnOutOfBounds(lake, units);
+    lake.approach = {};
   }
+  const bool ranDry = s.solution == Search::Below && lower == lake.LAKBOTTOM;
+  if (s.solution == Search::Within || ranDry) lake.violations = 0;
+  else warnOutOfBounds(lake, units);
   lake.share = 1;
   double supply = INFINITY;  // of a steady lake
-  if (dry) {
+  if (lake.isDry()) {
     Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, weight, lak).rates;
     rates.fromStreams = fromStreams;
     rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr).flow;
@@ -168,7 +174,7 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
     lake.violations = 0;
     lake.approach = {};
     if (!sfr) continue;
-    offer(time.steady() && lake.exists() ? INFINITY : lake.LAKVOLOLD / time.DELT, lake, *sfr);
+    offer(!lake.exists() ? 0 : time.steady() ? INFINITY : lake.LAKVOLOLD / time.DELT, lake, *sfr);
     overflow(lake, *sfr);
   }
 }
@@ -208,9 +214,9 @@ bool isFollowed(const Sfr::Segment& s, const Lake& lake, const Sfr& sfr, double 
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE) {
   const double closure = std::max<double>(lak.SSCNCR, HCLOSE);
   return std::ranges::all_of(lak.lakes, [&](const Lake& lake) {
-    return !lake.exists() || (lake.approach.left() <= closure && std::ranges::all_of(lake.LAKSEGOUT, [&](int n) {
-             return isFollowed(sfr->segments[n], lake, *sfr, closure);
-           }));
+    const auto follows = [&](int n) { return isFollowed(sfr->segments[n], lake, *sfr, closure); };
+    return !lake.exists() || (lake.violations == 0 && lake.approach.left() <= closure &&
+                              std::ranges::all_of(lake.LAKSEGOUT, follows));
   });
 }
 
@@ -226,6 +232,8 @@ std::string whatIsOpen(const Lak& lak) {
   int farthest = 1;
   for (int n = 1; n <= lak.NLAKES; ++n)
     if (lak.lakes[n].approach.left() > lak.lakes[farthest].approach.left()) farthest = n;
-  return "The stage of lake " + std::to_string(farthest) + " still had " +
-         formatText("(G10.3)"_f, lak.lakes[farthest].approach.left()) + " to go: lakes need several iterations.";
+  std::ostringstream text;
+  text << std::setprecision(3) << "Lakes, streams and aquifer don't agree yet: lake " << farthest << " had "
+       << lak.lakes[farthest].approach.left() << " to go. That can take many iterations.\n";
+  return text.str();
 }

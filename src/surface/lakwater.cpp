@@ -14,8 +14,8 @@ void forBeds(const Lake& lake, const Lak& lak, Work work) {
     if (lak.interfaces[n].isBed()) work(lak.interfaces[n]);
 }
 
-// How much of the water's surface lies above a part of the bed. It grows with the last millimetres, so that the balance
-// of the lake has no jumps. The deepest part always catches the rain.
+// How much of a part of the bed is covered with water. That grows while a thin film rises over it, so that the balance of
+// the lake has no jumps. The deepest part always catches the rain.
 constexpr double film = 0.001;
 double covered(const Interface& f, double stage, const Lake& lake) {
   return f.bottom <= lake.LAKBOTTOM ? 1 : std::clamp((stage - f.bottom) / film, 0., 1.);
@@ -29,7 +29,7 @@ double volumeAt(double stage, const Lake& lake, const Lak& lak) {
   return sum;
 }
 
-// The volume is a curve of straight pieces that gets steeper: from above, each step ends on the right piece or above it.
+// The volume is a curve of straight pieces that gets steeper: from above, each step ends on the right one or above it.
 double stageOf(double volume, const Lake& lake, const Lak& lak) {
   if (volume <= 0) return lake.LAKBOTTOM;
   double stage = lake.LAKBOTTOM;
@@ -63,8 +63,8 @@ void lookBeside(Interface& f, const Flow& flow) {
   f.C = flow.IBOUND[f.cell] > 0 ? f.conductance * std::max(height, 0.) : 0;
 }
 
-// Through the lakebed below a stage. Once the lake has left it, the bed drains the aquifer. It isn't even: a rising head
-// reaches more and more of it.
+// Through the lakebed below a stage. Once the lake has left it, the bed drains the aquifer. It isn't even: a rising
+// head reaches more and more of it.
 Inflow throughLakebed(const Interface& f, double stage, double SURFDEPTH) {
   if (stage > f.bottom) return throughBed(f.C, stage, f.bottom, f.h);
   if (f.h <= f.bottom) return {};
@@ -78,7 +78,7 @@ Inflow mean(const Inflow& a, const Inflow& b, double weight) {
   return {.rate = weight * a.rate + (1 - weight) * b.rate, .slope = slope, .level = slope > 0 ? pull / slope : 0};
 }
 
-// The stage that presses on a face, the lake being no lower than the ground there.
+// The stage that presses on the shore.
 double weightedStage(double stage, const Lake& lake, double weight) {
   return weight * stage + (1 - weight) * lake.LAKSTGOLD;
 }
@@ -96,6 +96,18 @@ Inflow seepage(const Interface& f, double stage, const Lake& lake, double weight
 }
 
 // ---- All water but that of streams ----
+
+void Lak::Flows::add(const Flows& rate, double DELT) {
+  precipitation += rate.precipitation * DELT;
+  evaporation += rate.evaporation * DELT;
+  runoff += rate.runoff * DELT;
+  fromAquifer += rate.fromAquifer * DELT;
+  toAquifer += rate.toAquifer * DELT;
+  fromStreams += rate.fromStreams * DELT;
+  toStreams += rate.toStreams * DELT;
+  withdrawal += rate.withdrawal * DELT;
+  fromLakes += rate.fromLakes * DELT;
+}
 
 LakeWater waterAt(double stage, const Lake& lake, double weight, const Lak& lak) {
   LakeWater w;

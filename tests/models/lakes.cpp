@@ -23,7 +23,8 @@ double stage(const Model& m, std::size_t record) { return gageRecords(m, "lake.t
 
 // A lake of one cell, with its bed at 10. Below it lies a cell that a conductance of 1 leads to; GHB holds its head.
 // `lak` goes on behind the number of lakes.
-Model pond(const std::string& name, const Program& program, const std::string& times, const std::string& ghb, const std::string& lak) {
+Model pond(const std::string& name, const Program& program, const std::string& times, const std::string& ghb,
+           const std::string& lak) {
   const std::string storage = times.find("TR") != std::string::npos ? "CONSTANT 0\n" : "";
   Model m(name + "-" + program.name);
   m.package("DIS", "2 3 3 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" + times + "\n")
@@ -47,7 +48,7 @@ std::string cell(const std::string& leakance, const std::string& rates) {
 TEST(Lakes, FallTowardsTheAquifer) {
   for (const Program& program : programs) {
     for (const double theta : {1., .5}) {
-      Model m = pond("pond", program, "30 3 1 TR", "11", std::to_string(theta) + "\n13.0\n" + cell(".02", "0 0 0 0"));
+      Model m = pond("falling-pond", program, "30 3 1 TR", "11", std::to_string(theta) + "\n13.0\n" + cell(".02", "0 0 0 0"));
       ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
       const double factor = theta == 1 ? 1 / 1.1 : .95 / 1.05;
       for (std::size_t n = 0; n <= 3; ++n) {
@@ -58,7 +59,7 @@ TEST(Lakes, FallTowardsTheAquifer) {
       EXPECT_NEAR(m.heads().at(4), stage(m, 3), 1e-4);  // the lake's cell shows its stage
       EXPECT_LT(m.worstBalance(), program.name == "simulator" ? 1e-8 : 1) << theta;  // GHB is stiff for 4-byte reals
     }
-    Model rain = pond("pond", program, "30 3 1 TR", "11", "1\n13.0\n" + cell("0", ".01 0 0 0"));
+    Model rain = pond("falling-pond", program, "30 3 1 TR", "11", "1\n13.0\n" + cell("0", ".01 0 0 0"));
     ASSERT_EQ(rain.run(program.name), 0) << rain.screen;
     for (std::size_t n = 0; n <= 3; ++n) EXPECT_NEAR(stage(rain, n), 13 + .1 * static_cast<double>(n), 1e-5);
   }
@@ -73,7 +74,8 @@ TEST(Lakes, StandStill) {
       for (const char* start : {"13", "10"})
         for (const bool deep : {false, true}) {
           const std::string ghb = deep ? "2" : "11";
-          Model m = pond("pond", program, times, ghb, "1 0 0\n" + std::string(start) + " 10 20\n" + cell(".02", "0 0 1 0"));
+          Model m =
+              pond("still-pond", program, times, ghb, "1 0 0\n" + std::string(start) + " 10 20\n" + cell(".02", "0 0 1 0"));
           ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
           EXPECT_NEAR(stage(m, 1), deep ? 11 : 12, 1e-4);
           Model river = pond("river-as-pond", program, times, ghb, "");
@@ -82,10 +84,13 @@ TEST(Lakes, StandStill) {
           EXPECT_NEAR(m.heads().at(13), river.heads().at(13), 1e-5);
           EXPECT_NEAR(m.total("LAKE  SEEPAGE"), 1, 1e-4);
         }
-  Model full = pond("pond", programs[0], "1 1 1 SS", "11", "1 0 0\n11 10 11.5\n" + cell(".02", "0 0 1 0"));
-  EXPECT_EQ(full.run(), 1);
-  EXPECT_TRUE(full.lists("COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM OR MINIMUM      11.50"));
-  EXPECT_TRUE(full.lists("LAKE  1   STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION"));
+  for (const char* bounds : {"10 11.50", "13 20.00", "0 0"}) {  // none of them has room for 12
+    Model full =
+        pond("still-pond", programs[0], "1 1 1 SS", "11", "1 0 0\n11 " + std::string(bounds) + "\n" + cell(".02", "0 0 1 0"));
+    EXPECT_EQ(full.run(), 1) << bounds;
+    EXPECT_TRUE(full.lists("COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM OR MINIMUM")) << bounds;
+    EXPECT_TRUE(full.lists("LAKE  1   STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION")) << bounds;
+  }
 }
 
 // In a model of one layer the lake has shores alone: four of them, each 11 high.
@@ -119,13 +124,15 @@ TEST(Lakes, AgreeWithTheAquifer) {
       Model m("lake-between-canals");
       m.package("DIS", "2 1 11 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nCONSTANT 10\nCONSTANT 0\n" +
                            std::string(times) + "\n")
-          .package("BAS6", "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n-1 9*1 -1\n-999\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n"
-                           "24 9*12 16\n")
+          .package("BAS6",
+                   "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n-1 9*1 -1\n-999\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n"
+                   "24 9*12 16\n")
           .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\n" + storage +
                               "CONSTANT .4\nCONSTANT 1\n" + storage)
           .package(solver.type, solver.input)
-          .package("LAK", "1 51\n1 " + std::string(storage.empty() ? "0 0\n27 10 30\n" : "\n27\n") +
-                              "1 1 0\nINTERNAL 1 (FREE) -1\n3*0 5*1 3*0\nCONSTANT 0\nCONSTANT 1\nCONSTANT 0\n0\n0 0 8 0\n")
+          .package("LAK",
+                   "1 51\n1 " + std::string(storage.empty() ? "0 0\n27 10 30\n" : "\n27\n") +
+                       "1 1 0\nINTERNAL 1 (FREE) -1\n3*0 5*1 3*0\nCONSTANT 0\nCONSTANT 1\nCONSTANT 0\n0\n0 0 8 0\n")
           .package("GAGE", "1\n-1 31\n")
           .entry("DATA 31 lake.txt REPLACE")
           .saveAll();
@@ -140,7 +147,8 @@ namespace {
 
 // A pond without seepage, with a stream that ends in it and one that begins in it, at 11. In Manning's equation the
 // depth there is flow^0.6.
-Model millpond(const std::string& times, const std::string& stages, const std::string& inflow, const std::string& release) {
+Model millpond(const std::string& times, const std::string& stages, const std::string& inflow,
+               const std::string& release) {
   Model m = pond("millpond", programs[0], times, "11", stages + cell("0", "0 0 0 0"));
   m.package("SFR", "2 2 0 0 1.0 1e-8 51 60\n2 1 1 1 1 10\n2 3 3 2 1 10\n2 0 0\n1 0 -1 0 " + inflow +
                        " 0 0 0\n0 1 14 1 1\n0 1 13 1 1\n2 1 0 -1 " + release +
@@ -169,6 +177,22 @@ TEST(Lakes, FeedStreams) {
   EXPECT_TRUE(m.lists("RATE HAS BEEN DECREASED TO   2.0000000E-01"));
   EXPECT_TRUE(m.lists("LAKE  1 HAS JUST GONE DRY") && m.lists("LAKE  1 IS DRY"));
 
+  // A dry pond in steady state gives what it gets; one that has gone by the next stress period gives nothing.
+  Model poor = millpond("1 1 1 SS", "1 0 0\n10 10 20\n", "0.3", "0.4");
+  ASSERT_EQ(poor.run(), 0) << poor.screen << poor.listing();
+  EXPECT_EQ(stage(poor, 1), 10);
+  EXPECT_NE(poor.read("reaches.txt").find("2     1    3.0000E-01"), std::string::npos) << poor.read("reaches.txt");
+  Model gone = millpond("1 1 1 TR", "1\n13\n", "0", "0");
+  for (const char* name : {"dis.txt", "ghb.txt", "sfr.txt", "lak.txt"}) {
+    std::string text = gone.read(name);
+    if (name[0] == 'd') text = std::regex_replace(text, std::regex("2 3 3 1 0 0"), "2 3 3 2 0 0") + "1 1 1 TR\n";
+    else text += name[0] == 'l' ? "0 0 0\n" : "-1 0 0\n";
+    gone.file(name, text);
+  }
+  ASSERT_EQ(gone.run(), 0) << gone.screen << gone.listing();
+  const std::string reaches = gone.read("reaches.txt");
+  EXPECT_NE(reaches.find("2     1    0.0000E+00", reaches.rfind("STREAM LISTING")), std::string::npos) << reaches;
+
   Model wrong = millpond("1 1 1 TR", "1\n13\n", "0", "0");
   wrong.file("sfr.txt", std::regex_replace(wrong.read("sfr.txt"), std::regex(" 0 -1 0 "), " 0 -2 0 "));
   EXPECT_EQ(wrong.run(), 1);
@@ -179,8 +203,8 @@ TEST(Lakes, FeedStreams) {
   EXPECT_TRUE(deep.lists("BOTTOM ELEVATION OF LAKE     1 IS      10.00 AND IS ABOVE OUTLET ELEVATION OF       9.90"));
 }
 
-// A stream sinks into dry ground, reaches a lake with a shelf all the same, and leaves it again. Through rain and drought no
-// water is lost, neither in the cells nor in the lake.
+// A stream sinks into dry ground, reaches a lake with a shelf all the same, and leaves it again. Through rain and
+// drought no water is lost, neither in the cells nor in the lake.
 TEST(Lakes, LoseNoWater) {
   Model m("lake-below-a-flood");
   std::string reaches;
@@ -190,11 +214,13 @@ TEST(Lakes, LoseNoWater) {
   for (int n = 1; n <= 2; ++n)
     reaches += "1 1 " + std::to_string(n + 7) + " 2 " + std::to_string(n) + " 100. " + std::to_string(18.2 - .2 * n) +
                " .002 1. .2 .3 .1 3.5 .5\n";
-  m.package("DIS", "2 1 10 4 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nINTERNAL 1 (FREE) -1\n"
-                   "3*10 17 15 15 17.5 3*10\nCONSTANT 0\n20 20 1 TR\n60 10 1 TR\n300 10 1.2 TR\n90 9 1 TR\n")
+  m.package("DIS",
+            "2 1 10 4 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nINTERNAL 1 (FREE) -1\n"
+            "3*10 17 15 15 17.5 3*10\nCONSTANT 0\n20 20 1 TR\n60 10 1 TR\n300 10 1.2 TR\n90 9 1 TR\n")
       .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n3*1 4*0 3*1\nCONSTANT 1\n-999\nCONSTANT 14\nCONSTANT 14\n")
-      .package("LPF", "51 -888 0\n1 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 5\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .2\n"
-                      "CONSTANT 5\nCONSTANT 1\nCONSTANT 1e-5\n")
+      .package("LPF",
+               "51 -888 0\n1 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 5\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .2\n"
+               "CONSTANT 5\nCONSTANT 1\nCONSTANT 1e-5\n")
       .package("PCG", "200 50 1\n" + programs[0].closure)
       .package("GHB", "1 51\n1\n2 1 10 13 50\n-1\n-1\n-1\n")
       .package("RCH", "3 51\n0\nCONSTANT .001\n0\nCONSTANT 0\n-1\n0\nCONSTANT .002\n")
@@ -203,8 +229,9 @@ TEST(Lakes, LoseNoWater) {
                           "2 0 1\n1 1 -1 0 2000. 0 .005 0 .03\n2 1 0 -1 0. 0 .005 0 .03\n"
                           "2 0 1\n1 1 -1 0 0. 0 .005 0 .03\n2 1 0 -1 0. 0 .005 0 .03\n"
                           "2 0 1\n1 1 -1 0 9000. 0 .001 0 .03\n2 1 0 -1 0. 0 .001 0 .03\n")
-      .package("LAK", "1 51\n.7\n17.2\n1 1 0\nINTERNAL 1 (FREE) -1\n3*0 4*1 3*0\nCONSTANT 0\nCONSTANT .01\nCONSTANT .01\n0\n"
-                      ".003 .001 -.1 0\n-1 1 0\n0 .005 0 100\n-1 1 0\n0 .008 0 300\n-1 1 0\n.004 .001 50 0\n")
+      .package("LAK",
+               "1 51\n.7\n17.2\n1 1 0\nINTERNAL 1 (FREE) -1\n3*0 4*1 3*0\nCONSTANT 0\nCONSTANT .01\nCONSTANT .01\n0\n"
+               ".003 .001 -.1 0\n-1 1 0\n0 .005 0 100\n-1 1 0\n0 .008 0 300\n-1 1 0\n.004 .001 50 0\n")
       .package("GAGE", "1\n-1 -31 1\n")
       .entry("DATA 31 lake.txt REPLACE")
       .saveAll(true);

@@ -85,10 +85,11 @@ TEST(Lakes, FindTheirShores) {
 // A property that the flow package doesn't know leaves the lakebed alone, and the listing says so.
 TEST(Lakes, TakeTheLakebedAlone) {
   Basin b("2 0\n1\n25\n25\n" + lakes(".5") + "0 0 0 0\n0 0 0 0\n");
-  b.aquifer.fromAbove = {}, b.aquifer.K = {};
+  b.aquifer.fromAbove = {}, b.aquifer.K = {}, b.aquifer.wettable = true;
   b.read();
   for (const Lak::Interface& f : b.lak->interfaces) EXPECT_NEAR(f.conductance, f.isBed() ? 5 : 2.5, 1e-6);
   EXPECT_TRUE(b.lists("IF WETDRY FLAG NOT TURNED ON") && b.lists("NODE(S) ADJACENT TO LAKE IN CONFINED LAYER"));
+  EXPECT_TRUE(b.lists("6 CELLS OF LAKES CAN BECOME WET"));
 }
 
 // What seeps through the bed, which lies at 10, of a lake that stands at `stage` over an aquifer with the head h.
@@ -128,7 +129,8 @@ TEST(Lakes, KnowTheSlopeOfTheirBalance) {
 // It holds 10 and gets 20.
 TEST(Lakes, RunDry) {
   const struct { const char* rates; double withdrawal, evaporation, volume; } cases[] = {
-      {"1 0 10 5", 5, 0, 25}, {"1 2 10 5", 5, 20, 5}, {"1 9 10 5", 5, 25, 0}, {"1 9 10 50", 30, 0, 0}, {"0 9 0 -4", -4, 14, 0}};
+      {"1 0 10 5", 5, 0, 25}, {"1 2 10 5", 5, 20, 5}, {"1 9 10 5", 5, 25, 0}, {"1 9 10 50", 30, 0, 0},
+      {"0 9 0 -4", -4, 14, 0}};
   for (const auto& c : cases) {
     Basin b("2 0\n1\n11\n25\n" + lakes("0") + c.rates + "\n0 0 0 0\n");
     b.run();
