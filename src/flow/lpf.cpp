@@ -467,14 +467,10 @@ std::optional<double> Lpf::verticalConductivity(int cell) const {
 
 std::optional<double> Lpf::conductanceFromAbove(int cell) const {
   const int k = grid.layerOf(cell), t = cell % grid.plane();
-  const double K = *verticalConductivity(cell);
-  if (K <= 0) return 0;
-  double resistance = 0.5 * (double{grid.topOf(cell)} - grid.bottomOf(cell)) / K;
-  if (k > 1 && grid.CBEDFLAG[k - 1] != 0) {
-    if (VKCB[k - 1][t] <= 0) return 0;
-    resistance += (double{grid.bottom(k - 1)[t]} - grid.topOf(cell)) / VKCB[k - 1][t];
-  }
-  return grid.areaOf(cell) / resistance;
+  const double half = *FlowPackage::conductanceFromAbove(cell);
+  if (half <= 0 || k == 1 || grid.CBEDFLAG[k - 1] == 0) return half;
+  const double thickness = double{grid.bottom(k - 1)[t]} - grid.topOf(cell), K = VKCB[k - 1][t];
+  return K > 0 ? 1 / (1 / half + thickness / (K * grid.areaOf(cell))) : 0;
 }
 
 std::optional<double> Lpf::primaryStorage(int cell) const {
