@@ -60,7 +60,7 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"GMG",   true,  true},
     {"HYD",   true,  true,  FileRole::Other, true},
     {"SFR",   true,  true,  FileRole::Other, true},
-    {"GAGE",  true,  true},
+    {"GAGE",  true,  true,  FileRole::Other, true},
     {"LVDA",  true,  false, FileRole::Other, true},
     {"LMT6",  true,  true,  FileRole::Other, true},
     {"MNW1",  false, true},
