@@ -14,6 +14,8 @@
 #include "subsidence/ibs.h"
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
+#include "surface/gage.h"
+#include "surface/lak.h"
 #include "surface/sfr.h"
 
 // The order of the calls is the order of the budget table.
@@ -38,6 +40,9 @@ void accountFlows(Run& r) {
   if (p.sub) GWF1SUB1BD(*p.sub, r.grid, p.time, p.flow, budget, units);
   if (p.swt) GWF1SWT1BD(*p.swt, r.grid, p.time, p.flow, budget, units);
   if (p.sfr) GWF1SFR2BD(*p.sfr, p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, units);
+  if (p.gage && p.sfr) SGWF1GAGESFROT(*p.gage, *p.sfr, budget.saving, p.time, p.flow, units);
+  if (p.lak) GWF1LAK3BD(*p.lak, p.sfr.get(), p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, units);
+  if (p.gage && p.lak) SGWF1GAGELAKOT(*p.gage, *p.lak, p.time, units);
   if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);
 }

@@ -22,6 +22,8 @@
 #include "subsidence/ibs.h"
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
+#include "surface/gage.h"
+#include "surface/lak.h"
 #include "surface/sfr.h"
 
 Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {}
@@ -52,6 +54,8 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("RES")) p.res = GWF1RES1AL(IN, r.grid, p.space, units);
   if (int IN = r.names.unit("HFB6")) p.hfb = GWF1HFB6AL(IN, p.space, units);
   if (int IN = r.names.unit("SFR")) p.sfr = GWF1SFR2AL(IN, r.names.unit("LAK") > 0, p.space, units);
+  if (int IN = r.names.unit("LAK")) p.lak = GWF1LAK3ALP(IN, FREEFLAG, r.grid, p.time, p.space, units);
+  if (int IN = r.names.unit("GAGE")) p.gage = GWF1GAGEAL(IN, p.sfr.get(), p.lak.get(), p.space, units);
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("HYD")) p.hyd = GWF1HYDAL(IN, p.space, units);
@@ -93,6 +97,7 @@ void readPackages(Run& r, Pass& p) {
   if (p.hfb) GWF1HFB6RPPA(*p.hfb, p.flowPackage, r.grid, ITERP, r.parameters, p.flow, units);
   if (p.ets) GWF1ETS1RPPA(*p.ets, r.grid, ITERP, r.parameters, units);
   if (p.drt) GWF1DRT1RPPA(*p.drt, r.grid, ITERP, r.parameters, units);
+  if (p.gage) GWF1GAGERP(*p.gage, units);
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
   if (p.hyd) GWF1HYDBASRP(*p.hyd, r.grid, p.flow, units);
   if (p.hyd && p.ibs) GWF1HYDIBSRP(*p.hyd, *p.ibs, r.grid, units);

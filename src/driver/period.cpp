@@ -14,6 +14,8 @@
 #include "subsidence/ibs.h"
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
+#include "surface/gage.h"
+#include "surface/lak.h"
 #include "surface/sfr.h"
 
 void preparePeriod(Run& r) {
@@ -34,6 +36,9 @@ void preparePeriod(Run& r) {
   if (p.str) GWF1STR6RPSS(*p.str, r.grid, r.parameters, units);
   if (p.chd) GWF1CHD6RPSS(*p.chd, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.sfr) GWF1SFR2RPSS(*p.sfr, r.grid, p.time, p.flow, r.parameters, units);
+  if (p.lak) GWF1LAK3RPS(*p.lak, *p.flowPackage, r.grid, p.time, p.flow, units);
+  if (p.lak && p.sfr) GWF1LAK3SFR2RPS(*p.lak, *p.sfr, units);
+  if (p.gage && p.time.KPER == 1) GWF1GAGELOC(*p.gage, p.sfr.get(), p.lak.get(), r.grid, units);
   if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
   if (p.hyd && p.time.KPER == 1) {

@@ -31,6 +31,8 @@ struct Fhb;
 struct Res;
 struct Str;
 struct Sfr;
+struct Lak;
+struct Gage;
 struct Chd;
 struct Hfb;
 struct Ets;
@@ -78,6 +80,8 @@ struct Pass {
   std::unique_ptr<Res> res;
   std::unique_ptr<Str> str;
   std::unique_ptr<Sfr> sfr;
+  std::unique_ptr<Lak> lak;
+  std::unique_ptr<Gage> gage;
   std::unique_ptr<Chd> chd;
   std::unique_ptr<Hfb> hfb;
   std::unique_ptr<Ets> ets;

@@ -7,6 +7,7 @@
 #include "driver/phases.h"
 #include "subsidence/sub.h"
 #include "solvers/report.h"
+#include "surface/lak.h"
 
 namespace {
 
@@ -22,10 +23,12 @@ void announceStep(const Run& r) {
 }
 
 [[noreturn]] void stopUnconverged(const Run& r) {
-  const Time& time = r.pass->time;
-  UERRSTOP(r.units, "The heads of time step " + std::to_string(time.KSTP) + " in stress period " +
-                        std::to_string(time.KPER) + " did not converge.\n" +
-                        whatIsOpen(*r.solvers.back(), r.grid));
+  const Pass& p = *r.pass;
+  const Solver& solver = *r.solvers.back();
+  const bool lakesOpen = p.lak && !lakesAtRest(*p.lak, p.sfr.get(), solver.HCLOSE);
+  UERRSTOP(r.units, "The heads of time step " + std::to_string(p.time.KSTP) + " in stress period " +
+                        std::to_string(p.time.KPER) + " did not converge.\n" +
+                        (lakesOpen ? whatIsOpen(*p.lak) : whatIsOpen(solver, r.grid)));
 }
 
 // Once: a model without any water to move looks like one that has been solved.

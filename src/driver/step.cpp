@@ -18,6 +18,7 @@
 #include "subsidence/ibs.h"
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
+#include "surface/lak.h"
 #include "surface/sfr.h"
 
 void advance(Run& r) {
@@ -29,6 +30,9 @@ void advance(Run& r) {
   if (r.huf) GWF1HUF2AD(*r.huf, p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
+  if (p.lak) GWF1LAK3AD(*p.lak, p.sfr.get(), p.time);
+  if (p.lak && p.rch) SGWF1LAK3FLAG(*p.lak, *p.rch, r.grid);
+  if (p.lak && p.evt) SGWF1LAK3FLAG(*p.lak, *p.evt, r.grid);
 }
 
 namespace {
@@ -53,14 +57,17 @@ void formulate(Run& r, Pass& p) {
   if (p.sub) GWF1SUB1FM(*p.sub, *r.solvers.front(), r.grid, p.time, p.flow);
   if (p.swt) GWF1SWT1FM(*p.swt, r.grid, p.time, p.flow);
   if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow, r.units);
+  if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow, r.units);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
 }
 
-bool improveHeads(Run& r, Pass& p) {
+// A solution that can't be the last one is not reported.
+bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, s->IQUIET};
+    const int IQUIET = mayBeLast ? s->IQUIET : 2;
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, IQUIET};
     const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
     if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
     closed = solved == Solved::Closed;
@@ -73,12 +80,16 @@ bool improveHeads(Run& r, Pass& p) {
 StepResult solveHeads(Run& r) {
   Pass& p = *r.pass;
   const int MXITER = r.solvers.front()->MXITER;
+  const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (improveHeads(r, p)) return {.converged = true};
+    const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
+    const bool closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
+    if (closed && lakesRest) return {.converged = true};
+    if (closed) requireBounds(*p.lak, r.units);
   }
   KOUTER = MXITER;
   return {.converged = false};

@@ -290,6 +290,13 @@ std::optional<Horizontal> Bcf::conductivity(int cell) const {
   return Horizontal{K, K * ANICOLROW[k]};
 }
 
+// What leads down from the cell counts for its upper half, too. It is kept for cells that may become wet.
+std::optional<double> Bcf::conductanceFromAbove(int cell) const {
+  const std::vector<Real>& toNext = CONDVERTSAVE[grid.layerOf(cell)];
+  if (toNext.empty()) return {};
+  return 2 * double{toNext[cell % grid.plane()]};
+}
+
 std::optional<double> Bcf::primaryStorage(int cell) const {
   const std::vector<Real>& S = STORCAP1[grid.layerOf(cell)];
   if (S.empty()) return {};

@@ -41,6 +41,7 @@ struct Bcf final : FlowPackage {
   Horizontal transmissivity(int cell, const Flow& flow) const override;
   std::optional<Horizontal> conductivity(int cell) const override;  // not in types 0 and 2
   std::optional<double> verticalConductivity(int) const override { return {}; }
+  std::optional<double> conductanceFromAbove(int cell) const override;
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;

@@ -15,3 +15,9 @@ double FlowPackage::saturatedThickness(int cell, const Flow& flow) const {
   const double TOP = grid.topOf(cell), BOT = grid.bottomOf(cell);
   return (LAYFLOWTYPE(grid.layerOf(cell)) ? std::min(flow.HNEW[cell], TOP) : TOP) - BOT;
 }
+
+std::optional<double> FlowPackage::conductanceFromAbove(int cell) const {
+  const std::optional<double> K = verticalConductivity(cell);
+  if (!K) return {};
+  return *K * grid.areaOf(cell) / (0.5 * (double{grid.topOf(cell)} - grid.bottomOf(cell)));
+}

@@ -63,6 +63,8 @@ class FlowPackage {
   virtual Horizontal transmissivity(int cell, const Flow& flow) const = 0;         // length²/time
   virtual std::optional<Horizontal> conductivity(int cell) const = 0;              // length/time
   virtual std::optional<double> verticalConductivity(int cell) const = 0;          // length/time
+  // Between the middle of a cell and what lies on it, with the confining bed above it, where there is one: length²/time.
+  virtual std::optional<double> conductanceFromAbove(int cell) const;
   virtual std::optional<double> primaryStorage(int cell) const = 0;  // volume per unit of head while full, length²
   virtual std::optional<double> specificYield(int cell) const = 0;   // part of the volume that drains
   virtual bool canBecomeWet(int cell) const = 0;                     // once it is dry

@@ -465,6 +465,14 @@ std::optional<double> Lpf::verticalConductivity(int cell) const {
   return VerticalConductivity(*this, grid.layerOf(cell))[cell % grid.plane()];
 }
 
+std::optional<double> Lpf::conductanceFromAbove(int cell) const {
+  const int k = grid.layerOf(cell), t = cell % grid.plane();
+  const double half = *FlowPackage::conductanceFromAbove(cell);
+  if (half <= 0 || k == 1 || grid.CBEDFLAG[k - 1] == 0) return half;
+  const double thickness = double{grid.bottom(k - 1)[t]} - grid.topOf(cell), K = VKCB[k - 1][t];
+  return K > 0 ? 1 / (1 / half + thickness / (K * grid.areaOf(cell))) : 0;
+}
+
 std::optional<double> Lpf::primaryStorage(int cell) const {
   const std::vector<Real>& S = SSCAP[grid.layerOf(cell)];
   if (S.empty()) return {};

@@ -47,6 +47,7 @@ struct Lpf final : FlowPackage {
   Horizontal transmissivity(int cell, const Flow& flow) const override;
   std::optional<Horizontal> conductivity(int cell) const override;
   std::optional<double> verticalConductivity(int cell) const override;
+  std::optional<double> conductanceFromAbove(int cell) const override;
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;

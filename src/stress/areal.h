@@ -25,6 +25,9 @@ struct ArealPackage {
   std::vector<int> LAYER;  // by spot, 0 for none. With option 3 the budgets of recharge and evapotranspiration note
                            // here which layer it was in the time step.
 
+  std::vector<char> underLake;  // by spot, with option 3: a lake stands there, and nothing reaches the aquifer below it.
+                                // Empty without lakes.
+
   // What came from each spot into the aquifer in this time step, and the cell it went to. Below 0 it was taken.
   struct SpotFlow { int cell; Real flow; };
   std::vector<SpotFlow> flows;
@@ -32,6 +35,7 @@ struct ArealPackage {
   // The cell at a spot. Where there is none it is one outside of the grid, with an IBOUND of 0.
   int cell(int spot, const Grid& grid, const Cells<int>& IBOUND) const {
     if (OPTION != 3) return spot + (LAYER[spot] - 1) * grid.plane();
+    if (!underLake.empty() && underLake[spot]) return spot + grid.nodes();
     int cell = spot;
     while (IBOUND[cell] == 0 && cell < grid.nodes()) cell += grid.plane();
     return cell;

@@ -159,5 +159,6 @@ LakeOutflow lakeOutflow(const Sfr& sfr, const Sfr::Segment& s, double stage) {
   const auto flow = [&](double d) {
     return s.channel.ICALC == 2 ? SGWF1SFR2XSAREA(d, s.channel, K).flow : waterAt(d, s.channel, K, s.up.WIDTH).flow;
   };
-  return {.flow = flow(depth), .slope = (flow(depth + more) - flow(depth)) / more};
+  const double Q = flow(depth);
+  return {.flow = Q, .slope = s.channel.ICALC == 1 ? 5. / 3 * Q / depth : (flow(depth + more) - Q) / more};
 }

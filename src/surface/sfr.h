@@ -37,6 +37,7 @@ struct Sfr {
 
     // The water, as it was routed last. Flows are in length³/time.
     double depth = 0, width = 0, stage = 0;
+    double root = 1;         // cube root of the depth: where the search for it begins
     double conductance = 0;  // of the wetted bed, length²/time
     double inflow = 0, runoff = 0, precipitation = 0, evaporation = 0;  // runoff below 0 is taken out of the stream
     double leakage = 0;                                                 // out of the stream; below 0 into it

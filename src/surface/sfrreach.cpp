@@ -35,7 +35,9 @@ Inflow seepage(const Reach& r, const Below& b) {
 }
 
 // Each reach gets its part of the runoff into the segment.
-double runoffInto(const Reach& r, const Segment& s) { return s.QRUNOFF * (r.length / s.length); }
+double runoffInto(const Reach& r, const Segment& s) {
+  return s.QRUNOFF != 0 ? s.QRUNOFF * (r.length / s.length) : 0;
+}
 
 }  // namespace
 
@@ -89,6 +91,33 @@ void fill(Reach& r, double depth, double width, double perimeter) {
   r.conductance = r.K * r.length * perimeter / r.thickness;
 }
 
+// Most reaches are wide channels that carry enough for all that is taken from them. Then
+//
+//   Manning's flow = inflow + (runoff + precipitation − evaporation − leakage) / 2.
+//
+// The leakage is a straight line, and the flow the fifth power of the depth's cube root y, which Newton's method finds from
+// that of the last iteration. False where it isn't so.
+bool findWideStage(Reach& r, const Segment& s, const Below& below, double K, double DLEAK) {
+  if (below.unsaturated || r.stage <= r.top) return false;
+  const double M = K / s.channel.ROUGHCHAN * r.WIDTH, bed = r.K * r.length * r.WIDTH / r.thickness;
+  const double C = below.leaks ? bed : 0, level = std::max(below.h, r.bottom()) - r.top;
+  const double supply = r.inflow + runoffInto(r, s) + (double{s.QPPTSTREAM} - s.QETSTREAM) * r.length * r.WIDTH;
+  const double mean = (r.inflow + supply + C * level) / 2;  // of inflow and outflow, but for the leakage of the depth
+  double y = r.root;
+  for (int pass = 1; pass <= 20; ++pass) {
+    const double y2 = y * y, step = (mean - (M * y2 + C / 2) * y2 * y) / ((5 * M * y2 + 1.5 * C) * y2);
+    y += step;
+    if (!(y > 0)) return false;
+    if (6 * y * step * step * std::max(C, 1.) > DLEAK) continue;  // what the curve leaves of a step
+    const double depth = y * y * y;
+    if (supply <= C * (depth - level)) return false;
+    r.root = y;
+    r.depth = depth, r.width = r.WIDTH, r.stage = r.top + depth, r.conductance = bed;
+    return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr) {
@@ -101,6 +130,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   }
 
   const double K = sfr.MANNCONST * std::sqrt(r.slope);
+  if (c.ICALC == 1 && findWideStage(r, s, below, K, sfr.DLEAK)) return {};
   const auto excess = [&](double depth) {
     const Water water = waterAt(depth, c, K, r.WIDTH);
     fill(r, depth, water.width, water.perimeter);

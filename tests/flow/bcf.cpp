@@ -79,6 +79,8 @@ TEST(Bcf, ConductancesComeBack) {
   Aquifer a(2, 1, {20, 10, 0});
   a.readBcf("0 -999. 1 1. 1 0\n1 0\nCONSTANT 1.\nCONSTANT 3.\nCONSTANT 1e-3\nCONSTANT -2.\nCONSTANT 5.\n");
   EXPECT_NEAR(a.flow.CONDVERT[0], 10, 1e-12);
+  EXPECT_NEAR(*a.bcf->conductanceFromAbove(0), 20, 1e-12);
+  EXPECT_FALSE(a.bcf->conductanceFromAbove(a.cell(1, 1, 2)));
   a.flow.HNEW.fill(11);
   a.flow.HNEW[0] = 9;
   a.formulate(1);

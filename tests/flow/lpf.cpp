@@ -32,17 +32,18 @@ TEST(Lpf, VerticalConductance) {
     const char *VKA1, *VKCB, *VKA2;
     double head1, head2;
     double resistance;  // area / conductance; 0 for conductance 0
+    double fromAbove;   // the same from the middle of the lower layer up to the upper one
   };
   for (const Case& c : std::initializer_list<Case>{
-           {"halves and bed", "0 0", "0 0", "0.5", "0.02", "0.25", 30, 30, 5 / 0.5 + 2 / 0.02 + 5 / 0.25},
-           {"ratios", "0 0", "1 1", "10.", "0.02", "16.", 30, 30, 5 / 0.5 + 2 / 0.02 + 5 / 0.5},
+           {"halves and bed", "0 0", "0 0", "0.5", "0.02", "0.25", 30, 30, 5 / 0.5 + 2 / 0.02 + 5 / 0.25, 120},
+           {"ratios", "0 0", "1 1", "10.", "0.02", "16.", 30, 30, 5 / 0.5 + 2 / 0.02 + 5 / 0.5, 110},
            {"water table above: half of its thickness", "1 0", "0 0", "0.5", "0.02", "0.25", 16, 30,
-            2 / 0.5 + 100 + 20},
-           {"water table below: its upper half is dry", "1 1", "0 0", "0.5", "0.02", "0.25", 16, 9, 2 / 0.5 + 100},
-           {"no conductivity above", "0 0", "0 0", "0.", "0.02", "0.25", 30, 30, 0},
-           {"none below", "0 0", "0 0", "0.5", "0.02", "0.", 30, 30, 0},
-           {"none in the bed", "0 0", "0 0", "0.5", "0.", "0.25", 30, 30, 0},
-           {"negative", "0 0", "0 0", "-0.5", "0.02", "-0.25", 30, 30, 0},
+            2 / 0.5 + 100 + 20, 120},
+           {"water table below: its upper half is dry", "1 1", "0 0", "0.5", "0.02", "0.25", 16, 9, 2 / 0.5 + 100, 120},
+           {"no conductivity above", "0 0", "0 0", "0.", "0.02", "0.25", 30, 30, 0, 120},
+           {"none below", "0 0", "0 0", "0.5", "0.02", "0.", 30, 30, 0, 0},
+           {"none in the bed", "0 0", "0 0", "0.5", "0.", "0.25", 30, 30, 0, 0},
+           {"negative", "0 0", "0 0", "-0.5", "0.02", "-0.25", 30, 30, 0, 0},
        }) {
     SCOPED_TRACE(c.what);
     Aquifer a(3, 2, {22, 12, 10, 0}, {1});
@@ -54,6 +55,7 @@ TEST(Lpf, VerticalConductance) {
     a.formulate(1);
     for (int n = 0; n < a.grid.plane(); ++n)
       EXPECT_NEAR(a.flow.CONDVERT[n], c.resistance > 0 ? 1e4 / c.resistance : 0, 1e-12);
+    EXPECT_NEAR(*a.lpf->conductanceFromAbove(a.cell(1, 1, 2)), c.fromAbove > 0 ? 1e4 / c.fromAbove : 0, 1e-12);
   }
 }
 

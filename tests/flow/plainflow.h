@@ -8,7 +8,7 @@ struct PlainFlow : FlowPackage {
 
   bool convertible = false;  // all layers, unless a test overrides the questions
   std::optional<Horizontal> K = Horizontal{1, 1};
-  std::optional<double> KV = 1, S1, SY;
+  std::optional<double> KV = 1, fromAbove, S1, SY;
   bool wettable = false;
 
   bool LAYFLOWTYPE(int) const override { return convertible; }
@@ -22,6 +22,7 @@ struct PlainFlow : FlowPackage {
   }
   std::optional<Horizontal> conductivity(int) const override { return K; }
   std::optional<double> verticalConductivity(int) const override { return KV; }
+  std::optional<double> conductanceFromAbove(int) const override { return fromAbove; }
   std::optional<double> primaryStorage(int) const override { return S1; }
   std::optional<double> specificYield(int) const override { return SY; }
   bool canBecomeWet(int) const override { return wettable; }

@@ -219,7 +219,9 @@ TEST(Guide, ProgramsRefuseInWords) {
                {"heads.py r4.hds 1 5 4", "for those of `simulator-r4` REAL = \"f\"."},
                {"heads.py wellfield.flows 1 5 4", "it has no heads with reals of 8 bytes."},
                {"flows.py wellfield.hds", "it has no flows with reals of 8 bytes."},
-               {"flows.py r4.flows", "for those of `simulator-r4` REAL = \"f\"."}};
+               {"flows.py r4.flows", "for those of `simulator-r4` REAL = \"f\"."},
+               {"gages.py none.gage 2", "none.gage: No such file or directory"},
+               {"gages.py wellfield.dis 99", "wellfield.dis has no column 99 of a gage."}};
   for (const auto& [command, words] : wrong) {
     EXPECT_NE(python(m, command), 0) << command;
     EXPECT_NE(m.screen.find(words), std::string::npos) << command << '\n' << m.screen;

@@ -1,0 +1,144 @@
+#pragma once
+#include <cmath>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "flow/flowpackage.h"
+#include "records/units.h"
+#include "state/budget.h"
+#include "state/cells.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/space.h"
+#include "state/time.h"
+#include "stress/areal.h"
+#include "surface/sfr.h"
+
+// Lakes. A lake covers cells of the grid, which are no-flow cells, and has one stage. That follows from its water:
+//
+//   change of volume = precipitation − evaporation + runoff + streams in − streams out − withdrawal − seepage.
+//
+// The seepage runs through the lakebed, into or out of the aquifer cells below the lake and beside it.
+struct Lak {
+  // Where a lake touches a cell of the aquifer.
+  struct Interface {
+    int cell = 0;
+    int lake = 0;
+    int type = 0;            // where the lake lies, seen from the cell: see below
+    bool deepest = false;    // the lake reaches down to the bottom of the grid: the cell is one of its own
+    Real leakance = 0;       // of the lakebed, 1/time
+    double conductance = 0;  // length²/time; beside the lake for each unit of height, length/time
+    double bottom = 0;       // elevation of the lakebed; beside the lake that of the cell's bottom
+    double top = 0;          // of the cell
+    double area = 0;         // that the lake has above the cell
+
+    // The aquifer in this iteration
+    int ground = 0;          // the cell that gets the water: the first active one from `cell` downward
+    double h = 0;            // its head; the lakebed where there is a dry cell in between
+    double C = 0;            // length²/time; 0 where nothing can flow
+
+    double seepage = 0;      // in this time step, out of the lake, length³/time
+    bool isBed() const { return type == BELOW; }
+  };
+  // Where the lake lies: above the cell, or in the column or row beside it.
+  static constexpr int COLUMN_BEFORE = 1, NEXT_COLUMN = 2, NEXT_ROW = 3, ROW_BEFORE = 4, BELOW = 6;
+
+  // Where the water of a lake comes from and goes to: length³/time in a time step, length³ since the start.
+  struct Flows {
+    double precipitation = 0, evaporation = 0, runoff = 0;
+    double fromAquifer = 0, toAquifer = 0;
+    double fromStreams = 0, toStreams = 0;
+    double withdrawal = 0;  // below 0 water is brought to the lake
+    double fromLakes = 0;   // over the sills between connected lakes; below 0 to them
+    double received() const {
+      return precipitation + runoff + fromAquifer + fromStreams + std::max(-withdrawal, 0.);
+    }
+    double gain() const {
+      return received() - evaporation - toAquifer - toStreams - std::max(withdrawal, 0.) + fromLakes;
+    }
+    void add(const Flows& rate, double DELT);  // to volumes
+  };
+
+  // How a lake and the aquifer come to agree in the iterations of a time step.
+  struct Approach {
+    double seen = 0;       // from its stage to the one that the last heads ask for
+    double distance = 0;   // the same when the stage moved last
+    double step = 0;       // by how much it moved then
+    double reach = 1;      // for each unit of the distance
+    bool patient = false;  // it waits until the heads have followed
+    double left() const { return std::max(std::abs(step), std::abs(reach * seen)); }
+  };
+
+  struct Lake {
+    // Read
+    double LAKSTGINIT = 0;              // stage at the start of the simulation
+    double LAKSSMIN = 0, LAKSSMAX = 0;  // a steady-state stage lies between them
+    Real PRECIP = 0, EVAP = 0;          // length/time
+    Real RUNOFF = 0;                    // length³/time; below 0 the part of the precipitation that runs off
+    Real WITHDRAW = 0;                  // length³/time
+
+    // Where it lies
+    std::vector<int> interfaces;                // numbers of its interfaces
+    std::vector<int> LAKSEGIN, LAKSEGOUT;  // segments that end in it, and that begin in it
+    double LAKBOTTOM = 0;                  // its deepest point
+    double LAKAREA = 0;                    // when it is full
+
+    double LAKSTAGE = 0, LAKSTGOLD = 0;  // now, and at the start of the time step
+    double LAKVOL = 0, LAKVOLOLD = 0;
+    double LAKVOLINIT = 0;
+    double share = 1;        // of the seepage that it would lose it has so much to give
+    Approach approach;
+    static constexpr int mostViolations = 10;
+    int violations = 0;      // iterations, one after another, without a stage within the bounds
+    Flows rates, volumes;    // in this time step, since the start
+    double conductance = 0;  // of all its interfaces
+    bool exists() const { return LAKAREA > 0; }  // in this stress period
+    bool isDry() const { return LAKSTAGE - LAKBOTTOM < 1e-7; }
+  };
+
+  // Lakes that spill into each other: sublakes around a center lake, each with a sill between the two.
+  struct System {
+    int center = 0;
+    struct Sublake { int lake = 0; Real LAKSILL = 0; };
+    std::vector<Sublake> sublakes;
+  };
+
+  int IN = 0;             // unit of the package's file
+  bool FREEFLAG = false;  // it is in free form
+  int NLAKES = 0;
+  int CBUNIT = 0;         // above 0 the seepage is saved there; below 0 it is printed
+  Real THETA = 0;         // weight of the stage at the end of a transient time step; the rest is that of its start
+  int NSSITR = 0;         // iterations of the stage
+  Real SSCNCR = 0;        // and their closure
+  Real SURFDEPTH = 0;     // height of the undulations of the lakebed
+
+  Numbered<Lake> lakes;
+  std::vector<Interface> interfaces;
+  std::vector<System> systems;
+  bool configured = false;          // some stress period had lakes
+  int LAKPRTFLAG = 0;               // above 0 the budgets of the lakes are not printed in this stress period
+
+  double weight(const Time& time) const { return time.steady() ? 1 : THETA; }
+};
+
+// ---- Phases. `sfr` is null where there are no streams. ----
+
+// Nothing when the file says that there are no lakes.
+std::unique_ptr<Lak> GWF1LAK3ALP(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Space& space, Units& units);
+void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow,
+                 Units& units);
+// Finds out which segments begin and end in which lake.
+void GWF1LAK3SFR2RPS(Lak& lak, const Sfr& sfr, Units& units);
+void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time);
+// Where a lake stands above the cells of the aquifer, nothing reaches the highest active one from the air.
+void SGWF1LAK3FLAG(const Lak& lak, ArealPackage& package, const Grid& grid);
+void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
+// Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
+bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
+// Stops a run whose heads have come to rest while a steady-state lake still finds no stage within its bounds.
+void requireBounds(const Lak& lak, Units& units);
+std::string whatIsOpen(const Lak& lak);  // when a time step ends before they do
+// BUDPRFLAG: the budget table is printed in this time step.
+void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, Flow& flow,
+                Budget& budget, Units& units);

@@ -1,0 +1,31 @@
+#pragma once
+#include "surface/lak.h"
+
+// The water balance of a lake, while the heads around it stay as they are.
+
+// ---- Shape ----
+
+double volumeAt(double stage, const Lak::Lake& lake, const Lak& lak);
+double stageOf(double volume, const Lak::Lake& lake, const Lak& lak);
+
+// ---- Seepage ----
+
+// Finds for every face what lies behind it.
+void lookAtAquifer(Lak& lak, const Grid& grid, const Flow& flow);
+
+// What seeps out of a lake through a face while the lake stands at `stage`, and how it depends on the head. `weight` is
+// that of this stage, the rest that of the stage at the start of the time step.
+Inflow seepage(const Lak::Interface& face, double stage, const Lak::Lake& lake, double weight, const Lak& lak);
+
+// ---- All water but that of streams ----
+
+struct LakeWater {
+  Lak::Flows rates;
+  double slope = 0;  // of their gain, length²/time: how it changes with the stage
+  double volume = 0, area = 0;
+};
+LakeWater waterAt(double stage, const Lak::Lake& lake, double weight, const Lak& lak);
+
+// A lake that has come down to its bottom can't give more than it held, as a rate, and gets. Withdrawal comes first, then
+// evaporation, then seepage. Returns the share of the seepage that is left.
+double ration(Lak::Flows& rates, double held);
