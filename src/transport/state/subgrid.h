@@ -34,7 +34,7 @@ struct Subgrid {
 
   Subgrid() = default;
   Subgrid(const Place& first, const Place& last, const Grid& grid);
-  void takeWidths(const Grid& grid);  // once the grid knows them
+  void layOut(const Grid& grid);  // makes the tables above, once the widths of the grid are known
 
   int nodes() const { return NSCOL * NSROW * NSLAY; }
   int plane() const { return NSCOL * NSROW; }
