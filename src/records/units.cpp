@@ -387,6 +387,14 @@ void takeLine(Source& source, std::string& line, std::size_t width) {
 
 }  // namespace
 
+void Units::showProgress(std::string_view line) {
+  writing(*files.at(0), [&](File& screen) {
+    const std::string text = '\r' + std::string(line);
+    screen.write().append(text.data(), text.size());
+    screen.show();
+  });
+}
+
 void Units::put(int unit, const Format& f, std::span<const OutItem> items) {
   writing(find(unit, Form::Formatted), [&](File& file) {
     writeRecords(penOf(file), f, items);

@@ -83,6 +83,9 @@ class Units {
   template <class... T>
   Outcome tryRead(int unit, const Format& f, T&&... items) { return tryGet(unit, f, In<T...>(items...)); }
 
+  // A line on the screen that doesn't end: the next one takes its place.
+  void showProgress(std::string_view line);
+
   // List-directed records: numbers and words in free form.
   template <class... T>
   void writeFree(int unit, const T&... items) { putFree(unit, OutItems<T...>(items...)); }
