@@ -44,6 +44,8 @@ struct Sip;
 struct De4;
 struct Sor;
 struct Pcg;
+struct Qsl;
+struct Transport;
 
 struct Run;
 
@@ -83,6 +85,7 @@ struct Pass {
   std::unique_ptr<Swt> swt;
   std::unique_ptr<Hyd> hyd;
   std::unique_ptr<Lmt> lmt;
+  std::unique_ptr<Transport> transport;
 
   FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
 };
@@ -108,6 +111,7 @@ struct Run {
   std::unique_ptr<De4> de4;
   std::unique_ptr<Sor> sor;
   std::unique_ptr<Pcg> pcg;
+  std::unique_ptr<Qsl> qsl;
   std::vector<Solver*> solvers;  // those in use, usually one; each outer iteration calls them in this order
 
   std::unique_ptr<Pass> pass;  // the present one

@@ -5,8 +5,9 @@
 
 #include "driver/global.h"
 #include "driver/phases.h"
-#include "subsidence/sub.h"
+#include "driver/solute.h"
 #include "solvers/report.h"
+#include "subsidence/sub.h"
 
 namespace {
 
@@ -48,6 +49,7 @@ void runStep(Run& r) {
   writeLinks(r);
   showResults(r, result);
   r.units.flush(r.units.LIST);  // for whoever watches a long run, or has to end it
+  moveSolute(r, result.converged);
   if (!result.converged) stopUnconverged(r);
   requireFinite(p.budget, p.time, r.units.LIST, r.units);
 }

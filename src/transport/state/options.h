@@ -43,6 +43,9 @@ struct TransportOptions {
   int NCHNDS = 0;  // constant heads: 0 spread, -1 lateral faces, -2 all faces, -3 top, -4 bottom; above 0 so many cells
                    // have a face each
 
+  int observationWells = 0;
+  bool observedInOneFile = false;  // on the unit of the first well; else each has a unit of its own
+
   // ---- Main input from record 7 on, the same order ----
 
   Real CELDIS = 0;  // part of a cell that solute crosses in one move, at the most; 0 (ELLAM alone) any
@@ -57,6 +60,7 @@ struct TransportOptions {
 
   double REMCRIT = 0, GENCRIT = 0;  // weighted particles: when light ones go, and what makes a source a strong one
   int IRAND = 0;                    // 1 the clock seeds random positions, above 1 this number does, else there are none
+  int ISEEDPT = 0;                  // the seed in use
   int ISRCFIX = 0;                  // above 0 strong sources keep their volume
 
   // How often results are written (see schedule.h), and with which print code. Below 0 codes choose strips of columns.

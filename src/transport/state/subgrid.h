@@ -63,6 +63,7 @@ struct Subgrid {
   bool SGBELOW() const { return opensTo(Side::Lower); }
   bool opensLaterally() const { return (open & 0b1111) != 0; }
   bool SGSMALLER() const { return open != 0; }
+  int NCBDYARR() const { return (opensLaterally() ? NSLAY : 0) + SGABOVE() + SGBELOW(); }  // values of C' that it takes
 
   template <class T>
   Cells<T> cells(T value = {}) const {
