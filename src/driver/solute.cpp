@@ -78,7 +78,10 @@ void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion
 }  // namespace
 
 void defineSolute(Run& r) {
-  if (int IN = r.names.unit("QSL")) r.qsl = QSL1BASDF(IN, flowTypes(r.names), r.grid, r.time, r.units);
+  const int IN = r.names.unit("QSL");
+  if (IN <= 0) return;
+  r.qsl = QSL1BASDF(IN, flowTypes(r.names), r.grid, r.time, r.units);
+  requireBuilt(*r.qsl, r.units);
 }
 
 void countSolute(Run& r) {

@@ -239,7 +239,7 @@ TEST(TransportInput, Boundary) {
     Input in(4, 4, 4);
     in.flow.IBOUND[in.grid.cell(2, 2, 2)] = -1;
     in.flow.IBOUND[in.grid.cell(3, 2, 2)] = 0;
-    if (byCell) in.file("CBDY 22", "CONSTANT 12\nCONSTANT 10\nINTERNAL 1 (FREE) -1\n11 11 11 9\nCONSTANT 13\n");
+    if (byCell) in.file("CBDY 22", "CONSTANT 12\nCONSTANT 10\nINTERNAL 1 (FREE) -1\n11 11\n11 9\nCONSTANT 13\n");
     in.file("MOC 21", head + (byCell ? "" : "INTERNAL 1 (FREE) -1\n10 11 12 13\n") + tail);
     ASSERT_EQ(in.read(), "");
     const Transport& t = *in.transport;
