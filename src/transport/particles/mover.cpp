@@ -78,7 +78,7 @@ class Advection {
     particles.table[ip].atHome = false;
     if (!replace(from, moved, particle)) return false;
     if (createsAndRemoves(to) && sources.SNKFLO[to] < 0 && particles.NPOLD[to] >= 1) {
-      count(to, -solute.CONC[to] * particles.REMAINS[to], -1);
+      count(to, -solute.CONC[to], -1);
       --particles.NPOLD[to];
       remove(ip);
     }
