@@ -113,7 +113,7 @@ void QSL1RP(const FlowPackage& flowPackage, const Grid& grid, const Time& time, 
   const QslFiles& files = t.files;
   QSL1BASRP(grid, time, flow, t, units);
   if (t.dp) QSL1DP6RP(files.unit("DP"), t.subgrid, t.options, t.water, *t.dp, units);
-  if (t.dk) QSL1DKRP(files.unit("DK"), t.subgrid, t.options, *t.dk, t.solute.RF, units);
+  if (t.dk) QSL1DKRP(files.unit("DK"), t.subgrid, t.options, t.water, *t.dk, t.solute.RF, units);
   QSL1BASCK(flowPackage, time, flow, t, units);
   warnOfPackages(t.options.flowTypes, units);
   if (files.has("OBS")) QSL1OBSRP(files.unit("OBS"), t.subgrid, t.options, t.outputs, units);
