@@ -39,13 +39,13 @@ FlowTypes flowTypes(const NameFile& names) {
 // How much water the cells hold, and the particles that carry solute in it.
 void takeWater(Run& r, Pass& p, Transport& t) {
   const bool first = p.time.KPER == t.options.IPERQSL;
-  QSL1THCKAD(*p.flowPackage, p.flow, t.subgrid, t.water);
+  QSL1THCKAD(*p.flowPackage, p.time, p.flow, t.subgrid, t.water);
   if (p.time.KSTP == 1 && (first || p.time.steady())) {
     startThickness(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
     QSL1PTSTART(p.time, t, r.units);
     if (first && t.dp) QSL1DPMASS0(t.subgrid, t.options, t.water, *t.dp, t.budget);
   }
-  if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, p.flow, t.subgrid, t.options, t.water, r.units);
+  if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
 }
 
 // Where the water flows, and what the packages add to it.
