@@ -12,6 +12,7 @@
 #include "stress/riv.h"
 #include "stress/wel.h"
 #include "transport/dispersion/implicit.h"
+#include "transport/flowstep/barriers.h"
 #include "transport/flowstep/coefficients.h"
 #include "transport/flowstep/faceflows.h"
 #include "transport/flowstep/stability.h"
@@ -54,14 +55,14 @@ DispersionLimit takeFlows(Run& r, Pass& p, Transport& t) {
   if (p.fhb) QSL1FHB1HD(*p.fhb, r.grid, p.time, t, units);
   QSL1SRCINIT(*p.flowPackage, t);
   QSL1SGBFLX(*p.flowPackage, p.flow, t.subgrid, t.water);
-  const DispersionLimit limit = t.options.disperses() ? DSP1FM(p.time, p.hfb.get(), t, units) : DispersionLimit{};
+  const DispersionLimit limit = t.options.disperses() ? DSP1FM(p.time, t, units) : DispersionLimit{};
   if (t.files.has("BFLX")) QSL1CHBFLX(r.grid, p.flow, t, units);
   if (p.wel) QSL1WEL6BD(*p.wel, r.grid, p.time, p.flow, t, units);
   if (p.drn) QSL1DRN6BD(*p.drn, r.grid, p.time, p.flow, t, units);
   if (p.riv) QSL1RIV6BD(*p.riv, r.grid, p.time, p.flow, t, units);
   if (p.evt) QSL1EVT6BD(*p.evt, r.grid, p.flow, t, units);
   if (p.ghb) QSL1GHB6BD(*p.ghb, r.grid, p.time, p.flow, t, units);
-  if (p.rch) QSL1RCH6BD(*p.rch, r.grid, p.time, p.flow, t, units);
+  if (p.rch) QSL1RCH6BD(*p.rch, r.grid, t);
   if (p.fhb) QSL1FHB1BD(*p.fhb, r.grid, p.time, p.flow, t, units);
   if (p.ets) QSL1EVT6BD(*p.ets, r.grid, p.flow, t, units);
   if (p.drt) QSL1DRT1BD(*p.drt, r.grid, p.time, p.flow, t, units);
@@ -114,6 +115,7 @@ void beginSolute(Run& r) {
   if (!p.transport) return;
   Transport& t = *p.transport;
   if (p.chd) QSL1CHD6RP(*p.chd, r.grid, p.time, t, r.units);
+  if (p.rch) QSL1CRCH5RP(*p.rch, p.time, t, r.units);
   if (p.time.KPER != t.options.IPERQSL) return;
   QSL1CNOT(r.grid, p.time, t, r.units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(p.time, t, r.units);

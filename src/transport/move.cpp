@@ -47,7 +47,7 @@ void changeImplicitly(Transport& t, Units& units) {
 }
 
 void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
-  QSL1BDMOC(t, units);
+  QSL1BDMOC(t);
   QSL1CNOT(grid, time, t, units);
   QSL1PCTOT(time, t, units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(time, t, units);

@@ -19,6 +19,8 @@ struct Dispersion {
 
   // Flow barriers with transport properties of their own (CHFB).
   struct Barrier {
+    int cell = -1;       // the first of the two that it stands between; below 0 when no solute can pass there
+    Axis axis = COLUMN;  // the way that it bars
     Real ALPHAL = 0, ALPHATH = 0, ALPHATV = 0, DIFFUS = 0;
   };
   std::vector<Barrier> CHFBPROP;    // in the order of the flow package's barriers
