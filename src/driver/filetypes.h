@@ -32,6 +32,8 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"LMG",   true,  true,  FileRole::Solver},
     {"QSL",   false, true},
     {"FHB",   true,  true,  FileRole::Other, true},
+    {"QSL",   true,  false},
+    {"FHB",   true,  true},
     {"RES",   true,  true},
     {"STR",   true,  true},
     {"IBS",   true,  true},
