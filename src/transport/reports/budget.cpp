@@ -106,12 +106,12 @@ std::vector<Line> linesOf(const Transport& t) {
 
 // The whole account of the subgrid.
 struct Balance {
-  double in, out, stored, residual;  // stored: how much more there is than at the start
-  double initial;
+  double in = 0, out = 0, stored = 0, residual = 0;  // stored: how much more there is than at the start
+  double initial = 0;
 };
 Balance balanceOf(const Transport& t) {
   const SoluteBudget& b = t.budget;
-  Balance sum{.in = b.SRCTERMAGE, .out = 0};
+  Balance sum{.in = b.SRCTERMAGE};
   for (std::size_t i = 0; i < SOLUTETERMS; ++i) {
     const auto term = static_cast<SoluteTerm>(i);
     if (term == SoluteTerm::ExternalMultiNodeWells || term == SoluteTerm::ConstantConcentration) continue;
