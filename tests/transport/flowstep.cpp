@@ -2,6 +2,7 @@
 
 #include "block.h"
 #include "flow/plainflow.h"
+#include "savedfiles.h"
 #include "stress/hfb.h"
 #include "transport/flowstep/barriers.h"
 #include "transport/flowstep/coefficients.h"
@@ -133,6 +134,35 @@ TEST_F(Slope, TheFastestSoluteSetsTheMoves) {
   EXPECT_EQ(t.moves.NMOV, 5);
   EXPECT_TRUE(block.lists(" MAX. R-VEL. IS CONSTRAINT AND OCCURS BETWEEN NODES (   2,   2,   1) AND (   2,   1,   1)"));
   EXPECT_TRUE(block.lists(" DISPERSION IS LIMITING\n"));
+}
+
+TEST_F(Slope, VelocitiesAreSaved) {
+  const auto open = [&](QslType type, Form form) {
+    block.units.open(30, block.files.path("velocities"), form, Status::Replace, Action::ReadWrite);
+    block.qsl.files.QSLUNIT = {};
+    block.qsl.files.QSLUNIT[type.slot] = 30;
+    VELO(block.grid, block.time, block.flow, t, block.units);
+    block.units.flush(30);
+  };
+  open("VELB", Form::Binary);
+  BinaryReader in(block.files.path("velocities"), sizeof(Real));
+  const struct { const char* text; double v; } directions[] = {
+      {"VELOCITY (COL)", 12}, {"VELOCITY (ROW)", 16}, {"VELOCITY (LAYER)", 0}};
+  for (const auto& [text, v] : directions) {
+    for (int number : {1, 1}) EXPECT_EQ(in.integer(), number);  // KSTP, KPER
+    for (double time : {0., 1.}) EXPECT_EQ(in.real(), time);    // SUMTCH, TOTIM
+    EXPECT_EQ(in.text(), text);
+    for (int number : {3, 3, 1}) EXPECT_EQ(in.integer(), number);  // columns, rows, layer
+    for (int n = 0; n < 9; ++n) EXPECT_NEAR(in.real(), v, 1e-6);
+  }
+  EXPECT_FALSE(in.more());
+
+  open("VELA", Form::Formatted);
+  const std::string row = "  1.6000E+01  1.6000E+01  1.6000E+01\n",
+                    text = block.files.read("velocities"),
+                    heading = "VEL. IN    ROW DIRECTION (in 10E12.4), SUBGRID LAYER    1, KSTP=    1, KPER=    1, TOTIM=";
+  ASSERT_NE(text.find(heading), text.npos);
+  EXPECT_EQ(text.substr(text.find('\n', text.find(heading)) + 1, 3 * row.size()), row + row + row);
 }
 
 TEST_F(Slope, DispersionFollowsTheFlow) {

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "transport/flowstep/stability.h"
+#include "transport/reports/concentrations.h"
 #include "transport/reports/slices.h"
 #include "transport/state/schedule.h"
 
@@ -102,8 +103,7 @@ void writeText(int VELA, const Time& time, const Transport& t, Units& units) {
       constexpr std::string_view directions[] = {"COLUMN", "   ROW", " LAYER"};
       units.write(VELA, "('VEL. IN ',A,' DIRECTION (in 10E12.4), SUBGRID LAYER ',I4,', KSTP=',I5,', KPER=',I5,"
                         "', TOTIM=',G15.6)"_f, directions[axis], k, time.KSTP, time.KPER, time.TOTIM);
-      for (int i = 0; i < t.subgrid.NSROW; ++i)
-        units.write(VELA, "(1P,10E12.4)"_f, v[axis].layer(k).subspan(i * t.subgrid.NSCOL, t.subgrid.NSCOL));
+      writeRows(VELA, v[axis].layer(k), t.subgrid, units);
     }
 }
 
