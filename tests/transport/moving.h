@@ -120,7 +120,7 @@ struct Moving {
         SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, *t.implicit, t.budget);
         if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, *t.implicit, t.budget);
         if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, *t.implicit);
-        solveDispersion(t.subgrid, t.options, t.water, t.moves, t.dispersion, *t.implicit, t.solute, block.units);
+        solveDispersion(t.subgrid, t.options, t.water, t.dispersion, t.moves, *t.implicit, t.solute, block.units);
         if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
       } else {
         SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, t.budget);

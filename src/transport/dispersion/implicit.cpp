@@ -72,8 +72,9 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
         implicit.crossed = true;
 }
 
-void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-                     Dispersion& dispersion, ImplicitDispersion& implicit, Solute& solute, Units& units) {
+void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+                     Dispersion& dispersion, const Moves& moves, ImplicitDispersion& implicit, Solute& solute,
+                     Units& units) {
   if (moves.IMOV == 1) {
     const auto& D = dispersion.DISP;
     implicit.equations->take(implicit.IMPDIAG, {&D[COLUMN][COLUMN], &D[ROW][ROW], &D[LAYER][LAYER]},

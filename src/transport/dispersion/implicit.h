@@ -28,5 +28,6 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
                   const Dispersion& dispersion, const Moves& moves, const Solute& solute, ImplicitDispersion& implicit);
 
 // In each move: solves for DCONC.
-void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-                     Dispersion& dispersion, ImplicitDispersion& implicit, Solute& solute, Units& units);
+void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+                     Dispersion& dispersion, const Moves& moves, ImplicitDispersion& implicit, Solute& solute,
+                     Units& units);

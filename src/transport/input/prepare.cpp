@@ -111,6 +111,7 @@ void warnOfPackages(const FlowTypes& types, Units& units) {
 void QSL1RP(const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow, Transport& t,
             Units& units) {
   const QslFiles& files = t.files;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) t.water.IBOUND[n] = flow.IBOUND[t.subgrid.inGrid[n]];
   QSL1BASRP(grid, time, flow, t, units);
   if (t.dp) QSL1DP6RP(files.unit("DP"), t.subgrid, t.options, t.water, *t.dp, units);
   if (t.dk) QSL1DKRP(files.unit("DK"), t.subgrid, t.options, t.water, *t.dk, t.solute.RF, units);
