@@ -78,6 +78,7 @@ void simulate(const std::string& nameFile, Units& units) {
     define(r);
     runPass(r, 1);
     if (r.pass->sub) GWF1SUB1SAVERST(*r.pass->sub, units);
+    endSolute(r);
   } catch (const std::bad_alloc&) {
     allocationFailed(r.pass ? r.pass->space : r.space, units);
   } catch (const std::length_error&) {

@@ -136,3 +136,8 @@ void moveSolute(Run& r, bool converged) {
   divideStep(r, p, t, dispersion);
   for (t.moves.IMOV = 1; t.moves.IMOV <= t.moves.NMOV; ++t.moves.IMOV) MVOT(r.grid, p.time, p.flow, t, r.units);
 }
+
+void endSolute(Run& r) {
+  const Transport* t = r.pass->transport.get();
+  if (t && t->moves.NMOV > 0) r.units.write(0, "(//)"_f);
+}

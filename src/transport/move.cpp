@@ -42,7 +42,7 @@ void changeImplicitly(Transport& t, Units& units) {
   SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, implicit, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
-  solveDispersion(t.subgrid, t.options, t.water, t.moves, t.dispersion, implicit, t.solute, units);
+  solveDispersion(t.subgrid, t.options, t.water, t.dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
 }
 

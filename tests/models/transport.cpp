@@ -103,3 +103,55 @@ TEST(Transport, UniformStaysUniform) {
             if (C != -1) ASSERT_NEAR(C, 7, 1e-12) << s.name << method << INTRPL << strong;
         }
 }
+
+// What can be said in two ways gives the same, bit for bit.
+TEST(Transport, TwoInputsOneResult) {
+  struct Way {
+    std::string name;
+    MainInput input;
+    std::string type, text;  // an option file
+  };
+  const MainInput moc = front("MOC"), imp = front("MOCIMP");
+  const auto with = [](MainInput input, auto change) {
+    change(input);
+    return input;
+  };
+  const auto byCell = [](MainInput& i) { i.boundary = ""; };
+  const auto retards = [](MainInput& i) { i.retardation = "CONSTANT 2"; };
+  const auto fourPlaces = [](MainInput& i) {
+    i.particles = "0 -4", i.pattern = "0 0 -.375\n0 0 -.125\n0 0 .125\n0 0 .375";
+  };
+  const Way ways[][2] = {
+      {{"boundary-list", moc, "", ""}, {"boundary-cells", with(moc, byCell), "CBDY", "CONSTANT 1\n"}},
+      {{"layer-retards", with(moc, retards), "", ""}, {"cells-retard", moc, "DK", "1 0 0 0 0 0\nCONSTANT 2\n"}},
+      {{"layer-retards-imp", with(imp, retards), "", ""}, {"cells-retard-imp", imp, "DK", "1 0 0 0 0 0\nCONSTANT 2\n"}},
+      {{"standard-pattern", moc, "", ""}, {"own-pattern", with(moc, fourPlaces), "", ""}}};
+  for (const auto& pair : ways) {
+    std::string files[2];
+    for (int n : {0, 1}) {
+      Model m = column(pair[n].name);
+      Plume plume(m, pair[n].input);
+      if (!pair[n].type.empty()) plume.file(pair[n].type, pair[n].text);
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      EXPECT_GT(plume.last().at(10), 0.9);
+      files[n] = m.read("plume.cnc");
+    }
+    EXPECT_TRUE(files[0] == files[1]) << pair[1].name;
+  }
+}
+
+TEST(Transport, DecaysEverywhereOrByCell) {
+  std::vector<double> C[2];
+  for (const bool byCell : {false, true}) {
+    Model m = column("decay");
+    MainInput input = front("MOC");
+    input.concentrations = "CONSTANT 1";
+    if (!byCell) input.reactions = "0 .02 0";
+    Plume plume(m, input);
+    if (byCell) plume.file("DK", "0 0 1 0 0 0\nCONSTANT .02\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    C[byCell] = plume.last();
+  }
+  for (std::size_t n = 0; n < C[0].size(); ++n) EXPECT_NEAR(C[0][n], C[1][n], 1e-12);
+  EXPECT_NEAR(C[0][99], std::exp(-0.02 * 50), 1e-6);
+}
