@@ -8,7 +8,7 @@
 
 namespace {
 
-using Step = std::array<int, 3>;  // along the axes, the fastest first
+using Step = std::array<int, 3>;
 constexpr Step minus(const Step& a, const Step& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
 
 // Neighbours along the first axis come first: subgrids of less than three dimensions have the first ones alone.
@@ -67,24 +67,20 @@ ALSO_WIDE double dot(const double* x, const double* y, int count) {
   for (; j < count; ++j) sum[0] += x[j] * y[j];
   return (sum[0] + sum[2]) + (sum[1] + sum[3]);
 }
-// Σ D·r²
-ALSO_WIDE double norm(const double* r, const double* D, int count) {
-  double sum[4] = {};
-  int j = 0;
-  for (; j + 4 <= count; j += 4)
-    for (int i = 0; i < 4; ++i) sum[i] += D[j + i] * r[j + i] * r[j + i];
-  for (; j < count; ++j) sum[0] += D[j] * r[j] * r[j];
-  return (sum[0] + sum[2]) + (sum[1] + sum[3]);
-}
-ALSO_WIDE void move(double alpha, int count, double* x, double* r, const double* u, double* w) {
+// x += α·u, r −= α·w, w = r. Returns Σ D·r².
+ALSO_WIDE double moveLine(double alpha, int count, double* x, double* r, const double* u, double* w, const double* D) {
 #pragma GCC ivdep
   for (int j = 0; j < count; ++j) {
     x[j] += alpha * u[j];
     r[j] -= alpha * w[j];
-    w[j] = r[j];
+    w[j] = r[j] * D[j];
   }
+  const double rr = dot(r, w, count);
+  std::copy_n(r, count, w);
+  return rr;
 }
-ALSO_WIDE double turnLine(double beta, int count, double* w, double* u, const double* diagonal) {
+// u = w + β·u, w = diagonal·u. Returns u·w.
+ALSO_WIDE double turnLine(double beta, int count, double* u, double* w, const double* diagonal) {
 #pragma GCC ivdep
   for (int j = 0; j < count; ++j) {
     u[j] = w[j] + beta * u[j];
@@ -132,9 +128,21 @@ void RedBlackEquations::forCells(int Line::*colour, Work work) const {
 int RedBlackEquations::away(const Step& s, int first) const {
   return s[2] * plane + s[1] * half + ((first + s[0]) >> 1);
 }
+// Where the values lie that the cells of a line find at each step.
+template <class Values, std::size_t N>
+auto RedBlackEquations::find(Values& values, const std::array<Step, N>& steps, const Line& line, int first) const {
+  std::array<decltype(&values[0]), N> found;
+  for (std::size_t k = 0; k < N; ++k) found[k] = &values[line.start + away(steps[k], first)];
+  return found;
+}
+
+// Entries of L in the rows of the cells at `s`.
+double* RedBlackEquations::entries(const Line& line, const Step& s, int first, int entry) {
+  return &L[(line.start + s[2] * plane + s[1] * half) * before + entry * half + ((first + s[0]) >> 1)];
+}
 
 void RedBlackEquations::take(const Cells<double>& all, const std::array<const Cells<Real>*, 3>& principal,
-                             double factor) {
+                             double weight) {
   forCells(&Line::red, [&](int n, int i) { redScale[i] = 1 / std::sqrt(all[n]); });
   forCells(&Line::black, [&](int n, int i) { diagonal[i] = all[n]; });
   for (const Line& line : lines)
@@ -143,22 +151,22 @@ void RedBlackEquations::take(const Cells<double>& all, const std::array<const Ce
       const Cells<Real>& D = *principal[order[a]];
       double* c = &coupling[line.start * around + k * half];
       for (int j = line.red, i = line.start; j < length; j += 2, ++i, ++c)
-        *c = factor * D[line.cell + j * step[0] - back] * redScale[i];
+        *c = weight * D[line.cell + j * step[0] - back] * redScale[i];
     }
   reduce();
-  this->factor();
+  factor();
   scale();
 }
 
-// S: its diagonal in blackScale, what is before that in L. A red cell couples its neighbours with each other.
+// S: its diagonal in D, what is before that in L. A red cell couples its neighbours with each other.
 void RedBlackEquations::reduce() {
-  blackScale = diagonal;
+  D = diagonal;
   L.fill(0);
   for (const Line& line : lines) {
     const double* c = &coupling[line.start * around];
     for (int k = 0; k < around; ++k) {
-      double* D = &blackScale[line.start + away(NEIGHBOURS[k], line.red)];
-      for (int j = 0; j < half; ++j) D[j] -= c[k * half + j] * c[k * half + j];
+      double* own = &D[line.start + away(NEIGHBOURS[k], line.red)];
+      for (int j = 0; j < half; ++j) own[j] -= c[k * half + j] * c[k * half + j];
       for (int m = 0; m < around; ++m) {
         const int entry = findBefore(minus(NEIGHBOURS[m], NEIGHBOURS[k]));
         if (entry == 9) continue;  // k precedes m
@@ -169,7 +177,7 @@ void RedBlackEquations::reduce() {
   }
 }
 
-// L·D·Lᵀ with D in blackScale; L has yet to be divided by it.
+// L·D⁻¹·Lᵀ, where the diagonal of L is D.
 void RedBlackEquations::factor() {
   // Eliminating a cell couples those behind it, p and q, with each other.
   struct Pair {
@@ -185,35 +193,34 @@ void RedBlackEquations::factor() {
     }
 
   for (const Line& line : lines) {
-    std::array<double*, 9> row{}, D{};  // of L and D, for the cells behind
+    std::array<double*, 9> row{}, diagonals{};  // of the cells behind
     for (int p = 0; p < before; ++p) {
       const Step behind = minus({}, BEFORE[p]);
       row[p] = entries(line, behind, line.black, 0);
-      D[p] = &blackScale[line.start + away(behind, line.black)];
+      diagonals[p] = &D[line.start + away(behind, line.black)];
     }
     for (int j = 0; j < half; ++j) {
-      const double pivot = blackScale[line.start + j];
+      const double pivot = D[line.start + j];
       if (pivot == 0) continue;  // an empty place
       std::array<double, 9> l{};
       for (int p = 0; p < before; ++p) {
         l[p] = row[p][p * half + j];
-        D[p][j] -= l[p] * l[p] / pivot;
+        diagonals[p][j] -= l[p] * l[p] / pivot;
       }
       for (const Pair& pair : pairs) {
         const double g = l[pair.p] * l[pair.q] / pivot;
         if (g == 0) continue;
         if (pair.entry < 9) row[pair.p][pair.entry * half + j] -= g;
-        else D[pair.p][j] -= g, D[pair.q][j] -= g;
+        else diagonals[pair.p][j] -= g, diagonals[pair.q][j] -= g;
       }
     }
   }
 }
 
 void RedBlackEquations::scale() {
-  D = blackScale;
   forCells(&Line::black, [&](int, int i) {
-    blackScale[i] = 1 / std::sqrt(blackScale[i]);
-    diagonal[i] *= blackScale[i] * blackScale[i];
+    blackScale[i] = 1 / std::sqrt(D[i]);
+    diagonal[i] /= D[i];
   });
   for (const Line& line : lines) {
     for (int k = 0; k < around; ++k) {
@@ -232,18 +239,15 @@ void RedBlackEquations::scale() {
 // The red cells of a line as the black ones give them. Returns the sum of their squares.
 double RedBlackEquations::findRed(const Line& line, const Colour& black) {
   double* y = &red[line.start];
-  std::array<const double*, 6> x{};
-  for (int k = 0; k < around; ++k) x[k] = &black[line.start + away(NEIGHBOURS[k], line.red)];
   std::fill_n(y, half, 0);
-  add(y, {&coupling[line.start * around], around, half}, x.data());
+  add(y, {&coupling[line.start * around], around, half}, find(black, NEIGHBOURS, line, line.red).data());
   return dot(y, y, half);
 }
 
 // What they mean to the equations of the black cells.
 void RedBlackEquations::subtractRed(const Line& line, Colour& black) const {
-  std::array<double*, 6> x{};
-  for (int k = 0; k < around; ++k) x[k] = &black[line.start + away(NEIGHBOURS[k], line.red)];
-  subtractFrom(x.data(), {&coupling[line.start * around], around, half}, &red[line.start]);
+  subtractFrom(find(black, NEIGHBOURS, line, line.red).data(), {&coupling[line.start * around], around, half},
+               &red[line.start]);
 }
 
 // x += α·u, r −= α·w, then L·w = r.
@@ -251,12 +255,9 @@ RedBlackEquations::Sums RedBlackEquations::advance(double alpha) {
   Sums sums;
   for (const Line& line : lines) {
     const int i = line.start;
-    move(alpha, half, &x[i], &r[i], &u[i], &w[i]);
-    sums.rr += norm(&r[i], &D[i], half);
-    std::array<const double*, 9> y{};
-    for (int p = 0; p < before; ++p) y[p] = &w[i + away(BEFORE[p], line.black)];
+    sums.rr += moveLine(alpha, half, &x[i], &r[i], &u[i], &w[i], &D[i]);
     const double* l = &L[i * before];
-    subtract(&w[i], {l + half, before - 1, half}, &y[1]);
+    subtract(&w[i], {l + half, before - 1, half}, &find(w, BEFORE, line, line.black)[1]);
     solveRow<1>(&w[i], &w[i], l, half);
     sums.rz += dot(&w[i], &w[i], half);
   }
@@ -270,16 +271,13 @@ double RedBlackEquations::turn(double beta) {
   double uw = 0;
   for (int k = all - 1; k >= -lag; --k) {
     if (k >= 0) {
-      const Line& line = lines[k];
-      double* z = &w[line.start];
-      const double* l = &L[line.start * before];
-      solveRow<-1>(z + half - 1, z + half - 1, l + half, half);
-      std::array<double*, 9> y{};
-      for (int p = 0; p < before; ++p) y[p] = &w[line.start + away(BEFORE[p], line.black)];
-      subtractFrom(&y[1], {l + half, before - 1, half}, z);
-      uw += turnLine(beta, half, z, &u[line.start], &diagonal[line.start]);
+      const int i = lines[k].start;
+      const double* l = &L[i * before];
+      solveRow<-1>(&w[i + half - 1], &w[i + half - 1], l + half, half);
+      subtractFrom(&find(w, BEFORE, lines[k], lines[k].black)[1], {l + half, before - 1, half}, &w[i]);
+      uw += turnLine(beta, half, &u[i], &w[i], &diagonal[i]);
     }
-    // Red cells need the black ones of the lines around them.
+    // The red cells of a line need the black ones of all lines around it.
     if (k + lag < all) {
       uw -= findRed(lines[k + lag], u);
       subtractRed(lines[k + lag], w);
@@ -300,11 +298,11 @@ RedBlackEquations::Outcome RedBlackEquations::solve(const Cells<double>& b, doub
 
   Outcome outcome;
   Sums sums = advance(0);
-  for (double before = 0; sums.rr != 0;) {
+  for (double last = 0; sums.rr != 0;) {
     if (++outcome.iterations > MAXIT) return outcome;
-    outcome.delta = turn(before != 0 ? sums.rz / before : 0);
+    outcome.delta = turn(last != 0 ? sums.rz / last : 0);
     if (outcome.delta == 0) return outcome;
-    before = sums.rz;
+    last = sums.rz;
     sums = advance(sums.rz / outcome.delta);
     outcome.residual = std::sqrt(sums.rr / norm);
     if (outcome.residual <= EPSSLV) break;

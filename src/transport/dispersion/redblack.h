@@ -19,8 +19,8 @@ class RedBlackEquations {
   // IDIREC chooses the order of the cells, 1 to 6: which axis varies fastest, next and slowest.
   RedBlackEquations(const Subgrid& subgrid, int IDIREC);
 
-  // The coupling of cell n and the next one along an axis is factor · (*principal[axis])[n].
-  void take(const Cells<double>& diagonal, const std::array<const Cells<Real>*, 3>& principal, double factor);
+  // The coupling of cell n and the next one along an axis is weight · (*principal[axis])[n].
+  void take(const Cells<double>& diagonal, const std::array<const Cells<Real>*, 3>& principal, double weight);
 
   struct Outcome {
     int iterations = 0;
@@ -48,21 +48,23 @@ class RedBlackEquations {
   int around = 0;               // a red cell has so many neighbours
   int before = 0;               // S couples a black cell with so many others that precede it
 
-  int away(const std::array<int, 3>& s, int first) const;
-  double* entries(const Line& line, const std::array<int, 3>& s, int first, int entry) {
-    return &L[(line.start + s[2] * plane + s[1] * half) * before + entry * half + ((first + s[0]) >> 1)];
-  }
-  template <class Work>
-  void forCells(int Line::*colour, Work work) const;
-
   // Both sides and the unknown are scaled, so that the diagonal of the red cells and that of L are 1.
-  Colour redScale, blackScale, D;
+  Colour redScale, blackScale;
   Colour coupling;  // of red cells with their neighbours
   Colour diagonal;  // of the black cells
   Colour L;         // what it has before its diagonal
+  Colour D;         // of S ≈ L·D·Lᵀ without the scale, by which residuals are measured
 
   Colour red;         // cells as the black ones give them
   Colour x, r, u, w;  // black cells: solution, residual, direction; its preconditioned residual, then S·u
+
+  template <class Work>
+  void forCells(int Line::*colour, Work work) const;
+  using Step = std::array<int, 3>;  // along the axes in their order
+  int away(const Step& s, int first) const;
+  template <class Values, std::size_t N>
+  auto find(Values& values, const std::array<Step, N>& steps, const Line& line, int first) const;
+  double* entries(const Line& line, const Step& s, int first, int entry);
 
   void reduce();
   void factor();
@@ -70,7 +72,7 @@ class RedBlackEquations {
   double findRed(const Line& line, const Colour& black);
   void subtractRed(const Line& line, Colour& black) const;
   struct Sums {
-    double rr = 0, rz = 0;
+    double rr = 0, rz = 0;  // r·r without the scale, r·M⁻¹·r
   };
   Sums advance(double alpha);
   double turn(double beta);

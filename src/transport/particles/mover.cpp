@@ -12,10 +12,10 @@ namespace {
 void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                   const Dk* dk, const Solute& solute, Particles& particles) {
   const bool varies = options.DECAY == 0 && dk != nullptr && dk->decays();
-  const double everywhere = std::exp(-options.DECAY * moves.TIMV);
+  const double everywhere = std::exp(-options.DECAY * moves.TIMV), area = subgrid.cdel() * subgrid.rdel();
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    particles.S[n] = 1 / (water.poreVolume(n, subgrid) * solute.RF[n]);
+    particles.S[n] = 1 / (area * water.THCK[n] * water.POROS[n] * solute.RF[n]);
     particles.REMAINS[n] = varies ? std::exp(-dk->rate(n, solute.RF[n]) * moves.TIMV) : everywhere;
   }
 }

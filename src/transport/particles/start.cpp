@@ -1,6 +1,6 @@
 #include "transport/particles/start.h"
 
-#include <cmath>
+#include <algorithm>
 
 #include "transport/state/schedule.h"
 
@@ -41,6 +41,8 @@ void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Wat
               Particles& particles, Units& units) {
   particles.table.clear();
   particles.IVACANT.clear();
+  const std::size_t most = static_cast<std::size_t>(subgrid.nodes()) * (particles.pattern.size() - 1);
+  particles.table.reserve(std::min(most, static_cast<std::size_t>(options.NPMAX)));
   int NACTIV = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] != 0) {

@@ -24,19 +24,17 @@ struct Motion {
 };
 
 // V1 and V2 are the flows through the two faces, X is the position, S turns a flow into a rate. Rates below THR count as
-// uniform.
-inline Motion PTWT1TEXIT(double V1, double V2, double X, double S, double THR) {
+// uniform. Whoever doesn't go on after the time `left` needs no T beyond it, which takes long to find.
+inline Motion PTWT1TEXIT(double V1, double V2, double X, double S, double THR, double left = Motion::NEVER) {
   constexpr double nothing = 1e-20;
-  const double dV = V2 - V1;
-  if (std::abs(dV) < nothing && std::abs(V1) < nothing) return {};
-  const double v = (V1 + X * dV) * S;
-  if (v == 0) return {};
-  const double ahead = v > 0 ? V2 : V1, way = v > 0 ? 1 - X : -X;
-  if (std::abs(dV) < nothing) return {v, way / v};
-  if (ahead * v <= 0) return {v, Motion::NEVER, dV * S};  // the water stands still before that face
-  const double growth = ahead * S / v;
-  if (std::abs(v) < THR || std::abs(growth - 1) < 1e-4) return {v, way / v};
-  return {v, std::log(growth) / (dV * S), dV * S};
+  const double dV = V2 - V1, v = (V1 + X * dV) * S;
+  if (v == 0 || (std::abs(dV) < nothing && std::abs(V1) < nothing)) return {};
+  const double end = (v > 0 ? V2 : V1) * S, way = v > 0 ? 1 - X : X, speed = std::abs(v);
+  if (end * v <= 0) return {v, Motion::NEVER, dV * S};  // the water stands still before that face
+  const bool uniform = std::abs(dV) < nothing || speed < THR || std::abs(end - v) < 1e-4 * speed;
+  const double A = uniform ? 0 : dV * S;
+  if (std::max(speed, std::abs(end)) * left < way) return {v, Motion::NEVER, A};
+  return {v, uniform ? way / speed : std::log(end / v) / A, A};
 }
 
 // The way of particles through the water of a flow time step.
@@ -53,12 +51,14 @@ class Tracker {
   std::optional<Side> advance(int cell, std::array<double, 3>& at, double& left) const {
     std::array<Motion, 3> motion;
     Axis first = LAYER;
+#pragma GCC unroll 3
     for (Axis axis : AXES) {
-      motion[axis] = along(axis, cell, at);
+      motion[axis] = along(axis, cell, at, left + soon);
       if (motion[axis].T < motion[first].T) first = axis;
     }
     const double t = std::min(left, motion[first].T);
     left -= t;
+#pragma GCC unroll 3
     for (Axis axis : AXES)
       if (motion[axis].v != 0) at[axis] = std::clamp(at[axis] + motion[axis].distance(t), close, 1 - close);
     // Only one face at a time: whoever cuts a corner would come to a cell that the water doesn't reach.
@@ -71,10 +71,10 @@ class Tracker {
  private:
   static constexpr double close = 1e-4;
 
-  Motion along(Axis axis, int cell, const std::array<double, 3>& at) const {
+  Motion along(Axis axis, int cell, const std::array<double, 3>& at, double left) const {
     if (bilinear && axis != LAYER) return acrossRows(axis, cell, at);
     const Through& q = water.flows[cell][axis];
-    return PTWT1TEXIT(q.low, q.high, at[axis], S[cell], THR);
+    return PTWT1TEXIT(q.low, q.high, at[axis], S[cell], THR, left);
   }
 
   // Bilinear interpolation: flows through the faces change toward the neighbour that the particle is closer to.
