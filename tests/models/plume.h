@@ -3,23 +3,25 @@
 
 // Whole models with solute transport.
 
-// Concentrations as CNCB has them: a record for each layer of the subgrid.
+// Concentrations as CNCB has them: a record for each layer of the subgrid. With double porosity those of the immobile
+// water stand between them, under a label of their own.
 struct Concentrations {
   int step, period, columns, rows, layer;
   double moveTime, stepTime;
   std::vector<double> values;
 };
-inline std::vector<Concentrations> readConcentrations(const std::filesystem::path& path, int realBytes = 8) {
+inline std::vector<Concentrations> readConcentrations(const std::filesystem::path& path, int realBytes = 8,
+                                                      const std::string& label = "CONCENTRATIONS") {
   std::vector<Concentrations> all;
   BinaryReader in(path.string(), realBytes);
   while (in.more()) {
     Concentrations c;
     c.step = in.integer(), c.period = in.integer();
     c.moveTime = in.real(), c.stepTime = in.real();
-    if (in.text() != "CONCENTRATIONS") throw std::runtime_error("no concentrations");
+    const std::string text = in.text();
     c.columns = in.integer(), c.rows = in.integer(), c.layer = in.integer();
     for (int n = 0; n < c.columns * c.rows; ++n) c.values.push_back(in.real());
-    all.push_back(c);
+    if (text == label) all.push_back(c);
   }
   return all;
 }
