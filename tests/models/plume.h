@@ -29,18 +29,18 @@ inline std::vector<Concentrations> readConcentrations(const std::filesystem::pat
 // The main input, record by record, with what most models want. A test changes what it is about.
 struct MainInput {
   std::string method = "MOC";
-  std::string subgrid;                        // layers, rows, columns: first and last
+  std::string subgrid{};                      // layers, rows, columns: first and last
   std::string reactions = "1 0 0";            // no dispersion, decay, diffusion
-  std::string particles = "0 4", pattern;     // the pattern when it isn't a standard one
+  std::string particles = "0 4", pattern{};   // the pattern when it isn't a standard one
   std::string moves = "0.45 0.05 1";
   std::string solver = "0.5 2 1 1E-9 200";    // MOCIMP
   std::string reports = "0 0 0 0 0 0 0";
   std::string inactive = "-1";
   std::string concentrations = "CONSTANT 0";  // all layers
-  std::string boundary;                       // C'
+  std::string boundary{};                     // C'
   std::string zones = "0";
   std::string strong = "CONSTANT 0";          // all layers
-  std::string dispersivities;
+  std::string dispersivities{};
   std::string retardation = "CONSTANT 1";
   std::string porosity = "CONSTANT 0.25";     // all layers
 

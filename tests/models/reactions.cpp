@@ -145,3 +145,43 @@ TEST(Solute, ParticleFiles) {
     EXPECT_FALSE(binary.more());
   }
 }
+
+// The figures of the guide, each from the last cell of a report, and what is known without the model.
+TEST(Solute, ExamplesOfReactions) {
+  const auto run = [](const std::string& name) {
+    Model m = Model::example(name);
+    EXPECT_EQ(m.command(name), 0) << m.screen;
+    // The numbers of each report of mobile solute, after the one at the start.
+    std::vector<std::vector<double>> reports;
+    std::istringstream text(m.read(name + ".cna"));
+    bool mobile = false;
+    for (std::string line; std::getline(text, line);) {
+      if (line.find("SUBGRID LAYER ") == 1) continue;
+      if (line.find("IMOV=") != line.npos) {
+        mobile = line.starts_with("CONC");
+        if (mobile) reports.emplace_back();
+        continue;
+      }
+      std::istringstream numbers(line);
+      for (double C; mobile && numbers >> C;) reports.back().push_back(C);
+    }
+    reports.erase(reports.begin());
+    return reports;
+  };
+
+  // 187 days on the way, 23 of them in the mud; spreading helps some of the drug through.
+  const double drug = run("gallery").at(0).back();
+  EXPECT_NEAR(drug, 1.14, 0.005);
+  EXPECT_NEAR(drug, 8 * std::exp(-0.0693 * 23.4 - 0.00347 * 164), 0.3);
+
+  const auto solvent = run("fissures");
+  EXPECT_NEAR(solvent.at(0).back(), 353, 0.5);
+  EXPECT_NEAR(solvent.at(9).back(), 67, 0.5);
+
+  const double filled = 10 * 0.2 / 0.001 / 365.25;  // years that the rain needs
+  const auto ages = run("spring");
+  for (double age : ages.at(0)) {
+    EXPECT_NEAR(age, 5.4, 0.005);
+    EXPECT_NEAR(age, filled, 0.08);  // half a move
+  }
+}
