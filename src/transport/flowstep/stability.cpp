@@ -133,7 +133,7 @@ void QSL1STABCK(const Time& time, const CeldisLimit& celdis, const DispersionLim
   }
   if (moves.NMOV == 1)
     units.write(IOUT, "(/,10X,'*TIME INCREMENT FOR SOLUTE-TRANSPORT EQUALS TIME STEP FOR FLOW*')"_f);
-  moves.TIMV = time.DELT / moves.NMOV;
+  moves.TIMV = double{time.DELT} / moves.NMOV;
   units.write(IOUT, "(' ',/,10X,'TIME STEP ',I4,' IN STRESS PERIOD ',I4)"_f, time.KSTP, time.KPER);
   units.write(IOUT, "(' ',/,10X,'NO. OF PARTICLE MOVES REQUIRED TO COMPLETE THIS TIME STEP  = ',I6,/,"
                     "11X,' MOVE TIME STEP (TIMV)=',1P,E20.12,/)"_f, moves.NMOV, moves.TIMV);

@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "models/plume.h"
+
+// Solute that packages bring and take, in whole models.
+
+namespace {
+
+Model cells(const std::string& name, const std::string& rows, const std::string& columns, const std::string& period,
+            const std::string& head) {
+  Model m(name);
+  m.package("DIS", "1 " + rows + " " + columns + " 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n" +
+                       period + "\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT " + head + "\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n" +
+                          std::string(period.ends_with("TR") ? "CONSTANT 1e-3\n" : ""))
+      .package("SIP", "500 5\n1 1e-10 0 .001 0\n");
+  return m;
+}
+
+}  // namespace
+
+// A tank of one cell holds 250 of water. In each of ten steps 10 of it are replaced by water with a concentration of 2:
+// MOC then has 2 (1 - 0.96^n), whoever brings the water and takes it.
+TEST(SoluteSources, Tank) {
+  const std::string bringing = "1 0 CBC AUX CONC\n1\n1 1 1 5 2\n", taking = "1 0 CBC\n1\n1 1 1 -5\n",
+                    boundary = "1 0 CBC AUX CONC\n1\n1 1 1 0 10 9\n";
+  using Files = std::vector<std::pair<std::string, std::string>>;
+  const struct { std::string term; Files files; bool closes; } cases[] = {
+      {"GENL. HEAD-DEP. BDYS.", {{"GHB", "1 0 CBC AUX CONC\n1\n1 1 1 20 10 2\n"}, {"WEL", taking}}, true},
+      {"RIVERS", {{"RIV", "1 0 CBC AUX CONCENTRATION\n1\n1 1 1 20 10 0 2\n"}, {"WEL", taking}}, true},
+      {"WELLS", {{"WEL", bringing}, {"GHB", boundary}}, false},
+      {"WELLS", {{"WEL", bringing}, {"DRN", "1 0 CBC\n1\n1 1 1 5 10\n"}}, false},
+      {"WELLS", {{"WEL", bringing}, {"DRT", "1 0 0 0 CBC\n1\n1 1 1 5 10\n"}}, false},
+      {"SPECIFIED FLOW (FHB)", {{"FHB", "1 1 0 0 0 1 0\nCONC 0\n15 1 0\n0\n15 1 0\n1 1 1 0 5\n15 1 0\n2\n"}, {"GHB", boundary}},
+       false},
+      {"RECHARGE", {{"RCH", "1 0\n1\nCONSTANT .05\n"}, {"GHB", boundary}}, false}};
+  for (const auto& c : cases) {
+    Model m = cells("tank", "1", "1", "20 10 1 SS", "10");
+    for (const auto& [type, text] : c.files) m.package(type, text);
+    Plume plume(m, {.subgrid = "1 1 1 1 1 1", .particles = "0 1"});
+    plume.file("CRCH", "0\nCONSTANT 2\n");
+    ASSERT_EQ(plume.run(), 0) << c.term << m.screen;
+    EXPECT_NEAR(plume.last().at(0), 2 * (1 - std::pow(0.96, 10)), 1e-9) << c.term;
+    EXPECT_NEAR(plume.budget(c.term).at(0), 200, 1e-9);
+    EXPECT_LT(std::abs(plume.budget("RESIDUAL").at(0)), c.closes ? 1e-9 : 4) << c.term;
+  }
+}
+
+// Five days of pumping from a closed aquifer take solute, and no concentration changes, wherever its head stands.
+TEST(SoluteSources, StorageGivesWaterWithItsSolute) {
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string head : {"20", "11", "10", "8"}) {
+      Model m = cells("storage", "5", "5", "10 5 1 TR", head);
+      m.package("WEL", "1 0 CBC\n1\n1 3 3 -5\n");
+      Plume plume(m, {.method = method, .subgrid = "1 1 1 5 1 5", .reactions = "0 0 0", .concentrations = "CONSTANT 10",
+                      .dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1"});
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      for (double C : plume.last()) EXPECT_NEAR(C, 10, 1e-11) << method << head;
+      EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 62000, 1e-6) << method << head;
+      EXPECT_NEAR(plume.budget("WELLS").at(1), -500, 1e-9) << method << head;
+      EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 1e-6) << method << head;
+    }
+}
+
+// Water from constant heads has the concentration that CHD or FHB gives it, in each period its own; else that of the zone.
+TEST(SoluteSources, ConstantHeadsBringSolute) {
+  const struct { std::string name, CHD, FHB; double first, second; } cases[] = {
+      {"zone", "1 0\n1\n1 1 1 11 11\n-1\n", "", 7, 7},
+      {"CHD", "1 AUX CONC\n1\n1 1 1 11 11 2\n1\n1 1 1 11 11 3\n", "", 2, 3},
+      {"FHB", "", "2 0 1 1 0 0 1\nCONC 1\n14 1 0\n0 20\n14 1 0\n1 1 1 0 11 11\n14 1 0\n2 4\n", 3, 4}};
+  for (const auto& c : cases) {
+    Model m("heads");
+    m.package("DIS", "1 1 2 2 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n10 1 1 SS\n10 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1\n-999\nCONSTANT 11\n")
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package(c.FHB.empty() ? "CHD" : "FHB", c.FHB + c.CHD)
+        .package("WEL", "1 0 CBC\n1\n1 1 2 -5\n-1\n")
+        .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+    Plume plume(m, {.subgrid = "1 1 1 1 1 2", .particles = "0 2", .reports = "-1 0 0 0 0 0 0", .zones = "1\n-1 7"});
+    ASSERT_EQ(plume.run(), 0) << c.name << m.screen << plume.listing();
+    EXPECT_NEAR(plume.budget("CONSTANT HEAD").at(0), 50 * (c.first + c.second), 1e-6) << c.name;
+  }
+}
