@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <regex>
 
 #include "models/plume.h"
 
@@ -82,5 +83,40 @@ TEST(SoluteSources, ConstantHeadsBringSolute) {
     Plume plume(m, {.subgrid = "1 1 1 1 1 2", .particles = "0 2", .reports = "-1 0 0 0 0 0 0", .zones = "1\n-1 7"});
     ASSERT_EQ(plume.run(), 0) << c.name << m.screen << plume.listing();
     EXPECT_NEAR(plume.budget("CONSTANT HEAD").at(0), 50 * (c.first + c.second), 1e-6) << c.name;
+  }
+}
+
+// What the brook beside the landfill gets, in kg in each two years: as the guide says with its wall and without it.
+TEST(SoluteSources, ExampleOfTheGuide) {
+  const auto brook = [](bool wall) {
+    Model m = Model::example("landfill");
+    const auto remove = [&](const std::string& file, const char* line) {
+      m.file(file, std::regex_replace(m.read(file), std::regex(line), ""));
+    };
+    if (!wall) {
+      remove("landfill.nam", "HFB6.*\n");
+      remove("landfill.qsl", "CHFB.*\n");
+    }
+    EXPECT_EQ(m.command("landfill"), 0) << m.screen;
+    const std::string listing = m.read("landfill.out");
+    const std::regex line("RIVERS = +-(\\S+)");
+    std::vector<double> all;
+    double before = 0;
+    for (std::sregex_iterator in(listing.begin(), listing.end(), line), end; in != end; ++in) {
+      const double sum = std::stod((*in)[1]) / 1000;
+      all.push_back(sum - before);
+      before = sum;
+    }
+    return all;
+  };
+  const std::vector<double> with = brook(true), without = brook(false);
+  ASSERT_EQ(with.size(), 10u);
+  EXPECT_NEAR(with[0] + with[1] + with[2], 91, 0.5);
+  EXPECT_NEAR(without[0] + without[1] + without[2], 213, 0.5);
+  // In the end as much as the rain brings: 1 mm a day on 20 cells of 100 m², with 100 g/m³.
+  const double rain = 0.001 * 20 * 100 * 100 * 730 / 1000;
+  for (int n = 5; n < 10; ++n) {
+    EXPECT_NEAR(with[n], rain, 0.02 * rain) << n;
+    EXPECT_NEAR(without[n], rain, 0.002 * rain) << n;
   }
 }
