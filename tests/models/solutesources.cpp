@@ -86,6 +86,29 @@ TEST(SoluteSources, ConstantHeadsBringSolute) {
   }
 }
 
+// A row of cells whose water has a concentration of 1. In the middle a ditch takes most of it, or all, from its cell or
+// through its bed, and a little rain falls there. Marked as a strong sink or not, it has nearly the same concentration.
+TEST(SoluteSources, RainOnADitch) {
+  for (const std::string strong : {"0", "1"})
+    for (const std::string take : {"20", "40"})
+      for (const std::string IFACE : {"0", "6"})
+        for (const std::string particles : {"0 1", "0 4"}) {
+          Model m("ditch");
+          m.package("DIS", "1 1 21 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n400 10 1 SS\n")
+              .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 19*1 -1\n-999\nINTERNAL 1 (FREE) -1\n20 19*15 10\n")
+              .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+              .package("WEL", "2 0 CBC AUX CONC AUX IFACE\n2\n1 1 11 -" + take + " 0 " + IFACE + "\n1 1 11 .5 0 0\n")
+              .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+          Plume plume(m, {.subgrid = "1 1 1 1 1 21", .particles = particles, .moves = "0.7 0.05 1",
+                          .reports = "-1 0 0 0 0 0 0", .zones = "1\n-1 1",
+                          .strong = "INTERNAL 1 (FREE) -1\n10*0 " + strong + " 10*0"});
+          ASSERT_EQ(plume.run(), 0) << m.screen;
+          for (const Concentrations& c : plume.records())
+            for (double C : c.values) EXPECT_TRUE(C >= 0 && C <= 1 + 1e-9) << C;
+          EXPECT_NEAR(plume.last().at(10), 0.99, 0.01) << strong << take << IFACE << particles;
+        }
+}
+
 // What the brook beside the landfill gets, in kg in each two years: as the guide says with its wall and without it.
 TEST(SoluteSources, ExampleOfTheGuide) {
   const auto brook = [](bool wall) {

@@ -77,7 +77,7 @@ class Advection {
     if (to == from) return true;
     particles.table[ip].atHome = false;
     if (!replace(from, moved, particle)) return false;
-    if (createsAndRemoves(to) && sources.SNKFLO[to] < 0 && particles.NPOLD[to] >= 1) {
+    if (createsAndRemoves(to) && swallows(to) && particles.NPOLD[to] >= 1) {
       count(to, -solute.CONC[to], -1);
       --particles.NPOLD[to];
       remove(ip);
@@ -108,6 +108,13 @@ class Advection {
   }
 
   bool createsAndRemoves(int cell) const { return water.IBOUND[cell] < 0 || particles.ISRCFLAG[cell] != 0; }
+  // Water vanishes inside the cell, whether rain falls there or not. Where a sink takes it through a face, it takes
+  // particles along by itself.
+  bool swallows(int cell) const {
+    double inflow = 0;
+    for (const Through& q : water.flows[cell]) inflow += q.low - q.high;
+    return sources.SNKFLO[cell] < 0 && inflow > -0.5 * sources.SNKFLO[cell];
+  }
   void count(int cell, double PCONC, int number) {
     particles.SUMMASS[cell] += PCONC;
     particles.NPCELL[cell] += number;
@@ -115,13 +122,15 @@ class Advection {
 
   // After `gone` has left the cell `from`. It still knows whether it had been at home there.
   bool replace(int from, const std::array<int, 3>& moved, const Particle& gone) {
-    if (!createsAndRemoves(from) || (sources.SRCFLO[from] <= 0 && sources.SNKFLO[from] >= 0))
-      return replaceAtBoundary(from, moved, gone);
+    if (!createsAndRemoves(from)) return replaceAtBoundary(from, moved, gone);
     const Real CONC = solute.CONC[from];
+    if (swallows(from)) {
+      count(from, CONC * particles.REMAINS[from], 1);
+      if (particles.NPOLD[from] > 0) --particles.NPOLD[from];
+      return append(from, static_cast<int>(particles.pattern.size()) - 1, false, CONC);
+    }
     if (sources.SRCFLO[from] > 0) return !gone.atHome || append(from, gone.IPTPND, true, CONC);
-    count(from, CONC * particles.REMAINS[from], 1);
-    if (particles.NPOLD[from] > 0) --particles.NPOLD[from];
-    return append(from, static_cast<int>(particles.pattern.size()) - 1, false, CONC);
+    return replaceAtBoundary(from, moved, gone);
   }
 
   bool replaceAtBoundary(int from, const std::array<int, 3>& moved, const Particle& gone) {
