@@ -100,7 +100,7 @@ TEST(Transport, UniformStaysUniform) {
           plume.file("CRCH", "0\nCONSTANT 7\n-1\n");
           ASSERT_EQ(plume.run(), 0) << m.screen;
           for (double C : plume.last())
-            if (C != -1) ASSERT_NEAR(C, 7, 1e-12) << s.name << method << INTRPL << strong;
+            ASSERT_TRUE(C == -1 || std::abs(C - 7) < 1e-12) << C << s.name << method << INTRPL << strong;
         }
 }
 

@@ -22,7 +22,7 @@ struct Moments {
   bool varies = false;  // a single cell has no variance
 };
 Moments moments(const Cells<Real>& values) {
-  const int N = values.size();
+  const double N = values.size();
   Moments m;
   for (Real v : values.all()) m.mean += v / N;
   if (N < 2) return m;
