@@ -35,8 +35,8 @@ TEST(SoluteSources, Tank) {
       {"WELLS", {{"WEL", bringing}, {"GHB", boundary}}, false},
       {"WELLS", {{"WEL", bringing}, {"DRN", "1 0 CBC\n1\n1 1 1 5 10\n"}}, false},
       {"WELLS", {{"WEL", bringing}, {"DRT", "1 0 0 0 CBC\n1\n1 1 1 5 10\n"}}, false},
-      {"SPECIFIED FLOW (FHB)", {{"FHB", "1 1 0 0 0 1 0\nCONC 0\n15 1 0\n0\n15 1 0\n1 1 1 0 5\n15 1 0\n2\n"}, {"GHB", boundary}},
-       false},
+      {"SPECIFIED FLOW (FHB)",
+       {{"FHB", "1 1 0 0 0 1 0\nCONC 0\n15 1 0\n0\n15 1 0\n1 1 1 0 5\n15 1 0\n2\n"}, {"GHB", boundary}}, false},
       {"RECHARGE", {{"RCH", "1 0\n1\nCONSTANT .05\n"}, {"GHB", boundary}}, false}};
   for (const auto& c : cases) {
     Model m = cells("tank", "1", "1", "20 10 1 SS", "10");
@@ -66,7 +66,7 @@ TEST(SoluteSources, StorageGivesWaterWithItsSolute) {
     }
 }
 
-// Water from constant heads has the concentration that CHD or FHB gives it, in each period its own; else that of the zone.
+// Water from constant heads has the concentration that CHD or FHB gives it, in each period its own; else its zone's.
 TEST(SoluteSources, ConstantHeadsBringSolute) {
   const struct { std::string name, CHD, FHB; double first, second; } cases[] = {
       {"zone", "1 0\n1\n1 1 1 11 11\n-1\n", "", 7, 7},

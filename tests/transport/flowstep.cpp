@@ -160,7 +160,7 @@ TEST_F(Slope, VelocitiesAreSaved) {
   open("VELA", Form::Formatted);
   const std::string row = "  1.6000E+01  1.6000E+01  1.6000E+01\n",
                     text = block.files.read("velocities"),
-                    heading = "VEL. IN    ROW DIRECTION (in 10E12.4), SUBGRID LAYER    1, KSTP=    1, KPER=    1, TOTIM=";
+                    heading = "VEL. IN    ROW DIRECTION (in 10E12.4), SUBGRID LAYER    1, KSTP=    1, KPER=    1,";
   ASSERT_NE(text.find(heading), text.npos);
   EXPECT_EQ(text.substr(text.find('\n', text.find(heading)) + 1, 3 * row.size()), row + row + row);
 }

@@ -53,8 +53,8 @@ void QSL1CHFBRP(const Hfb& hfb, const Grid& grid, const Flow& flow, const QslFil
                 Dispersion& dispersion, Units& units) {
   const int IOUT = units.IOUTQSL;
   if (!files.has("CHFB")) {
-    units.write(IOUT, "(/,' ***WARNING*** CHFB INACTIVE!  USE OF CHFB PACKAGE IS STRONGLY RECOMMENDED WHEN USING QSL AND "
-                      "HFB')"_f);
+    units.write(IOUT, "(/,' ***WARNING*** CHFB INACTIVE!  USE OF CHFB PACKAGE IS STRONGLY RECOMMENDED WHEN USING ',"
+                      "'QSL AND HFB')"_f);
     return;
   }
   const auto& barriers = hfb.active;

@@ -63,7 +63,7 @@ class Coefficients {
   Three fluxes(int n, int m, Axis axis) const {
     Three q;
     for (Axis along : AXES) {
-      // Fluxes of the layers count for all of their thickness in horizontal ways, and for a unit of it in vertical ones.
+      // On a horizontal way the fluxes of the layers count for all of its height, on a vertical one for a unit of it.
       const bool whole = axis != LAYER && along == LAYER, unit = axis == LAYER && along != LAYER;
       const auto mean = [&](int cell) {
         return water.flows[cell][along].mean() / (across(cell, along) * (unit ? double{water.THCK[cell]} : 1));

@@ -14,7 +14,7 @@ struct Shortest {
   Place place(const Subgrid& subgrid) const { return cell < 0 ? Place{} : subgrid.place(cell); }
 };
 
-// How long sources need to replace the water of their cell, with the solute that it carries and that clings to the rock.
+// How long sources need to replace the water of their cell, and the solute that clings to the rock there.
 Shortest injection(const Time& time, const Transport& t) {
   Shortest result{1e5 * time.DELT};
   for (int n = 0; n < t.subgrid.nodes(); ++n)
@@ -51,8 +51,8 @@ void printVelocities(const Velocities& v, const CeldisLimit& celdis, Units& unit
 void printInjection(const Shortest& TMV, int NTIMIJ, const Subgrid& subgrid, Units& units) {
   if (TMV.cell < 0) return units.writeFree(units.IOUTQSL, "THERE ARE NO FLUID SOURCES IN THE TRANSPORT", " SUBGRID");
   const Place p = TMV.place(subgrid);
-  units.write(units.IOUTQSL, "(/,' MAXIMUM INJECTION OCCURS IN J,I,K=',3I4,/,/,' TMV  = ',1P,E9.2,5X,'NTIMIJ =  ',I5,/)"_f,
-              p.column, p.row, p.layer, TMV.T, NTIMIJ);
+  units.write(units.IOUTQSL, "(/,' MAXIMUM INJECTION OCCURS IN J,I,K=',3I4,/,/,"
+                             "' TMV  = ',1P,E9.2,5X,'NTIMIJ =  ',I5,/)"_f, p.column, p.row, p.layer, TMV.T, NTIMIJ);
 }
 
 void printExchange(const Shortest& TIMDP, int NTIMDP, const Subgrid& subgrid, Units& units) {

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Of a cell in a layer whose thickness follows the head. Only old models have a water table that may rise above the top.
+// Of a cell in a layer whose thickness follows the head. Only in old models can a water table rise above the top.
 double thicknessAt(double h, int cell, const FlowPackage& flowPackage) {
   const Grid& grid = flowPackage.grid;
   if (flowPackage.headLimitedByTop(grid.layerOf(cell))) h = std::min(h, double{grid.topOf(cell)});

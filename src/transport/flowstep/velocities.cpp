@@ -8,7 +8,7 @@
 
 namespace {
 
-// Looks for the fastest solute, face by face. The velocity through a face is that in the cell with less room for solute.
+// Looks for the fastest solute, face by face. Through a face it has the velocity of the cell with less room for it.
 class Search {
  public:
   Search(const Grid& grid, const Flow& flow, const Transport& t)
@@ -47,8 +47,8 @@ class Search {
     return axis == COLUMN ? grid.DELR[p.column] : grid.DELC[p.row];
   }
 
-  // Calls look(cell, flow, place) for every face across an axis through which water flows; the place is that of the cell
-  // behind it. The edge of the flow grid doesn't count.
+  // Calls look(cell, flow, place) for every face across an axis through which water flows. The place is that of the
+  // cell behind it. The edge of the flow grid doesn't count.
   template <class Look>
   void forFaces(Axis axis, Look look) const {
     const int step = s.step(highSide(axis));

@@ -132,8 +132,8 @@ void QSL1BFLXAL(const QslFiles& files, const TransportOptions& options, Space& s
 
 void QSL1BFLXRP(const Grid& grid, const Flow& flow, Transport& t, Units& units) {
   const int IOUT = units.IOUTQSL, IN = t.files.unit("BFLX");
-  units.write(IOUT, "(/,'NCHNDS=',I4,'; CONSTANT-HEAD CELLS WHERE BOUNDARY FLUX',/,' ASSIGNED ACCORDING TO IFACE VALUES',"
-                    "/,'   LAYER     ROW  COLUMN   IFACE')"_f, t.options.NCHNDS);
+  units.write(IOUT, "(/,'NCHNDS=',I4,'; CONSTANT-HEAD CELLS WHERE BOUNDARY FLUX',/,"
+                    "' ASSIGNED ACCORDING TO IFACE VALUES',/,'   LAYER     ROW  COLUMN   IFACE')"_f, t.options.NCHNDS);
   for (int i = 0; i < t.options.NCHNDS; ++i) {
     Place p;
     int IFACE;

@@ -9,12 +9,12 @@ EntriesInSubgrid::EntriesInSubgrid(const EntryTexts& texts, std::span<const std:
     : texts(texts), grid(grid), time(time), flow(flow), t(transport), units(units) {
   for (int i = 0; i < static_cast<int>(NAMES.size()); ++i) {
     if (NAMES[i] == "IFACE") IFACE = i;
-    if (!texts.intoAquifer && (NAMES[i] == "CONCENTRATION" || NAMES[i] == "CONC")) CONC = i;
+    if (texts.unknown && (NAMES[i] == "CONCENTRATION" || NAMES[i] == "CONC")) CONC = i;
   }
 }
 
 void EntriesInSubgrid::announceColumns() const {
-  if (CONC < 0 && !texts.intoAquifer) units.writeFree(units.IOUTQSL, texts.noCONC);
+  if (CONC < 0 && texts.unknown) units.writeFree(units.IOUTQSL, texts.noCONC);
   if (IFACE < 0) units.writeFree(units.IOUTQSL, texts.noIFACE);
 }
 
@@ -28,13 +28,13 @@ void EntriesInSubgrid::take(const Entry& entry, std::span<const Real> aux, bool 
   if (print) this->print(entry, aux);
   if (IFACE >= 0) placeOnFaces(entry, n, aux[IFACE]);
   if (entry.flow > 0 && texts.intoAquifer) units.write(units.IOUTQSL, *texts.intoAquifer, entry.number);
-  if (entry.flow > 0 && CONC < 0 && !texts.intoAquifer) ++unknown;
+  if (entry.flow > 0 && texts.unknown && CONC < 0) ++unknown;
   t.sources.add({texts.term, n, entry.flow, CONC >= 0 ? aux[CONC] : 0, texts.leaves});
 }
 
 void EntriesInSubgrid::finish() const {
   if (unknown > 0) {
-    units.write(units.IOUTQSL, texts.unknown, unknown);
+    units.write(units.IOUTQSL, *texts.unknown, unknown);
     USTOP();
   }
   if (skipped > 0) units.write(units.IOUTQSL, texts.skipped, skipped);
@@ -63,6 +63,7 @@ void EntriesInSubgrid::placeOnFaces(const Entry& entry, int n, double IFACE) {
   const int code = faceCode(IFACE);
   const std::string_view fault = ::placeOnFaces(code, n, entry.flow, t.subgrid, grid, flow, t.water);
   if (fault.empty()) return;
-  units.write(units.IOUTQSL, "('***WARNING*** IFACE VALUE FOR ',A,I4,A,/,A,A,' CELL TREATED AS DISTRIBUTED SOURCE/SINK TERM')"_f,
+  units.write(units.IOUTQSL, "('***WARNING*** IFACE VALUE FOR ',A,I4,A,/,"
+                             "A,A,' CELL TREATED AS DISTRIBUTED SOURCE/SINK TERM')"_f,
               texts.label, entry.number, fault, code > 0 ? "THIS " : "", texts.label);
 }

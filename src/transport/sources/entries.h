@@ -10,27 +10,28 @@
 #include "state/time.h"
 #include "transport/transport.h"
 
-// What transport does with the entries of a package's list: it takes those in the subgrid as sources and sinks, and shows
-// them in a table when a stress period begins.
+// What transport does with the entries of a package's list: it takes those in the subgrid as sources and sinks, and
+// shows them in a table when a stress period begins.
 
 struct EntryTexts {
   SoluteTerm term;
   Leaves leaves = Leaves::WithMean;
 
-  std::string_view label;               // of an entry, in warnings about faces
-  std::string_view noCONC = "", noIFACE;  // its package has no such auxiliary variable
-  const Format& unknown;                // so many sources need a concentration
+  std::string_view label;        // of an entry, in warnings about faces
+  std::string_view noCONC = "";  // its package has no such auxiliary variable
+  std::string_view noIFACE;
+  const Format* unknown = nullptr;      // so many sources need a concentration; none for drains
+  const Format* intoAquifer = nullptr;  // this drain gives water, which shouldn't be
   const Format& skipped;                // so many are in cells where no solute can enter
-  const Format* intoAquifer = nullptr;  // for drains, whose water never needs a concentration: this one has taken none
 
   // The table. Further headings are for neither of the two variables, for concentrations, for faces, and for both.
   const Format& title;
   std::string_view columns;
   std::array<std::string_view, 4> further;
   std::array<std::size_t, 4> dashes;
-  const Format& entry;          // number, layer, row, column; a text with the rest
-  std::string_view gap = "";    // before the numbers that follow
-  bool showsRate = false;       // rate and, with a concentration, mass
+  const Format& entry;        // number, layer, row, column; a text with the rest
+  std::string_view gap = "";  // before the numbers that follow
+  bool showsRate = false;     // rate and, with a concentration, mass
   const Format& face = "(I10)"_f;
 };
 
@@ -46,7 +47,7 @@ class EntriesInSubgrid {
     int cell;    // of the flow grid
     double rate, flow;
   };
-  void announceColumns() const;                               // tells which variables are missing
+  void announceColumns() const;  // tells which variables are missing
   void take(const Entry& entry, std::span<const Real> aux, bool print);
   void finish() const;  // tells how many were left out, and stops the run where a concentration is missing
 

@@ -18,7 +18,7 @@
 
 int faceCode(double IFACE);  // as lists have it: any number below 0 means the lateral faces
 
-// Lets the flow Q into the cell (below 0: out of it) through its faces. Returns "" when that is done, else what is wrong,
-// for the end of a warning; the flow stays spread.
+// Lets the flow Q into the cell (below 0: out of it) through its faces. Returns "" when that is done, else what is
+// wrong, for the end of a warning; the flow stays spread.
 std::string_view placeOnFaces(int IFACE, int cell, double Q, const Subgrid& subgrid, const Grid& grid, const Flow& flow,
                               Water& water);
