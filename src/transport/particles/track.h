@@ -50,22 +50,24 @@ class Tracker {
   // crossed; it is then in the cell over there, `close` to that face.
   std::optional<Side> advance(int cell, std::array<double, 3>& at, double& left) const {
     std::array<Motion, 3> motion;
-    Axis first = LAYER;
+    double first = Motion::NEVER;
+    Side ahead{};
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
       motion[axis] = along(axis, cell, at, left + soon);
-      if (motion[axis].T < motion[first].T) first = axis;
+      if (motion[axis].T >= first) continue;
+      first = motion[axis].T;
+      ahead = motion[axis].v > 0 ? highSide(axis) : lowSide(axis);
     }
-    const double t = std::min(left, motion[first].T);
+    const double t = std::min(left, first);
     left -= t;
 #pragma GCC unroll 3
     for (Axis axis : AXES)
       if (motion[axis].v != 0) at[axis] = std::clamp(at[axis] + motion[axis].distance(t), close, 1 - close);
     // Only one face at a time: whoever cuts a corner would come to a cell that the water doesn't reach.
-    if (motion[first].T - t >= soon) return {};
-    const bool up = motion[first].v > 0;
-    at[first] = up ? close : 1 - close;
-    return up ? highSide(first) : lowSide(first);
+    if (first - t >= soon) return {};
+    at[axisOf(ahead)] = isHigh(ahead) ? close : 1 - close;
+    return ahead;
   }
 
  private:
