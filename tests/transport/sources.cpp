@@ -18,7 +18,7 @@ struct Packages : testing::Test {
 
   void bring(Block& b, const std::string& input) {
     const auto wel = GWF1WEL6AL(b.files.input(11, input), true, space, b.units);
-    GWF1WEL6RPSS(*wel, b.grid, parameters, b.units);
+    GWF1WEL6RPSS(*wel, b.grid, b.flow.IBOUND, parameters, b.units);
     GWF1WEL6BD(*wel, b.grid, b.time, b.flow, budget, b.units);
     QSL1WEL6BD(*wel, b.grid, b.time, b.flow, b.transport, b.units);
   }
