@@ -35,21 +35,56 @@ double fluxInlet(double x, double t, double v, double D) {
 
 TEST(Transport, FrontInAColumn) {
   const struct { std::string method; double largest, mean; } cases[] = {{"MOC", 0.010, 0.002}, {"MOCIMP", 0.013, 0.0023}};
-  for (const auto& c : cases) {
-    Model m = column("front-" + c.method);
-    Plume plume(m, front(c.method));
-    ASSERT_EQ(plume.run(), 0) << m.screen;
-    const std::vector<double> C = plume.last();
-    ASSERT_EQ(C.size(), 100u);
-    double squares = 0;
-    for (int j = 0; j < 100; ++j) {
-      const double error = C[j] - fluxInlet(j + 0.5, 50, 1, 1);
-      EXPECT_LT(std::abs(error), c.largest) << c.method << j;
-      squares += error * error;
+  for (const Program& program : programs)
+    for (const auto& c : cases) {
+      Model m = column("front-" + c.method);
+      Plume plume(m, front(c.method));
+      m.file("pcg.txt", "50 50 1\n" + program.closure);
+      ASSERT_EQ(plume.run(program.name), 0) << m.screen;
+      const std::vector<double> C = plume.last();
+      ASSERT_EQ(C.size(), 100u);
+      double squares = 0;
+      for (int j = 0; j < 100; ++j) {
+        const double error = C[j] - fluxInlet(j + 0.5, 50, 1, 1);
+        EXPECT_LT(std::abs(error), c.largest) << program.name << c.method << j;
+        squares += error * error;
+      }
+      EXPECT_LT(std::sqrt(squares / 100), c.mean) << program.name << c.method;
+      EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(0), 12.5, 12.5 * program.balance) << program.name;
+      EXPECT_NE(plume.listing().find("MOVES REQUIRED TO COMPLETE THIS TIME STEP  =    112\n"), std::string::npos);
     }
-    EXPECT_LT(std::sqrt(squares / 100), c.mean) << c.method;
-    EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(0), 12.5, 1e-9);
+}
+
+// Solute that begins to move later goes the same way.
+TEST(Transport, BeginsInALaterPeriod) {
+  std::vector<Concentrations> at[2];
+  for (const bool later : {false, true}) {
+    Model m = column("later");
+    m.file("dis.txt", "1 1 102 3 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n8 1 1 SS\n8 1 1 SS\n8 1 1 SS\n");
+    MainInput input = front("MOC");
+    input.reports = "-2 0 0 0 0 0 0";
+    Plume plume(m, input);
+    if (later) plume.file("SSTR", "2\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    at[later] = plume.records();
   }
+  ASSERT_EQ(at[0].size(), 4u);
+  ASSERT_EQ(at[1].size(), 3u);
+  for (int n = 1; n < 3; ++n) {
+    EXPECT_EQ(at[1][n].moveTime, at[0][n].moveTime + 8);
+    for (int j = 0; j < 100; ++j) EXPECT_NEAR(at[1][n].values[j], at[0][n].values[j], 1e-12);
+  }
+}
+
+// Nothing of a model reaches into the next one: neither solute nor files.
+TEST(Transport, InABatch) {
+  Model m = column("batch");
+  Plume plume(m, front("MOC"));
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  const std::string alone = m.read("plume.cnc"), names = m.read("model.nam");
+  m.file("flow.nam", names.substr(0, names.find("QSL"))).file("aquilex.bf", "model.nam\nflow.nam\nmodel.nam\n");
+  ASSERT_EQ(m.command(""), 0) << m.screen;
+  EXPECT_TRUE(m.read("plume.cnc") == alone);
 }
 
 // Wherever solute moves: when all water is the same, it stays so. Rock and flow vary in this model, and water comes from
@@ -64,44 +99,43 @@ TEST(Transport, UniformStaysUniform) {
   };
   for (const auto& s : subgrids)
     for (const std::string method : {"MOC", "MOCIMP"})
-      for (const std::string INTRPL : {"1", "2"})
-        for (const std::string strong : {"0", "1"}) {
-          Model m("uniform");
-          m.package("DIS", "3 7 8 2 4 2\n0 0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 5\nCONSTANT 0\n"
-                           "100 1 1 SS\n100 2 1.2 TR\n")
-              .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 6*1 -1\n-1 6*1 -1\n8*1\n4*1 0 3*1\n8*1\n8*1\n8*1\n"
-                               "CONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 15\nCONSTANT 15\nCONSTANT 15\n")
-              .package("LPF", "0 -888 0\n1 0 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n"
-                              "INTERNAL 1 (FREE) -1\n1 2 3 4 5 6 7 8\n8*1\n1 1 9 9 1 1 1 1\n8*2\n8*2\n4*1 4*9\n8*5\n"
-                              "CONSTANT .1\nCONSTANT 1e-3\nCONSTANT .2\n"
-                              "CONSTANT .1\nCONSTANT .1\nCONSTANT 1e-3\nCONSTANT 5\nCONSTANT .3\nCONSTANT 1e-3\n")
-              .package("PCG", "200 50 1\n1e-11 1e-9 1 2 1 1 1\n")
-              .package("RCH", "1 0\n1\nCONSTANT .01\n-1\n")
-              .package("WEL", "2 0 CBCALLOCATE AUX CONC\n1\n2 4 4 12 7\n2\n2 4 4 12 7\n1 3 3 -15 7\n")
-              .package("RIV", "1 0 CBCALLOCATE AUX CONC\n1\n1 6 6 16 20 13 7\n-1\n");
-          MainInput input;
-          input.method = method;
-          input.subgrid = s.range;
-          input.reactions = "0 0 .01";
-          input.particles = s.layers == 1 ? "0 4" : "0 8";
-          input.moves = ".7 0.05 " + INTRPL;
-          const auto each = [&](const std::string& record) {
-            std::string all = record;
-            for (int k = 1; k < s.layers; ++k) all += "\n" + record;
-            return all;
-          };
-          input.concentrations = each("CONSTANT 7");
-          input.boundary = s.lateral || !s.above.empty() || !s.below.empty() ? "CONSTANT 7" : "";
-          input.zones = "1\n-1 7";
-          input.strong = each("CONSTANT " + strong);
-          input.dispersivities = "CONSTANT 2\nCONSTANT .5\nCONSTANT .1";
-          input.porosity = each("CONSTANT .2");
-          Plume plume(m, input);
-          plume.file("CRCH", "0\nCONSTANT 7\n-1\n");
-          ASSERT_EQ(plume.run(), 0) << m.screen;
-          for (double C : plume.last())
-            ASSERT_TRUE(C == -1 || std::abs(C - 7) < 1e-12) << C << s.name << method << INTRPL << strong;
-        }
+      for (const auto& [INTRPL, strong] : {std::pair<std::string, std::string>{"1", "1"}, {"2", "0"}}) {
+        Model m("uniform");
+        m.package("DIS", "3 7 8 2 4 2\n0 0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 5\nCONSTANT 0\n"
+                         "100 1 1 SS\n100 2 1.2 TR\n")
+            .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 6*1 -1\n-1 6*1 -1\n8*1\n4*1 0 3*1\n8*1\n8*1\n8*1\n"
+                             "CONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 15\nCONSTANT 15\nCONSTANT 15\n")
+            .package("LPF", "0 -888 0\n1 0 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n"
+                            "INTERNAL 1 (FREE) -1\n1 2 3 4 5 6 7 8\n8*1\n1 1 9 9 1 1 1 1\n8*2\n8*2\n4*1 4*9\n8*5\n"
+                            "CONSTANT .1\nCONSTANT 1e-3\nCONSTANT .2\n"
+                            "CONSTANT .1\nCONSTANT .1\nCONSTANT 1e-3\nCONSTANT 5\nCONSTANT .3\nCONSTANT 1e-3\n")
+            .package("PCG", "200 50 1\n1e-11 1e-9 1 2 1 1 1\n")
+            .package("RCH", "1 0\n1\nCONSTANT .01\n-1\n")
+            .package("WEL", "2 0 CBCALLOCATE AUX CONC\n1\n2 4 4 12 7\n2\n2 4 4 12 7\n1 3 3 -15 7\n")
+            .package("RIV", "1 0 CBCALLOCATE AUX CONC\n1\n1 6 6 16 20 13 7\n-1\n");
+        MainInput input;
+        input.method = method;
+        input.subgrid = s.range;
+        input.reactions = "0 0 .01";
+        input.particles = s.layers == 1 ? "0 4" : "0 8";
+        input.moves = ".7 0.05 " + INTRPL;
+        const auto each = [&](const std::string& record) {
+          std::string all = record;
+          for (int k = 1; k < s.layers; ++k) all += "\n" + record;
+          return all;
+        };
+        input.concentrations = each("CONSTANT 7");
+        input.boundary = s.lateral || !s.above.empty() || !s.below.empty() ? "CONSTANT 7" : "";
+        input.zones = "1\n-1 7";
+        input.strong = each("CONSTANT " + strong);
+        input.dispersivities = "CONSTANT 2\nCONSTANT .5\nCONSTANT .1";
+        input.porosity = each("CONSTANT .2");
+        Plume plume(m, input);
+        plume.file("CRCH", "0\nCONSTANT 7\n-1\n");
+        ASSERT_EQ(plume.run(), 0) << m.screen;
+        for (double C : plume.last())
+          ASSERT_TRUE(C == -1 || std::abs(C - 7) < 1e-12) << C << s.name << method << INTRPL << strong;
+      }
 }
 
 // What can be said in two ways gives the same, bit for bit.

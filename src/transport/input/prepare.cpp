@@ -42,7 +42,8 @@ void comparePorosity(const FlowPackage& flowPackage, const Time& time, const Flo
 }
 
 bool conducts(int cell, const FlowPackage& flowPackage, const Flow& flow) {
-  if (flowPackage.LAYFLOWTYPE(flowPackage.grid.layerOf(cell))) return flowPackage.conductivity(cell)->alongRow > 0;
+  const std::optional<Horizontal> K = flowPackage.conductivity(cell);
+  if (K && flowPackage.LAYFLOWTYPE(flowPackage.grid.layerOf(cell))) return K->alongRow > 0;
   return flowPackage.transmissivity(cell, flow).alongRow > 0;
 }
 
