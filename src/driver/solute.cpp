@@ -117,6 +117,7 @@ void beginSolute(Run& r) {
   if (p.chd) QSL1CHD6RP(*p.chd, r.grid, p.time, t, r.units);
   if (p.rch) QSL1CRCH5RP(*p.rch, p.time, t, r.units);
   if (p.time.KPER != t.options.IPERQSL) return;
+  p.time.KSTP = 0;  // what is there before the first step
   QSL1CNOT(r.grid, p.time, t, r.units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(p.time, t, r.units);
   if (t.files.has("OBS")) QSL1OBSOT(p.flow, t, r.units);

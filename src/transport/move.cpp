@@ -1,7 +1,5 @@
 #include "transport/move.h"
 
-#include <cmath>
-
 #include "transport/dispersion/explicit.h"
 #include "transport/dispersion/implicit.h"
 #include "transport/particles/mover.h"

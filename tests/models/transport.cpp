@@ -70,9 +70,22 @@ TEST(Transport, BeginsInALaterPeriod) {
   }
   ASSERT_EQ(at[0].size(), 4u);
   ASSERT_EQ(at[1].size(), 3u);
+  EXPECT_EQ(at[1][0].step, 0);
   for (int n = 1; n < 3; ++n) {
     EXPECT_EQ(at[1][n].moveTime, at[0][n].moveTime + 8);
     for (int j = 0; j < 100; ++j) EXPECT_NEAR(at[1][n].values[j], at[0][n].values[j], 1e-12);
+  }
+}
+
+// Or never.
+TEST(Transport, NeedsAPeriodToBegin) {
+  for (const std::string SSTR : {"0", "2"}) {
+    Model m = column("never");
+    Plume plume(m, front("MOC"));
+    plume.file("SSTR", SSTR + "\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NE(plume.listing().find("SOLUTE WILL NOT MOVE"), std::string::npos);
+    EXPECT_TRUE(plume.records().empty());
   }
 }
 

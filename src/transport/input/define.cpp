@@ -121,8 +121,10 @@ void QSL1SSTRDF(const QslFiles& files, const Time& time, TransportOptions& optio
     units.writeFree(IOUT, "SSTR PACKAGE ACTIVATED ");
     units.readFree(files.unit("SSTR"), options.IPERQSL);
     units.writeFree(IOUT, "FIRST STRESS PERIOD FOR TRANSPORT (IPERQSL) =", options.IPERQSL);
-    if (options.IPERQSL < 1 || options.IPERQSL > time.NPER)
+    if (options.IPERQSL < 1 || options.IPERQSL > time.NPER) {
       units.warn(IOUT, "('THERE IS NO SUCH STRESS PERIOD: SOLUTE WILL NOT MOVE')"_f);
+      options.IPERQSL = time.NPER + 1;
+    }
   }
   units.writeFree(IOUT);
 }
@@ -133,6 +135,12 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
   if (files.has("AGE")) QSL1AGEDF(files.unit("AGE"), options, units);
   if (files.has("DP")) qsl.dp = QSL1DP6DF(files.unit("DP"), units);
   if (files.has("DK")) qsl.dk = QSL1DKDF(files.unit("DK"), options.DECAY, units);
+  if (files.has("VBAL") && !options.PTWTFLAG()) {
+    units.writeFree(units.IOUTQSL);
+    units.writeFree(units.IOUTQSL, "VBAL PACKAGE");
+    units.writeFree(units.IOUTQSL, "***WARNING*** VBAL PACKAGE IS NOT BEING READ  "
+                                   "BECAUSE IT IS ONLY USED WITH THE MOCWT OR MOCWTI OPTIONS.");
+  }
   QSL1BFLXDF(files, options, units);
   QSL1SSTRDF(files, time, options, units);
   if (files.has("OBS")) QSL1OBSDF(files.unit("OBS"), options, units);
