@@ -34,7 +34,7 @@ FlowTypes flowTypes(const NameFile& names) {
   return {.RCH = has("RCH"), .EVT = has("EVT"), .ETS = has("ETS"), .DRT = has("DRT"), .HFB6 = has("HFB6"),
           .SFR = has("SFR"), .LAK = has("LAK"), .MNW1 = has("MNW1"), .MNW2 = has("MNW2"),
           .RES = has("RES"), .STR = has("STR"), .IBS = has("IBS"), .SUB = has("SUB"),
-          .BRQ = has("BRQ") || has("BRQG")};
+          .SWT = has("SWT"), .BRQ = has("BRQ") || has("BRQG")};
 }
 
 // How much water the cells hold, and the particles that carry solute in it.

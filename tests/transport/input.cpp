@@ -1,9 +1,11 @@
 #include <optional>
 
 #include "block.h"
+#include "flow/plainflow.h"
 #include "transport/input/define.h"
 #include "transport/input/maininput.h"
 #include "transport/input/pattern.h"
+#include "transport/input/prepare.h"
 #include "transport/reports/wells.h"
 
 // What users write for solute transport, from the QSL name file to the last record of the main input.
@@ -18,6 +20,7 @@ struct Input {
   Grid grid;
   Time time;
   Flow flow;
+  FlowTypes flowTypes;
   std::unique_ptr<Qsl> qsl;
   std::optional<Transport> transport;
   std::string names = "CLST 20 out\n";
@@ -48,7 +51,7 @@ struct Input {
 
   // What the user is told when the run stops; blank when it goes on.
   std::string define() {
-    return told([&] { qsl = QSL1BASDF(files.input(15, names), {}, grid, time, units); });
+    return told([&] { qsl = QSL1BASDF(files.input(15, names), flowTypes, grid, time, units); });
   }
   std::string read() {
     const std::string stop = define();
@@ -56,6 +59,15 @@ struct Input {
     return told([&] {
       transport.emplace(*qsl, grid);
       QSL1BASRP(grid, time, flow, *transport, units);
+    });
+  }
+  // The same, and what the flow model says to it.
+  std::string prepare(const FlowPackage& flowPackage) {
+    const std::string stop = define();
+    if (!stop.empty()) return stop;
+    return told([&] {
+      transport.emplace(*qsl, grid);
+      QSL1RP(flowPackage, grid, time, flow, *transport, units);
     });
   }
   std::string listing() {
@@ -252,6 +264,43 @@ TEST(TransportInput, Boundary) {
         {0, Side::Left, 10}, {4, Side::Back, 11}, {7, Side::Right, byCell ? 9. : 11.}, {0, Side::Upper, 12}, {7, Side::Lower, 13}};
     for (const auto& f : faces) EXPECT_EQ(t.sources.CPRIME(f.cell, f.side, t.subgrid), f.C) << byCell << f.C;
   }
+}
+
+TEST(TransportInput, AgreesWithTheFlowModel) {
+  const struct { int IBOUND; double height, POROS; std::string told; } cases[] = {
+      {1, 1, .25, ""},
+      {0, 0, 0, ""},
+      {-1, 0, .25, "THICKNESS = 0 and IBOUND VALUE < 0   AT NODE   3   1   1\n\n***WARNING***  THICKNESS = 0 and POROSITY > 0"},
+      {1, 1, 0, "POROSITY  = 0 and THICKNESS > 0      AT NODE   3   1   1\n\n\n\n***FATAL ERROR*** SIMULATION TERMINATED"},
+  };
+  for (const auto& c : cases) {
+    Input in(5, 1, 1);
+    in.flow.IBOUND[2] = c.IBOUND;
+    in.grid.BOTELEV[2] = c.height;
+    std::ostringstream porosity;
+    porosity << "INTERNAL 1 (FREE) -1\n2*.25 " << c.POROS << " 2*.25\n";
+    in.file("MOC 21", start + rest.substr(0, rest.rfind("CONSTANT")) + porosity.str());
+    const std::string told = in.prepare(PlainFlow(in.grid));
+    if (c.told.empty()) EXPECT_EQ(told, "");
+    else expectIn(told, c.told);
+  }
+}
+
+// At a water table the pores that drain are those that hold solute. Transport tells when the two numbers differ, and
+// which other packages it knows nothing of.
+TEST(TransportInput, WarnsOfTheFlowModel) {
+  Input in(5, 1, 1);
+  in.time.SSFLAG[1] = 0;
+  in.file("MOC 21", start + rest);
+  PlainFlow flowPackage(in.grid);
+  flowPackage.convertible = flowPackage.wettable = true;
+  flowPackage.SY = 0.25 + 2e-5;
+  in.flowTypes.STR = true;
+  ASSERT_EQ(in.prepare(flowPackage), "");
+  const std::string listing = in.listing();
+  for (const char* text : {"LAYER   1 POROSITY AND STORAGE COEF DO NOT MATCH", "WETTING OPTION NOT SUPPORTED IN QSL",
+                           "STR PACKAGE NOT SUPPORTED BY QSL PROCESS", "TO REPRESENT STREAMS, USE SFR PACKAGE WITH QSL"})
+    expectIn(listing, text);
 }
 
 // The files of transport stand in a name file of their own: nobody else takes them back for another pass.

@@ -236,8 +236,8 @@ void readRetardation(int IN, const Subgrid& s, const Dk* dk, Solute& solute, Uni
   for (int k = s.NSLAY; k >= 1; --k) {
     if (RF[k] == 0) {
       RF[k] = 1;
-      units.write(IOUT, "(' ',/,'*** NOTE ***   RF for subgrid layer ',I3,' was input as 0.0 and redefined as RF = 1.0')"_f,
-                  k);
+      units.write(IOUT, "(' ',/,'*** NOTE ***   RF for subgrid layer ',I3,"
+                        "' was input as 0.0 and redefined as RF = 1.0')"_f, k);
     } else if (RF[k] < 0) {
       units.write(IOUT, "(' ',/,'*** ERROR ***   RF for subgrid layer ',I3,' read in as < 0.0')"_f, k);
       USTOP();
@@ -251,7 +251,8 @@ void readRetardation(int IN, const Subgrid& s, const Dk* dk, Solute& solute, Uni
   }
   solute.RFFLAG = retards || byCell;
   if (retards && byCell)
-    units.write(IOUT, "(/,' **** WARNING ****  INPUT RF NOT USED BECAUSE',' DK RF OPTION ACTIVE *******************',/)"_f);
+    units.write(IOUT, "(/,' **** WARNING ****  INPUT RF NOT USED BECAUSE',"
+                      "' DK RF OPTION ACTIVE *******************',/)"_f);
 }
 
 // Cells are taken for full here; the flow model tells later how much water there is.
@@ -305,7 +306,8 @@ void QSL1BASRP(const Grid& grid, const Time& time, const Flow& flow, Transport& 
     readLayers(t.particles.ISRCFLAG, "        SINK-SOURCE FLAG", IN, t.subgrid, units);
   if (options.flowTypes.LAK)
     units.write(IOUT, "(//,2X,'*** NOTE ***  LAKE PACKAGE ACTIVE;',/,"
-                      "1X,' ALL ACTIVE TRANSPORT SUBGRID CELLS ADJACENT TO LAKES FLAGGED AS STRONG SOURCE/SINK CELLS.',/)"_f);
+                      "1X,' ALL ACTIVE TRANSPORT SUBGRID CELLS ADJACENT TO LAKES FLAGGED',"
+                      "' AS STRONG SOURCE/SINK CELLS.',/)"_f);
   if (!options.NODISP) readDispersivities(IN, t.subgrid, t.dispersion, units);
   readRetardation(IN, t.subgrid, t.dk ? &*t.dk : nullptr, t.solute, units);
   readPorosity(IN, grid, time, t.subgrid, t.water, units);

@@ -154,7 +154,8 @@ void QSL1NAMDF(int IN, QslFiles& files, Method& method, Units& units) {
       files.QSLUNIT[QslType("PRTP").slot] = unit;
       continue;
     }
-    Entry entry = units.IOUTQSL == 0 ? Entry{.type = type, .unit = unit, .path = "", .status = Status::Replace} : describe(type, unit, files, method, units);
+    Entry entry = units.IOUTQSL == 0 ? Entry{.type = type, .unit = unit, .path = "", .status = Status::Replace}
+                                     : describe(type, unit, files, method, units);
     entry.path = words.word();
     if (entry.status == Status::Unknown) {
       const std::string status = words.keyword();

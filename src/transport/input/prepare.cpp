@@ -6,6 +6,7 @@
 #include "transport/input/maininput.h"
 #include "transport/reactions/dk.h"
 #include "transport/reactions/dp.h"
+#include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
 
@@ -52,31 +53,26 @@ bool isInconsistent(int n, const FlowPackage& flowPackage, const Flow& flow, con
                     const Water& water, Units& units) {
   const int cell = subgrid.inGrid[n], IBOUND = flow.IBOUND[cell];
   const Place p = subgrid.own(n);
-  bool inconsistent = false;
-  if (water.THCK[n] <= 0 && IBOUND != 0) {
-    const auto check = [&](bool wrong, std::string_view what) {
-      if (!wrong) return;
-      inconsistent = true;
-      units.write(units.IOUTQSL, "(/,'***WARNING***  THICKNESS = 0 and ',A18,' AT NODE',3I4)"_f, what, p.column, p.row,
-                  p.layer);
-    };
-    const bool follows = flowPackage.LAYFLOWTYPE(flowPackage.grid.layerOf(cell));
-    check(IBOUND < 0, "IBOUND VALUE < 0  ");
-    check(water.POROS[n] > 0, "POROSITY > 0      ");
-    check(conducts(cell, flowPackage, flow), follows ? "HYDRAULIC COND > 0" : "TRANSMISSIVITY > 0");
-  }
-  if (water.POROS[n] <= 0 && IBOUND != 0) {
-    const auto check = [&](bool wrong, std::string_view what) {
-      if (!wrong) return;
-      inconsistent = true;
-      units.write(units.IOUTQSL, "(/,'***WARNING***  POROSITY  = 0 and ',A18,' AT NODE',3I4)"_f, what, p.column, p.row,
-                  p.layer);
-    };
-    check(IBOUND < 0, "IBOUND VALUE < 0  ");
-    check(water.THCK[n] > 0, "THICKNESS > 0     ");
-  }
   if (water.POROS[n] > 1)
     units.write(units.IOUTQSL, "(/,'***WARNING***  POROSITY  > 1 AT NODE',3I4)"_f, p.column, p.row, p.layer);
+  if (IBOUND == 0) return false;
+  bool inconsistent = false;
+  const auto check = [&](bool wrong, std::string_view nothing, std::string_view something) {
+    if (!wrong) return;
+    inconsistent = true;
+    units.write(units.IOUTQSL, "(/,'***WARNING***  ',A,' = 0 and ',A18,' AT NODE',3I4)"_f, nothing, something, p.column,
+                p.row, p.layer);
+  };
+  if (water.THCK[n] <= 0) {
+    const bool follows = flowPackage.LAYFLOWTYPE(flowPackage.grid.layerOf(cell));
+    check(IBOUND < 0, "THICKNESS", "IBOUND VALUE < 0  ");
+    check(water.POROS[n] > 0, "THICKNESS", "POROSITY > 0      ");
+    check(conducts(cell, flowPackage, flow), "THICKNESS", follows ? "HYDRAULIC COND > 0" : "TRANSMISSIVITY > 0");
+  }
+  if (water.POROS[n] <= 0) {
+    check(IBOUND < 0, "POROSITY ", "IBOUND VALUE < 0  ");
+    check(water.THCK[n] > 0, "POROSITY ", "THICKNESS > 0     ");
+  }
   return inconsistent;
 }
 
@@ -104,6 +100,7 @@ void warnOfPackages(const FlowTypes& types, Units& units) {
   if (types.STR) units.write(units.IOUTQSL, "(/,A,/)"_f, "TO REPRESENT STREAMS, USE SFR PACKAGE WITH QSL");
   warn(types.IBS, "IBS");
   warn(types.SUB, "SUB");
+  warn(types.SWT, "SWT");
   warn(types.BRQ, "BRQ");
 }
 
@@ -120,6 +117,5 @@ void QSL1RP(const FlowPackage& flowPackage, const Grid& grid, const Time& time, 
   warnOfPackages(t.options.flowTypes, units);
   if (files.has("OBS")) QSL1OBSRP(files.unit("OBS"), t.subgrid, t.options, t.outputs, units);
   if (files.has("BFLX") && t.options.NCHNDS > 0) QSL1BFLXRP(grid, flow, t, units);
-  if (files.has("PCT") || files.has("GAM0") || files.has("GAM1") || files.has("MEAN"))
-    t.outputs.initial = t.outputs.previous = t.solute.CONC;
+  if (hasStatistics(files)) t.outputs.initial = t.outputs.previous = t.solute.CONC;
 }

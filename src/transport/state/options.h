@@ -13,7 +13,7 @@ enum class Method { MOC, MOCIMP, ELLAM, MOCWT, MOCWTI };
 struct FlowTypes {
   bool RCH = false, EVT = false, ETS = false, DRT = false, HFB6 = false;
   bool SFR = false, LAK = false, MNW1 = false, MNW2 = false;
-  bool RES = false, STR = false, IBS = false, SUB = false, BRQ = false;  // their solute isn't accounted for
+  bool RES = false, STR = false, IBS = false, SUB = false, SWT = false, BRQ = false;  // their solute isn't accounted for
 };
 
 // What the user chose by number, as the listing names it. The first part is read once for a name file, the second one
