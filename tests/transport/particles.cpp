@@ -176,3 +176,50 @@ TEST(Particles, FullTable) {
     EXPECT_EQ(m.block.lists("REGENERATING PARTICLES"), NPMAX == 40);
   }
 }
+
+// Two cells, the first one with a source or sink, or with all solute; three moves of a day. Half of its water is replaced
+// in a move. The numbers are those of the formulas by hand, and small concentrations are as good as others.
+TEST(Particles, SourcesOfTwoCells) {
+  enum What { Flushed, Evaporates, Spreads };
+  struct Case {
+    What what;
+    double FDTMTH;  // 0 explicit
+    std::array<double, 3> C;
+  };
+  for (const Case& c : std::initializer_list<Case>{{Flushed, 0, {0.5, 0.75, 0.875}},
+                                                   {Flushed, 1, {1 / 3., 5 / 9., 19 / 27.}},
+                                                   {Flushed, 0.5, {0.4, 0.64, 0.784}},
+                                                   {Evaporates, 0, {0.5, 1, 1.5}},
+                                                   {Evaporates, 1, {0.5, 1, 1.5}},
+                                                   {Spreads, 0, {0.6, 0.52, 0.504}},
+                                                   {Spreads, 1, {7 / 9., 53 / 81., 427 / 729.}},
+                                                   {Spreads, 0.5, {5 / 7., 29 / 49., 185 / 343.}}})
+    for (const auto& [cell, unit] : {std::pair{0, 1.}, {1, 1.}, {0, 1e-9}}) {
+      Moving m(2, 1, 1, {1, 1, 1}, {1, 1, 2}, c.FDTMTH == 0 ? Method::MOC : Method::MOCIMP);
+      m.t.options.FDTMTH = c.FDTMTH;
+      m.disperse(COLUMN, COLUMN, c.what == Spreads ? 0.1 : 0);
+      if (c.what == Spreads) m.t.solute.CONC[cell] = unit;
+      else m.t.sources.add({SoluteTerm::Wells, cell, 0.125, unit});
+      if (c.what == Flushed) m.t.sources.add({SoluteTerm::Wells, cell, -0.125});
+      if (c.what == Evaporates) m.t.sources.add({SoluteTerm::Evapotranspiration, cell, -0.125, 0, Leaves::Clean});
+      m.start(1);
+      for (double C : c.C) {
+        m.move(1, 1);
+        EXPECT_NEAR(m.t.solute.CONC[cell] / unit, C, 1e-12) << c.what << c.FDTMTH << cell;
+      }
+    }
+}
+
+// On an exact diagonal a particle goes round the corner by a neighbour: the water doesn't reach the cell behind.
+TEST(Particles, DoNotCutCorners) {
+  Moving m(2, 2, 1);
+  m.block.stream(COLUMN, 0.25);
+  m.block.stream(ROW, 0.25);
+  m.t.particles.S.fill(4);
+  const Tracker tracker(m.t.subgrid, m.t.options, m.t.water, m.t.moves, m.t.particles.S);
+  std::array<double, 3> at = {0.5, 0.5, 0.5};
+  double left = 1;
+  ASSERT_TRUE(tracker.advance(0, at, left).has_value());
+  EXPECT_DOUBLE_EQ(left, 0.5);
+  EXPECT_EQ(std::ranges::count_if(at, [](double x) { return x > 0.9; }), 1);  // the other face is still ahead
+}
