@@ -177,8 +177,8 @@ TEST(Particles, FullTable) {
   }
 }
 
-// Two cells, the first one with a source or sink, or with all solute; three moves of a day. Half of its water is replaced
-// in a move. The numbers are those of the formulas by hand, and small concentrations are as good as others.
+// Two cells, one of them with a source or sink, or with all solute; three moves of a day. Half of its water is replaced
+// in a move. The numbers are those of the formulas by hand; small concentrations are as good as others.
 TEST(Particles, SourcesOfTwoCells) {
   enum What { Flushed, Evaporates, Spreads };
   struct Case {

@@ -29,8 +29,8 @@ void SMOC5DSP(const Subgrid& subgrid, const TransportOptions& options, const Wat
   const auto bearable = [&](int n, int m) { return std::min(LIM[n], LIM[m]); };
   const auto apply = [&](int n, double change) { solute.DCONC[n] += change; };
 
-  // A cell that would end below 0 limits the fluxes through its faces. A second look sees what comes to it when all cells
-  // have done so.
+  // A cell that would end below 0 limits the fluxes through its faces. A second look sees what comes to it when all
+  // cells have done so.
   bool limited = false;
   const auto limit = [&](int n, double change) {
     const double C = solute.CONC[n];

@@ -25,12 +25,12 @@ void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const
   addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPRHS);
 }
 
-void MOCIMPAP(const TransportOptions& options, bool report, ImplicitDispersion& implicit, Solute& solute, Units& units) {
+void MOCIMPAP(const TransportOptions& options, bool report, ImplicitDispersion& implicit, Solute& solute,
+              Units& units) {
   const int IOUT = units.IOUTQSL;
   if (std::ranges::all_of(implicit.IMPRHS.all(), [](double b) { return b == 0; })) {
     solute.DCONC.fill(0);
-    if (report)
-      units.writeFree(IOUT, "  Initial residual < EPSSLV; delta-C = 0 accepted; iterative solver skipped");
+    if (report) units.writeFree(IOUT, "  Initial residual < EPSSLV; delta-C = 0 accepted; iterative solver skipped");
     return;
   }
   const auto outcome = implicit.equations->solve(implicit.IMPRHS, options.EPSSLV, options.MAXIT, solute.DCONC);
@@ -61,9 +61,12 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
       *array = subgrid.cells<double>();
   }
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    double D = 0;
-    for (Axis axis : AXES) D += double{dispersion.DISP[axis][axis][n]} + dispersion.DISP[axis][axis][n - subgrid.step(highSide(axis))];
-    implicit.IMPDIAG[n] = water.IBOUND[n] == 0 ? 1 : double{solute.RF[n]} * water.POROS[n] * water.THCK[n] + options.FDTMTH * moves.TIMV * D;
+    double& diagonal = implicit.IMPDIAG[n];
+    diagonal = water.IBOUND[n] == 0 ? 1 : double{solute.RF[n]} * water.POROS[n] * water.THCK[n];
+    for (Axis axis : AXES) {
+      const Cells<Real>& D = dispersion.DISP[axis][axis];
+      diagonal += options.FDTMTH * moves.TIMV * (double{D[n]} + D[n - subgrid.step(highSide(axis))]);
+    }
   }
   implicit.crossed = false;
   for (Axis axis : AXES)

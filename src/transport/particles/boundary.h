@@ -9,8 +9,8 @@
 // cell.
 struct Newcomer {
   Side side;                  // where it enters the cell
-  std::optional<Axis> along;  // it has come as far along this axis as the other one has in its new cell; none: it begins
-                              // in its place of the pattern
+  std::optional<Axis> along;  // it has come as far along this axis as the other one has in its new cell; none: it
+                              // begins in its place of the pattern
 };
 
 // The cell `from` was left by a particle that has `moved` so many columns, rows and layers. Nothing when water from
@@ -19,7 +19,7 @@ inline std::optional<Newcomer> newcomer(int from, const std::array<int, 3>& move
                                         const Water& water) {
   std::array<double, 3> inflow{};  // through the outer side of the cell, when it has one
   std::array<Side, 3> entrance{};
-  std::array<bool, 3> inward{};    // the particle went away from there
+  std::array<bool, 3> inward{};  // the particle went away from there
   for (Side side : SIDES) {
     if (subgrid.has(from, side)) continue;
     const Axis axis = axisOf(side);

@@ -140,7 +140,8 @@ class Advection {
                         std::ranges::any_of(SIDES, [&](Side side) { return !subgrid.has(from, side); });
     if (!next && !marked) return true;
     const double REMAINS = particles.REMAINS[from];
-    const double PCONC = next ? std::sqrt(REMAINS) * sources.CPRIME(from, next->side, subgrid) : REMAINS * solute.CONC[from];
+    const double PCONC =
+        next ? std::sqrt(REMAINS) * sources.CPRIME(from, next->side, subgrid) : REMAINS * solute.CONC[from];
     count(from, PCONC, 1);
     if (!append(from, gone.IPTPND, true, PCONC)) return false;
     if (next && next->along && !marked) particles.table.back().at[*next->along] = gone.at[*next->along];
@@ -231,7 +232,8 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
 }  // namespace
 
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-          const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles, Units& units) {
+          const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
+          Units& units) {
   prepareCells(subgrid, options, water, moves, dk, solute, particles);
   Advection(files, subgrid, options, water, sources, moves, solute, particles, units).carryAll();
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),

@@ -16,7 +16,7 @@ void placeInCell(int cell, Real CONC, const TransportOptions& options, Particles
     USTOP();
   }
   for (int i = 0; i < n; ++i)
-    particles.table.push_back({.cell = cell, .IPTPND = i, .atHome = true, .PCONC = CONC, .at = particles.pattern[i].at()});
+    particles.table.push_back({cell, i, true, CONC, particles.pattern[i].at()});
 }
 
 void noteInitialMass(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {
@@ -67,8 +67,7 @@ void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Wat
 void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
   const TransportOptions& options = transport.options;
   if (!options.particles()) {
-    units.write(units.IOUTQSL,
-                "(/,' PARTICLES NOT USED WITH ELLAM ',/,' METHOD; NO PARTICLE OUTPUT.',/)"_f);
+    units.write(units.IOUTQSL, "(/,' PARTICLES NOT USED WITH ELLAM ',/,' METHOD; NO PARTICLE OUTPUT.',/)"_f);
     return;
   }
   if (time.KPER != options.IPERQSL) return;

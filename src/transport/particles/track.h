@@ -23,8 +23,8 @@ struct Motion {
   double distance(double t) const { return A == 0 ? v * t : std::expm1(A * t) / A * v; }
 };
 
-// V1 and V2 are the flows through the two faces, X is the position, S turns a flow into a rate. Rates below THR count as
-// uniform. Whoever doesn't go on after the time `left` needs no T beyond it, which takes long to find.
+// V1 and V2 are the flows through the two faces, X is the position, S turns a flow into a rate. Rates below THR count
+// as uniform. Whoever doesn't go on after the time `left` needs no T beyond it, which takes long to find.
 inline Motion PTWT1TEXIT(double V1, double V2, double X, double S, double THR, double left = Motion::NEVER) {
   constexpr double nothing = 1e-20;
   const double dV = V2 - V1, v = (V1 + X * dV) * S;

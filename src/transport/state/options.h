@@ -32,7 +32,7 @@ struct TransportOptions {
 
   int NPMAX = 0;     // particles, at the most
   int NPTPND = 0;    // particles that an active cell starts with; below 0 the user says where in the cell
-  int MXVACANT = 0;  // vacated places in the table of particles that are noted, at the most
+  int MXVACANT = 0;  // vacated places in the table of particles, as the listing counts its room for them
 
   int NSC = 0, NSR = 0, NSL = 0;  // ELLAM: parts of a cell along its row, its column and downward
   int NT = 0;                     // and of a move in time
