@@ -35,7 +35,7 @@ void band(int equations, int width) {
       start(e, c) = c == e ? 2 * width : -1e-9 * static_cast<double>(numbers());
   const std::vector<double> sizes(last.size(), width);
   Band ours, plain;
-  const Side side([&] { ours = start, ours.eliminate(sizes); }, [&] { plain = start, eliminatePlainly(plain, last); },
+  const SideBySide side([&] { ours = start, ours.eliminate(sizes); }, [&] { plain = start, eliminatePlainly(plain, last); },
                   5);
   bool same = true;
   for (int e = 0; e < equations; ++e)
@@ -99,7 +99,7 @@ void compare(int columns, int rows, int layers) {
     de4.solve({flow.HNEW, flow.RIGHTSIDE, 1, 0, 0, 3}, a.grid, time, flow, units);
   };
   Cholesky cholesky(a);
-  const Side side(
+  const SideBySide side(
       ours, [&] { cholesky.solve(); }, 7);
   double difference = 0;
   for (int n = 0; n < a.grid.nodes(); ++n)

@@ -30,7 +30,7 @@ void compare(int columns, int rows, int layers, int rounds) {
   double residual;
   GMGASSEMBLE(*gmg, other, 0, residual);
   GmgResult result;
-  const Side side(
+  const SideBySide side(
       [&] {
         ours.HNEW = a.flow.HNEW;
         double before;

@@ -65,7 +65,7 @@ void compare(int columns, int rows, int layers, int rounds) {
   cg.setTolerance(residual / b.norm());
   const Vector guess = Vector::Constant(grid.nodes(), 10);
   Vector h;
-  const Side side(ours, [&] {
+  const SideBySide side(ours, [&] {
     cg.compute(A);
     h = cg.solveWithGuess(b, guess);
   }, rounds);

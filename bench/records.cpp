@@ -26,7 +26,7 @@ std::vector<double> heads() {  // as of a model: most sizes alike, some dry cell
 void writing(const char* what, const Format& format, const std::vector<double>& v, std::chars_format form, int digits) {
   const std::string path = (std::filesystem::temp_directory_path() / "aquilex-bench.txt").string();
   std::vector<char> text(40 * count);
-  Side(
+  SideBySide(
       [&] {
         Units units;
         units.open(1, path, Form::Formatted, Status::Replace, Action::ReadWrite);
@@ -49,7 +49,7 @@ void reading(const char* what, const std::string& text, Read read) {
   const std::string path = (std::filesystem::temp_directory_path() / "aquilex-bench.txt").string();
   std::ofstream(path, std::ios::binary) << text;
   std::vector<double> ours(count), bare(count);
-  Side(
+  SideBySide(
       [&] {
         Units units;
         units.open(1, path, Form::Formatted, Status::Old, Action::Read);

@@ -4,11 +4,11 @@
 #include <cstdio>
 
 // Two ways of doing the same work, measured in turns, so that both see the same machine. The best round of each counts.
-struct Side {
+struct SideBySide {
   double ours = 1e30, other = 1e30;  // seconds
 
   template <class Ours, class Other>
-  Side(Ours doOurs, Other doOther, int rounds = 9) {
+  SideBySide(Ours doOurs, Other doOther, int rounds = 9) {
     for (int n = 0; n < rounds; ++n) {
       ours = std::min(ours, seconds(doOurs));
       other = std::min(other, seconds(doOther));

@@ -58,7 +58,7 @@ void compare(int columns, int rows, int layers) {
   sip.prepare(a.grid);
   PlainSip plain{sip.UCOL, sip.UROW, sip.ULAY, sip.VRES};
   Flow ours = a.flow, other = a.flow;
-  const Side side(
+  const SideBySide side(
       [&] {
         ours.HNEW = a.flow.HNEW;
         for (ours.KOUTER = 1; ours.KOUTER <= iterations; ++ours.KOUTER)

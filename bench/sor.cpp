@@ -18,7 +18,7 @@ void compare(int columns, int rows, int layers) {
   sor.prepare(a.grid);
   const auto iterate = [&] { sor.solve({a.flow.HNEW, a.flow.RIGHTSIDE, 1, 0, 0, 3}, a.grid, time, a.flow, units); };
   iterate();
-  const Side side(iterate, [&] {
+  const SideBySide side(iterate, [&] {
     for (Sor::Slice& slice : sor.slices) slice.matrix.reset();
     iterate();
   });

@@ -65,6 +65,6 @@ int main() {
   const double reaches = static_cast<double>(many->active.size());
   std::printf("%.0f reaches in %d segments, %d cells, %d outer iterations\n", reaches, many->NSTRSEG, grid.nodes(),
               outer);
-  Side(route(*many, outer), solve).print("  routing, against the whole solution", 1, 11);
-  Side(route(*many, 10), route(*few, 100)).print("  a reach, against one of 2,000", 10 * reaches, 0.8);
+  SideBySide(route(*many, outer), solve).print("  routing, against the whole solution", 1, 11);
+  SideBySide(route(*many, 10), route(*few, 100)).print("  a reach, against one of 2,000", 10 * reaches, 0.8);
 }

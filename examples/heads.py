@@ -1,4 +1,4 @@
-"""Reads files of heads or drawdowns that `simulator` saved.
+"""Reads files of heads, drawdowns or concentrations that `simulator` saved.
 
     python3 heads.py first.hds 1 5 4      the head in layer 1, row 5, column 4 at every time that was saved
 """
@@ -18,6 +18,8 @@ def records(name):
                 step, period, periodtime, time, text, columns, rows, layer = start.unpack(first)
                 if not re.fullmatch(b"[ -~]+", text):
                     raise struct.error
+                if text.startswith(b"CONC"):
+                    time = periodtime  # that of the move, counted from the start
                 row = struct.Struct(f"<{columns}{REAL}")
                 yield time, layer, [row.unpack(file.read(row.size)) for _ in range(rows)]
     except OSError as error:

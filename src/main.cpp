@@ -10,11 +10,12 @@ namespace {
 // Ends a run before its time, with the listing complete and every file closed.
 int stopped(const Stop& stop, Units& units) {
   try {
+    const int listing = units.lastListing();
+    units.endProgress();
     if (!stop.message.empty()) units.write(0, "(1X,A)"_f, stop.message);
     units.flush(0);
     std::string told = stop.reason.empty() ? units.lastWords() : stop.reason;
     const std::string where = units.lastRead();
-    const int listing = units.LIST > 0 ? units.LIST : units.GLOBAL;
     if (!where.empty()) {
       for (int unit : std::set{listing, units.GLOBAL})
         if (unit > 0) units.write(unit, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);

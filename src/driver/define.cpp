@@ -1,5 +1,6 @@
 #include "driver/global.h"
 #include "driver/phases.h"
+#include "driver/solute.h"
 #include "flow/huf.h"
 #include "flow/lpf.h"
 #include "obs/observations.h"
@@ -8,6 +9,7 @@
 #include "solvers/pcg.h"
 #include "solvers/sip.h"
 #include "solvers/sor.h"
+#include "transport/transport.h"
 
 Run::Run(Units& units) : units(units) {}
 Run::~Run() = default;
@@ -28,6 +30,7 @@ void gatherSolvers(Run& r) {
 void define(Run& r) {
   Units& units = r.units;
   GLO1BAS6DF(r.start, r.names, r.grid, r.time, units);
+  defineSolute(r);
   GLO1BAS6AL(r.names, r.grid, r.parameters, r.space, units);
   USPACEGX(r.space, units);
   GLO1BAS6RP(r.names, r.grid, r.time, r.parameters, units);
@@ -44,6 +47,7 @@ void define(Run& r) {
   if (int IN = r.names.unit("SOR")) r.sor = SOR5AL(IN, r.grid, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("PCG")) r.pcg = PCG2AL(IN, r.grid, FREEFLAG, r.space, units);
   if (r.names.unit("LMG")) LMGAL(units);
+  countSolute(r);
   countObservations(r);
   USPACEX(r.space, units);
   readObservations(r);

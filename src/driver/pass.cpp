@@ -1,5 +1,6 @@
 #include "driver/global.h"
 #include "driver/phases.h"
+#include "driver/solute.h"
 #include "flow/bcf.h"
 #include "flow/huf.h"
 #include "flow/lpf.h"
@@ -25,6 +26,7 @@
 #include "surface/gage.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
+#include "transport/transport.h"
 
 Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {}
 Pass::~Pass() = default;
@@ -59,6 +61,7 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("HYD")) p.hyd = GWF1HYDAL(IN, p.space, units);
+  allocateSolute(r);
   USPACERX(p.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);
   if (r.lpf) p.flowPackage = r.lpf.get();
@@ -110,5 +113,6 @@ void preparePass(Run& r) {
   allocatePackages(r, p);
   readAquifer(r, p);
   readPackages(r, p);
+  prepareSolute(r);
   startObservations(r);
 }

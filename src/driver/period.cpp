@@ -1,4 +1,5 @@
 #include "driver/phases.h"
+#include "driver/solute.h"
 #include "links/hyd.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
@@ -45,4 +46,5 @@ void preparePeriod(Run& r) {
     if (p.str) GWF1HYDSTRRP(*p.hyd, *p.str, r.grid, units);
     GWF1HYDOT(*p.hyd, 0, p.ibs.get(), p.str.get(), r.grid, p.time, p.flow, units);
   }
+  beginSolute(r);
 }

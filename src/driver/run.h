@@ -46,6 +46,8 @@ struct Sip;
 struct De4;
 struct Sor;
 struct Pcg;
+struct Qsl;
+struct Transport;
 
 struct Observations;
 struct SimulatedValues;
@@ -91,6 +93,7 @@ struct Pass {
   std::unique_ptr<Swt> swt;
   std::unique_ptr<Hyd> hyd;
   std::unique_ptr<Lmt> lmt;
+  std::unique_ptr<Transport> transport;
 
   // What this simulation gives for the observations: in use when the run has them.
   std::unique_ptr<SimulatedValues> simulated;
@@ -120,6 +123,7 @@ struct Run {
   std::unique_ptr<De4> de4;
   std::unique_ptr<Sor> sor;
   std::unique_ptr<Pcg> pcg;
+  std::unique_ptr<Qsl> qsl;
   std::vector<Solver*> solvers;  // those in use, usually one; each outer iteration calls them in this order
 
   std::unique_ptr<Observations> observations;  // what was measured, when the run has observations

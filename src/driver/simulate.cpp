@@ -5,8 +5,9 @@
 
 #include "driver/global.h"
 #include "driver/phases.h"
-#include "subsidence/sub.h"
+#include "driver/solute.h"
 #include "solvers/report.h"
+#include "subsidence/sub.h"
 #include "surface/lak.h"
 
 namespace {
@@ -51,6 +52,7 @@ void runStep(Run& r) {
   writeLinks(r);
   showResults(r, result);
   r.units.flush(r.units.LIST);  // for whoever watches a long run, or has to end it
+  moveSolute(r, result.converged);
   if (!result.converged) stopUnconverged(r);
   requireFinite(p.budget, p.time, r.units.LIST, r.units);
   observe(r);
@@ -81,6 +83,7 @@ void simulate(const std::string& nameFile, Units& units) {
     runPass(r, 1);
     judgeObservations(r);
     if (r.pass->sub) GWF1SUB1SAVERST(*r.pass->sub, units);
+    endSolute(r);
   } catch (const std::bad_alloc&) {
     allocationFailed(r.pass ? r.pass->space : r.space, units);
   } catch (const std::length_error&) {

@@ -82,10 +82,7 @@ void saveFaceFlows(const FlowPackage& package, const Time& time, const Flow& flo
   for (const auto& [face, TEXT, cells] : directions) {
     if (cells == 1) continue;
     Cells<Real> flows = grid.cells<Real>();
-    const int step = stepTo(face, grid);
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.CHTOCHFLAG || flow.IBOUND[n] > 0 || flow.IBOUND[n + step] > 0)
-        flows[n] = package.flowThrough(face, n, flow);
+    for (int n = 0; n < grid.nodes(); ++n) flows[n] = accountedFlow(package, face, n, flow);
     saveCells(TEXT, package.CBUNIT, budget.saving, flows, grid, time, units);
   }
 }

@@ -11,5 +11,12 @@ void storageBudget(const FlowPackage& package, const Time& time, const Flow& flo
 // Finds what constant-head cells give to and take from their neighbours, and adds the term CONSTANT HEAD.
 void constantHeadBudget(FlowPackage& package, const Time& time, const Flow& flow, Budget& budget, Units& units);
 
+// What flows through a face as budgets have it: nothing between two constant-head cells unless the user wants that.
+inline double accountedFlow(const FlowPackage& package, Face face, int cell, const Flow& flow) {
+  const int next = cell + stepTo(face, package.grid);
+  const bool counts = flow.CHTOCHFLAG || flow.IBOUND[cell] > 0 || flow.IBOUND[next] > 0;
+  return counts ? package.flowThrough(face, cell, flow) : 0;
+}
+
 // Saves the flow through every face, if that is wanted in this step.
 void saveFaceFlows(const FlowPackage& package, const Time& time, const Flow& flow, const Budget& budget, Units& units);

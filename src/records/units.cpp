@@ -75,6 +75,7 @@ Pen& Units::penOf(File& f) {
     heard = false;
     told = f.unit;
   }
+  if (f.isScreen()) inProgress = false;
   if (f.written) return f.write();
   for (const auto& [unit, other] : files)
     if (unit != f.unit && sameFile(f.path, other->path))
@@ -196,6 +197,7 @@ bool Units::isFree(int unit) const {
 }
 
 std::string Units::lastRead() const { return latest ? latest->place() : ""; }
+int Units::lastListing() const { return isListing(told) && isOpen(told) ? told : LIST > 0 ? LIST : GLOBAL; }
 std::string Units::lastWords() {
   constexpr std::size_t most = 6;  // lines
   if (!isListing(told) || !isOpen(told)) return "";
@@ -386,6 +388,20 @@ void takeLine(Source& source, std::string& line, std::size_t width) {
 }
 
 }  // namespace
+
+void Units::show(const std::string& text) {
+  writing(*files.at(0), [&](File& screen) {
+    screen.write().append(text.data(), text.size());
+    screen.show();
+  });
+}
+void Units::showProgress(std::string_view line) {
+  show('\r' + std::string(line));
+  inProgress = true;
+}
+void Units::endProgress() {
+  if (std::exchange(inProgress, false)) show("\n");
+}
 
 void Units::put(int unit, const Format& f, std::span<const OutItem> items) {
   writing(find(unit, Form::Formatted), [&](File& file) {

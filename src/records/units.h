@@ -83,6 +83,10 @@ class Units {
   template <class... T>
   Outcome tryRead(int unit, const Format& f, T&&... items) { return tryGet(unit, f, In<T...>(items...)); }
 
+  // A line on the screen that doesn't end: the next one takes its place.
+  void showProgress(std::string_view line);
+  void endProgress();  // what comes next has a line of its own
+
   // List-directed records: numbers and words in free form.
   template <class... T>
   void writeFree(int unit, const T&... items) { putFree(unit, OutItems<T...>(items...)); }
@@ -133,6 +137,7 @@ class Units {
   // What the listing says since input was read last, or the end of that: its last lines, up to a blank one. They tell
   // why a run stops. Nothing when the screen has shown something since.
   std::string lastWords();
+  int lastListing() const;  // where that stands; 0 when there is no listing yet
 
  private:
   template <class... T>
@@ -150,6 +155,7 @@ class Units {
 
   const char* connect(int unit, const std::string& path, Form form, Status status, Action action);  // why it failed
   Pen& penOf(File& f);
+  void show(const std::string& text);  // as it is, on the screen
   const File* fileOf(int unit) const;  // nullptr when the unit isn't open
   File& find(int unit);                // stops the run then
   File& find(int unit, Form form);
@@ -174,6 +180,7 @@ class Units {
   int told = 0;                  // the screen or a listing, whichever was written last
   bool heard = false;            // something was read since then
   Array* array = nullptr;        // that is being read
+  bool inProgress = false;       // the screen shows a line that hasn't ended
   const File* latest = nullptr;  // the file that was read last
   const File* before = nullptr;  // the one before it: when a file is closed after reading, that one had named it
 };

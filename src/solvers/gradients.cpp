@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "solvers/row.h"
 #include "solvers/wide.h"
 
 // The loops below are laid out for the compiler's vector instructions, which need no more than independent steps. Sums
@@ -40,26 +41,6 @@ void compare(Largest& largest, const Cells<double>& x, int n, int count) {
   if (equal * size < before || (size <= equal * before && n > largest.cell)) return;
   while (equal * std::abs(x[n]) < size) ++n;
   largest = {x[n], n};
-}
-
-// Solves x[j] + factor[j]·x[j−1] = known[j] along a row, with nothing before it; the other way round with step −1,
-// where the pointers are to the last cell. As each x needs the one before, the processor would wait in every cell. Four
-// cells at a time are therefore expressed by the one before them all: x = known' + factor'·x₀.
-template <int step>
-[[gnu::always_inline]] inline void solveRow(double* x, const double* known, const double* factor, int count) {
-  double x0 = 0;
-  int j = 0;
-  for (; j + 4 <= count; j += 4, x += 4 * step, known += 4 * step, factor += 4 * step) {
-    const double f0 = -factor[0], k0 = known[0];
-    const double f1 = -factor[step] * f0, k1 = known[step] - factor[step] * k0;
-    const double f2 = -factor[2 * step] * f1, k2 = known[2 * step] - factor[2 * step] * k1;
-    const double f3 = -factor[3 * step] * f2, k3 = known[3 * step] - factor[3 * step] * k2;
-    x[0] = k0 + f0 * x0;
-    x[step] = k1 + f1 * x0;
-    x[2 * step] = k2 + f2 * x0;
-    x[3 * step] = x0 = k3 + f3 * x0;
-  }
-  for (; j < count; ++j, x += step, known += step, factor += step) *x = x0 = *known - *factor * x0;
 }
 
 }  // namespace

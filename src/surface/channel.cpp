@@ -32,7 +32,7 @@ double logLine(double x, double x1, double x2, double y1, double y2) {
   return y1 * std::pow(y2 / y1, std::log(x / x1) / std::log(x2 / x1));
 }
 
-Water waterOfTable(double depth, const std::vector<Channel::Point>& table) {
+Channel::Water waterOfTable(double depth, const std::vector<Channel::Point>& table) {
   const Channel::Point& first = table.front();
   if (depth <= first.depth) {
     const double part = depth / first.depth;
@@ -47,7 +47,7 @@ Water waterOfTable(double depth, const std::vector<Channel::Point>& table) {
 
 }  // namespace
 
-Water SGWF1SFR2XSAREA(double level, const Channel& c, double K) {
+Channel::Water SGWF1SFR2XSAREA(double level, const Channel& c, double K) {
   Subsection left, channel, right;
   for (std::size_t n = 0; n < 7; ++n)
     addPanel(c.X[n], c.Z[n], c.X[n + 1], c.Z[n + 1], level, n < 2 ? left : n < 5 ? channel : right);
@@ -56,9 +56,9 @@ Water SGWF1SFR2XSAREA(double level, const Channel& c, double K) {
           .perimeter = left.perimeter + channel.perimeter + right.perimeter};
 }
 
-Water waterAt(double depth, const Channel& c, double K, double WIDTH) {
+Channel::Water waterAt(double depth, const Channel& c, double K, double WIDTH) {
   if (depth <= 0 && c.ICALC > 1) return {};
-  Water water{.width = WIDTH};
+  Channel::Water water{.width = WIDTH};
   switch (c.ICALC) {
     case 1: water.flow = K / c.ROUGHCHAN * WIDTH * depth * std::cbrt(depth * depth); break;
     case 2: return SGWF1SFR2XSAREA(std::ranges::min(c.Z) + depth, c, K);

@@ -17,18 +17,18 @@ struct Channel {
   Real AWDTH = 0, BWDTH = 0;          // width = AWDTH · flow^BWDTH
   struct Point { Real flow, depth, width; };
   std::vector<Point> table = {};      // NTABPTS points, from the lowest flow up
-};
 
-struct Water {
-  double flow = 0, width = 0, perimeter = 0;
+  struct Water {
+    double flow = 0, width = 0, perimeter = 0;
+  };
 };
 
 // Water of the given depth. K is what Manning's equation takes from the place, MANNCONST · √slope; WIDTH is that of a
 // channel with a given one.
-Water waterAt(double depth, const Channel& channel, double K, double WIDTH);
+Channel::Water waterAt(double depth, const Channel& channel, double K, double WIDTH);
 
 // The water of an eight-point section up to a level in the coordinates of Z.
-Water SGWF1SFR2XSAREA(double level, const Channel& channel, double K);
+Channel::Water SGWF1SFR2XSAREA(double level, const Channel& channel, double K);
 
 // Width of the bed that gets wet at any flow, for evaporation, rain and seepage where there is no water now.
 double widthOfDryBed(const Channel& channel, double WIDTH);

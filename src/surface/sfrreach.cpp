@@ -132,7 +132,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   const double K = sfr.MANNCONST * std::sqrt(r.slope);
   if (c.ICALC == 1 && findWideStage(r, s, below, K, sfr.DLEAK)) return {};
   const auto excess = [&](double depth) {
-    const Water water = waterAt(depth, c, K, r.WIDTH);
+    const Channel::Water water = waterAt(depth, c, K, r.WIDTH);
     fill(r, depth, water.width, water.perimeter);
     shareWater(r, s, below);
     return water.flow - (r.inflow + r.outflow) / 2;

@@ -87,10 +87,15 @@ void UPRINT2DREAL(std::span<const Real> A, std::string_view TEXT, int KSTP, int 
 
 void UPRINT2DSTRIP(std::span<const Real> A, std::string_view TEXT, int KSTP, int KPER, int NCOL, int NROW, int ILAY,
                    int CODE, int IOUT, Units& units) {
+  printStrips(A, [&] { title(TEXT, KSTP, KPER, ILAY, IOUT, units); }, NCOL, NROW, CODE, IOUT, units);
+}
+
+void printStrips(std::span<const Real> A, const std::function<void()>& title, int NCOL, int NROW, int CODE, int IOUT,
+                 Units& units) {
   const Layout& layout = realLayout(CODE);
   for (int from = 1; from <= NCOL; from += layout.perLine) {
     const int to = std::min(from + layout.perLine - 1, NCOL);
-    title(TEXT, KSTP, KPER, ILAY, IOUT, units);
+    title();
     UCOLNUMBERS(from, to, layout.stripSpaces, layout.perLine, layout.width, IOUT, units);
     for (int i = 1; i <= NROW; ++i) units.write(IOUT, layout.strip, i, part(A, NCOL, i, from, to));
   }

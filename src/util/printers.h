@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -13,6 +14,9 @@ void UPRINT2DREAL(std::span<const Real> A, std::string_view TEXT, int KSTP, int 
                   int CODE, int IOUT, Units& units);  // long rows wrap
 void UPRINT2DSTRIP(std::span<const Real> A, std::string_view TEXT, int KSTP, int KPER, int NCOL, int NROW, int ILAY,
                    int CODE, int IOUT, Units& units);  // in strips as wide as a line
+// The same with a title of one's own, which each strip has.
+void printStrips(std::span<const Real> A, const std::function<void()>& title, int NCOL, int NROW, int CODE, int IOUT,
+                 Units& units);
 void UPRINT2DINT(std::span<const int> IA, int NCOL, int NROW, int CODE, int IOUT, Units& units);
 
 // An array whose values are all the same takes one line.

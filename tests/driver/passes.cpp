@@ -45,6 +45,8 @@ struct Deck {
   Written run(int passes, Start start, Between between) {
     const fs::path home = fs::current_path();
     fs::current_path(folder);
+    std::string transport;       // its listing, which holds all passes
+    std::size_t lastPass = 0;    // where the last one begins
     {
       Units units;
       units.open(Units::NAMEUNIT, names.filename().string(), Form::Formatted, Status::Old, Action::Read);
@@ -54,6 +56,11 @@ struct Deck {
       for (int ITERP = 1; ITERP <= passes; ++ITERP) {
         if (ITERP == 2) between(r.parameters);
         if (ITERP > 1) SGLO1BAS6REWIND(r.names, {.iteration = ITERP, .pass = ITERP}, r.parameters, units);
+        if (units.IOUTQSL > 0) {
+          units.flush(units.IOUTQSL);
+          transport = units.path(units.IOUTQSL);
+          lastPass = fs::file_size(transport);
+        }
         runPass(r, ITERP);
       }
       units.closeAll();
@@ -62,7 +69,8 @@ struct Deck {
     Written files;
     for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
       const std::string name = file.path().filename().string();
-      if (name != "run.lst") files[name] = name == "pass.lst" ? ofPass(fileText(file.path().string())) : fileText(file.path().string());
+      const std::string text = fileText(file.path());
+      if (name != "run.lst") files[name] = name == "pass.lst" ? ofPass(text) : name == transport ? text.substr(lastPass) : text;
     }
     return files;
   }

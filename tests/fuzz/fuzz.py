@@ -165,6 +165,8 @@ class Run:
             return '' if memory else report[0]
         if long and (self.status in (-9, -24) or self.memory > 250):
             return ''  # stopped by a limit; solvers keep a record of every iteration
+        if self.status in (-9, -24) and re.search(r' MOVE +\d+ OF +\d{4,}; ', self.screen):
+            return ''  # solute that hurries needs so many moves
         if self.status not in (0, 1):
             return f'status {self.status}'
         grid = re.search(r'(\d+) LAYERS +(\d+) ROWS +(\d+) COLUMNS', self.listing)

@@ -45,9 +45,9 @@ TEST(SolversOfModels, Examples) {
         if (file.path().extension() == ".nam") names = m.read(file.path().filename().string());
       names = std::regex_replace(names, std::regex("\\n(PCG|SIP|SOR|DE4) +(\\d+).*"),
                                  "\n" + std::string(type) + " $2 solver.txt");
-      std::smatch heads;
-      ASSERT_TRUE(std::regex_search(names, heads, std::regex("\\S+\\.hds")));
       ASSERT_EQ(m.file("all.nam", names).file("solver.txt", input).command("all.nam"), 0) << m.screen;
+      std::smatch heads;
+      if (!std::regex_search(names, heads, std::regex("\\S+\\.hds"))) continue;  // the example is about solute
       const std::vector<Saved> found = m.headRecords(heads.str());
       if (expected.empty()) expected = found;
       EXPECT_LT(largestDifference(found, expected), 1e-6);

@@ -32,7 +32,7 @@ TEST(Channel, WaterOfEachKind) {
       {table, 4, 80 * std::sqrt(80.), 8 * std::sqrt(2.), 8 * std::sqrt(2.)},  // on through the first and the last point
   };
   for (const auto& c : cases) {
-    const Water water = waterAt(c.depth, c.channel, K, 10);
+    const Channel::Water water = waterAt(c.depth, c.channel, K, 10);
     EXPECT_NEAR(water.flow, c.flow, 1e-6 * (1 + c.flow)) << c.channel.ICALC << " " << c.depth;
     EXPECT_NEAR(water.width, c.width, 1e-6);
     EXPECT_NEAR(water.perimeter, c.perimeter, 1e-6);
@@ -43,7 +43,7 @@ TEST(Channel, WaterOfEachKind) {
 TEST(Channel, BanksCarryWaterByThemselves) {
   const Channel banks = section({0, 0, 4, 4, 6, 6, 10, 10}, {3, 1, 1, 0, 0, 1, 1, 3});
   EXPECT_NEAR(waterAt(0.9, banks, 1, 0).flow, 1.8 / 0.03 * std::pow(1.8 / 3.8, 2. / 3), 1e-5);
-  const Water flood = waterAt(2, banks, 1, 0);
+  const Channel::Water flood = waterAt(2, banks, 1, 0);
   EXPECT_NEAR(flood.flow, 4 / 0.03 * std::pow(4 / 4., 2. / 3) + 2 * 4 / 0.06 * std::pow(4 / 5., 2. / 3), 1e-4);
   EXPECT_NEAR(flood.width, 10, 1e-6);
   EXPECT_NEAR(flood.perimeter, 14, 1e-6);

@@ -7,5 +7,5 @@
 #include "transport/state/water.h"
 
 // Dispersion and diffusion over a move, from the mean concentrations CAVG. No cell gives more solute than it has.
-void SMOC5DSP(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Dispersion& dispersion,
-              const Moves& moves, Solute& solute);
+void SMOC5DSP(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
+              Dispersion& dispersion, Solute& solute);

@@ -1,5 +1,8 @@
 #pragma once
+#include <optional>
+
 #include "records/units.h"
+#include "transport/dispersion/redblack.h"
 #include "transport/transport.h"
 
 // Implicit dispersion. The change ΔC of every cell in a move meets
@@ -13,6 +16,11 @@ struct ImplicitDispersion {
   Cells<double> IMPDIAG;
   // Explicit part, made anew in each move: sources first, then reactions, then principal terms.
   Cells<double> IMPEXPL;
+  Cells<double> IMPRHS;   // with the cross terms
+  Cells<double> changed;  // the concentrations that these see
+
+  bool crossed = false;  // there are cross terms
+  std::optional<RedBlackEquations> equations;
 };
 
 // Once in a flow time step, when coefficients and moves are known.
@@ -21,5 +29,5 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
 
 // In each move: solves for DCONC.
 void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-                     const Dispersion& dispersion, const Moves& moves, ImplicitDispersion& implicit, Solute& solute,
+                     Dispersion& dispersion, const Moves& moves, ImplicitDispersion& implicit, Solute& solute,
                      Units& units);

@@ -3,7 +3,6 @@
 #include "records/units.h"
 #include "state/flow.h"
 #include "state/time.h"
-#include "transport/state/options.h"
 #include "transport/state/subgrid.h"
 #include "transport/state/water.h"
 
@@ -11,7 +10,8 @@
 // step.
 
 // Status of the cells, and the saturated part of those that hold the water table. In every flow time step.
-void QSL1THCKAD(const FlowPackage& flowPackage, const Flow& flow, const Subgrid& subgrid, Water& water);
+void QSL1THCKAD(const FlowPackage& flowPackage, const Time& time, const Flow& flow, const Subgrid& subgrid,
+                Water& water);
 
 // Saturated thickness from the heads, and its print. In the first time step of transport and of each later steady-state
 // period.
@@ -19,6 +19,6 @@ void startThickness(const FlowPackage& flowPackage, const Time& time, const Flow
                     Water& water, Units& units);
 
 // What storage took or gave in a transient time step changes the thickness of a cell with a water table and the
-// porosity of a full one. With particles the run stops when a cell has no water left.
-void UPDATE(const FlowPackage& flowPackage, const Time& time, const Flow& flow, const Subgrid& subgrid,
-            const TransportOptions& options, Water& water, Units& units);
+// porosity of a full one. The run stops when a cell has no water left.
+void UPDATE(const FlowPackage& flowPackage, const Time& time, const Flow& flow, const Subgrid& subgrid, Water& water,
+            Units& units);

@@ -4,13 +4,19 @@
 #include "records/units.h"
 #include "state/grid.h"
 #include "state/space.h"
+#include "state/time.h"
 #include "transport/transport.h"
 
 // Solute transport is switched on by the file type QSL, a name file of its own.
 
 // Reads it, opens what it lists, and reads the first records of the main input and of the option files.
-std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& grid, Units& units);
-void QSL1BASAL(const Qsl& qsl, const Grid& grid, Space& space, Units& units);  // room for the arrays
+std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& grid, const Time& time, Units& units);
+
+// Stops the run when it wants something of transport that this version hasn't got.
+void requireBuilt(const Qsl& qsl, Units& units);
+
+// Counts the room for its arrays.
+void QSL1BASAL(const Qsl& qsl, Space& space, Units& units);
 
 // For another pass of the run: takes the input back to where the define phase left it.
 void QSL1REWIND(const QslFiles& files, Units& units);

@@ -1,6 +1,7 @@
 #pragma once
 #include "records/units.h"
 #include "state/time.h"
+#include "transport/dispersion/implicit.h"
 #include "transport/transport.h"
 
 // Double porosity: the DP file.

@@ -4,7 +4,7 @@
 #include "transport/transport.h"
 
 // Adds what entered, left and decayed in a move, and finds the mass that is stored now.
-void QSL1BDMOC(Transport& transport, Units& units);
+void QSL1BDMOC(Transport& transport);
 
 // The budget in the listing of transport.
 void QSL1BDOT(const Transport& transport, const Time& time, Units& units);

@@ -30,8 +30,9 @@ void QSL1BFLXRP(const Grid& grid, const Flow& flow, Transport& transport, Units&
 // Recharge wants the concentrations of a CRCH file. Their room.
 void QSL1CRCH5AL(const Rch& rch, const QslFiles& files, const Subgrid& subgrid, Space& space, Units& units);
 
-// At the start of a stress period: the concentrations that specified heads have beside them.
+// At the start of a stress period: the concentrations that specified heads have beside them, and those of recharge.
 void QSL1CHD6RP(const Chd& chd, const Grid& grid, const Time& time, Transport& transport, Units& units);
+void QSL1CRCH5RP(const Rch& rch, const Time& time, Transport& transport, Units& units);
 
 // ---- Flow time step ----
 //
@@ -49,8 +50,7 @@ void QSL1RIV6BD(const Riv& riv, const Grid& grid, const Time& time, const Flow& 
                 Units& units);
 void QSL1GHB6BD(const Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
                 Units& units);
-void QSL1RCH6BD(const Rch& rch, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
-                Units& units);
+void QSL1RCH6BD(const Rch& rch, const Grid& grid, Transport& transport);
 void QSL1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
                 Units& units);
 void QSL1DRT1BD(const Drt& drt, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,

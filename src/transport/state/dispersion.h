@@ -19,11 +19,18 @@ struct Dispersion {
 
   // Flow barriers with transport properties of their own (CHFB).
   struct Barrier {
+    int cell = -1;       // the first of the two that it stands between; below 0 when no solute can pass there
+    Axis axis = COLUMN;  // the way that it bars
     Real ALPHAL = 0, ALPHATH = 0, ALPHATV = 0, DIFFUS = 0;
   };
   std::vector<Barrier> CHFBPROP;    // in the order of the flow package's barriers
   std::array<Cells<char>, 2> IHFB;  // by direction, COLUMN or ROW: a barrier stands between a cell and the next one
   bool barriers() const { return !IHFB[COLUMN].empty(); }
+
+  // What passes to the next column, row and layer in the present move, if there is solute enough. Mass/time, as these
+  // coefficients have it: for each area of the map.
+  std::array<Cells<double>, 3> flux;
+  Cells<double> LIM;  // by cell: the part of the fluxes through its faces that it can bear, 0 to 1
 };
 
 // The longest move that explicit dispersion allows, and how many of them the flow time step takes. No limit by default.

@@ -14,6 +14,14 @@ struct Velocities {
   double fastest() const { return 1 / std::min({TCOLMIN, TROWMIN, TTHCK}); }  // cells/time
 };
 
+// How many times T goes wholly into DELT. No step has more than MXMOVES moves: an answer as large stands for any above.
+constexpr int MXMOVES = 100'000'000;
+inline int wholeParts(double DELT, double T) {
+  if (DELT <= 0) return 0;
+  const double parts = DELT / T;
+  return parts < MXMOVES ? static_cast<int>(parts) : MXMOVES;
+}
+
 // A flow time step is divided into NMOV moves of equal length.
 struct Moves {
   int NMOV = 0;

@@ -13,7 +13,7 @@ enum class Method { MOC, MOCIMP, ELLAM, MOCWT, MOCWTI };
 struct FlowTypes {
   bool RCH = false, EVT = false, ETS = false, DRT = false, HFB6 = false;
   bool SFR = false, LAK = false, MNW1 = false, MNW2 = false;
-  bool RES = false, STR = false, IBS = false, SUB = false, BRQ = false;  // their solute isn't accounted for
+  bool RES = false, STR = false, IBS = false, SUB = false, SWT = false, BRQ = false;  // their solute isn't accounted for
 };
 
 // What the user chose by number, as the listing names it. The first part is read once for a name file, the second one
@@ -32,7 +32,7 @@ struct TransportOptions {
 
   int NPMAX = 0;     // particles, at the most
   int NPTPND = 0;    // particles that an active cell starts with; below 0 the user says where in the cell
-  int MXVACANT = 0;  // vacated places in the table of particles that are noted, at the most
+  int MXVACANT = 0;  // vacated places in the table of particles, as the listing counts its room for them
 
   int NSC = 0, NSR = 0, NSL = 0;  // ELLAM: parts of a cell along its row, its column and downward
   int NT = 0;                     // and of a move in time
@@ -42,6 +42,9 @@ struct TransportOptions {
   int IEVTTP = 0;  // evapotranspiration
   int NCHNDS = 0;  // constant heads: 0 spread, -1 lateral faces, -2 all faces, -3 top, -4 bottom; above 0 so many cells
                    // have a face each
+
+  int observationWells = 0;
+  bool observedInOneFile = false;  // on the unit of the first well; else each has a unit of its own
 
   // ---- Main input from record 7 on, the same order ----
 
@@ -57,6 +60,7 @@ struct TransportOptions {
 
   double REMCRIT = 0, GENCRIT = 0;  // weighted particles: when light ones go, and what makes a source a strong one
   int IRAND = 0;                    // 1 the clock seeds random positions, above 1 this number does, else there are none
+  int ISEEDPT = 0;                  // the seed in use
   int ISRCFIX = 0;                  // above 0 strong sources keep their volume
 
   // How often results are written (see schedule.h), and with which print code. Below 0 codes choose strips of columns.

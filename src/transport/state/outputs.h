@@ -12,7 +12,6 @@ struct TransportOutputs {
     int unit = 0;
   };
   std::vector<Well> wells;
-  bool oneFile = false;  // all on the unit of the first well
 
   // Statistics (PCT, GAM0, GAM1, MEAN) compare with the initial concentrations and those of the last report.
   Cells<Real> initial, previous;

@@ -27,7 +27,7 @@ Coordinates coordinates(const Particle& particle, const Subgrid& subgrid);
 
 struct Particles {
   std::vector<Particle> table;  // at most NPMAX
-  std::vector<int> IVACANT;     // places that were vacated, to be filled from the end of the table
+  std::vector<int> IVACANT;     // places that were vacated, to be filled from the end of the table; -1 for none
   Cells<int> NPCELL;            // by cell: its particles
   Cells<int> NPOLD;             // those at the start of the move
   Cells<double> SUMMASS;        // sum of their concentrations
@@ -37,6 +37,7 @@ struct Particles {
   // starts with, and the node itself behind them.
   struct Offset {
     double GENPTC = 0, GENPTR = 0, GENPTL = 0;
+    std::array<double, 3> at() const { return {0.5 + GENPTC, 0.5 + GENPTR, 0.5 + GENPTL}; }  // as particles have it
   };
   std::vector<Offset> pattern;
 
@@ -44,10 +45,14 @@ struct Particles {
   // strong sources and sinks.
   Cells<int> ISRCFLAG;
 
+  // What a move needs of each cell, made anew at its start:
+  Cells<double> S;       // rate of solute, in cells/time, for a unit of flow through a face
+  Cells<double> REMAINS; // part of the solute that first-order decay leaves
+
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
       : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMMASS(subgrid.cells<double>()),
-        ISRCFLAG(subgrid.cells<int>()) {}
+        ISRCFLAG(subgrid.cells<int>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
 };

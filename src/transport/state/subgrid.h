@@ -34,7 +34,7 @@ struct Subgrid {
 
   Subgrid() = default;
   Subgrid(const Place& first, const Place& last, const Grid& grid);
-  void takeWidths(const Grid& grid);  // once the grid knows them
+  void layOut(const Grid& grid);  // makes the tables above, once the widths of the grid are known
 
   int nodes() const { return NSCOL * NSROW * NSLAY; }
   int plane() const { return NSCOL * NSROW; }
@@ -63,6 +63,7 @@ struct Subgrid {
   bool SGBELOW() const { return opensTo(Side::Lower); }
   bool opensLaterally() const { return (open & 0b1111) != 0; }
   bool SGSMALLER() const { return open != 0; }
+  int NCBDYARR() const { return (opensLaterally() ? NSLAY : 0) + SGABOVE() + SGBELOW(); }  // values of C' that it takes
 
   template <class T>
   Cells<T> cells(T value = {}) const {

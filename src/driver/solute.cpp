@@ -1,0 +1,144 @@
+#include "driver/solute.h"
+
+#include "stress/chd.h"
+#include "stress/drn.h"
+#include "stress/drt.h"
+#include "stress/ets.h"
+#include "stress/evt.h"
+#include "stress/fhb.h"
+#include "stress/ghb.h"
+#include "stress/hfb.h"
+#include "stress/rch.h"
+#include "stress/riv.h"
+#include "stress/wel.h"
+#include "transport/dispersion/implicit.h"
+#include "transport/flowstep/barriers.h"
+#include "transport/flowstep/coefficients.h"
+#include "transport/flowstep/faceflows.h"
+#include "transport/flowstep/stability.h"
+#include "transport/flowstep/thickness.h"
+#include "transport/input/define.h"
+#include "transport/input/prepare.h"
+#include "transport/move.h"
+#include "transport/particles/start.h"
+#include "transport/reactions/dp.h"
+#include "transport/reports/concentrations.h"
+#include "transport/reports/statistics.h"
+#include "transport/reports/wells.h"
+#include "transport/sources/packages.h"
+
+namespace {
+
+FlowTypes flowTypes(const NameFile& names) {
+  const auto has = [&](FileType type) { return names.unit(type) > 0; };
+  return {.RCH = has("RCH"), .EVT = has("EVT"), .ETS = has("ETS"), .DRT = has("DRT"), .HFB6 = has("HFB6"),
+          .SFR = has("SFR"), .LAK = has("LAK"), .MNW1 = has("MNW1"), .MNW2 = has("MNW2"),
+          .RES = has("RES"), .STR = has("STR"), .IBS = has("IBS"), .SUB = has("SUB"),
+          .SWT = has("SWT"), .BRQ = has("BRQ") || has("BRQG")};
+}
+
+// How much water the cells hold, and the particles that carry solute in it.
+void takeWater(Run& r, Pass& p, Transport& t) {
+  const bool first = p.time.KPER == t.options.IPERQSL;
+  QSL1THCKAD(*p.flowPackage, p.time, p.flow, t.subgrid, t.water);
+  if (p.time.KSTP == 1 && (first || p.time.steady())) {
+    startThickness(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
+    QSL1PTSTART(p.time, t, r.units);
+    if (first && t.dp) QSL1DPMASS0(t.subgrid, t.options, t.water, *t.dp, t.budget);
+  }
+  if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
+}
+
+// Where the water flows, and what the packages add to it.
+DispersionLimit takeFlows(Run& r, Pass& p, Transport& t) {
+  Units& units = r.units;
+  if (p.fhb) QSL1FHB1HD(*p.fhb, r.grid, p.time, t, units);
+  QSL1SRCINIT(*p.flowPackage, t);
+  QSL1SGBFLX(*p.flowPackage, p.flow, t.subgrid, t.water);
+  const DispersionLimit limit = t.options.disperses() ? DSP1FM(p.time, t, units) : DispersionLimit{};
+  if (t.files.has("BFLX")) QSL1CHBFLX(r.grid, p.flow, t, units);
+  if (p.wel) QSL1WEL6BD(*p.wel, r.grid, p.time, p.flow, t, units);
+  if (p.drn) QSL1DRN6BD(*p.drn, r.grid, p.time, p.flow, t, units);
+  if (p.riv) QSL1RIV6BD(*p.riv, r.grid, p.time, p.flow, t, units);
+  if (p.evt) QSL1EVT6BD(*p.evt, r.grid, p.flow, t, units);
+  if (p.ghb) QSL1GHB6BD(*p.ghb, r.grid, p.time, p.flow, t, units);
+  if (p.rch) QSL1RCH6BD(*p.rch, r.grid, t);
+  if (p.fhb) QSL1FHB1BD(*p.fhb, r.grid, p.time, p.flow, t, units);
+  if (p.ets) QSL1EVT6BD(*p.ets, r.grid, p.flow, t, units);
+  if (p.drt) QSL1DRT1BD(*p.drt, r.grid, p.time, p.flow, t, units);
+  return limit;
+}
+
+void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion) {
+  const CeldisLimit celdis = VELO(r.grid, p.time, p.flow, t, r.units);
+  QSL1STABCK(p.time, celdis, dispersion, t, r.units);
+  if (t.implicit)
+    QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
+}
+
+}  // namespace
+
+void defineSolute(Run& r) {
+  const int IN = r.names.unit("QSL");
+  if (IN <= 0) return;
+  r.qsl = QSL1BASDF(IN, flowTypes(r.names), r.grid, r.time, r.units);
+  requireBuilt(*r.qsl, r.units);
+}
+
+void countSolute(Run& r) {
+  if (!r.qsl) return;
+  QSL1BASAL(*r.qsl, r.space, r.units);
+  if (r.qsl->files.has("OBS")) QSL1OBSAL(r.qsl->options, r.space, r.units);
+  QSL1BFLXAL(r.qsl->files, r.qsl->options, r.space, r.units);
+  QSL1PCTAL(*r.qsl, r.space, r.units);
+}
+
+void allocateSolute(Run& r) {
+  if (!r.qsl) return;
+  Pass& p = *r.pass;
+  p.transport = std::make_unique<Transport>(*r.qsl, r.grid);
+  if (p.rch) QSL1CRCH5AL(*p.rch, r.qsl->files, r.qsl->subgrid, p.space, r.units);
+  if (p.hfb) QSL1CHFBAL(*p.hfb, r.qsl->files, r.qsl->subgrid, p.space, r.units);
+}
+
+void prepareSolute(Run& r) {
+  Pass& p = *r.pass;
+  if (!p.transport) return;
+  Transport& t = *p.transport;
+  if (p.ITERP > 1) QSL1REWIND(t.files, r.units);
+  if (p.hfb) QSL1CHFBRP(*p.hfb, r.grid, p.flow, t.files, t.subgrid, t.dispersion, r.units);
+  QSL1RP(*p.flowPackage, r.grid, p.time, p.flow, t, r.units);
+}
+
+void beginSolute(Run& r) {
+  Pass& p = *r.pass;
+  if (!p.transport) return;
+  Transport& t = *p.transport;
+  if (p.chd) QSL1CHD6RP(*p.chd, r.grid, p.time, t, r.units);
+  if (p.rch) QSL1CRCH5RP(*p.rch, p.time, t, r.units);
+  if (p.time.KPER != t.options.IPERQSL) return;
+  p.time.KSTP = 0;  // what is there before the first step
+  QSL1CNOT(r.grid, p.time, t, r.units);
+  if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(p.time, t, r.units);
+  if (t.files.has("OBS")) QSL1OBSOT(p.flow, t, r.units);
+}
+
+void moveSolute(Run& r, bool converged) {
+  Pass& p = *r.pass;
+  if (!p.transport || p.time.KPER < p.transport->options.IPERQSL) return;
+  Transport& t = *p.transport;
+  if (!converged) {
+    r.units.writeFree(r.units.IOUTQSL);
+    r.units.writeFree(r.units.IOUTQSL, "*** FLOW MODEL FAILED TO CONVERGE; TRANSPORT MODEL NOT CALLED ***");
+    return;
+  }
+  takeWater(r, p, t);
+  const DispersionLimit dispersion = takeFlows(r, p, t);
+  divideStep(r, p, t, dispersion);
+  for (t.moves.IMOV = 1; t.moves.IMOV <= t.moves.NMOV; ++t.moves.IMOV) MVOT(r.grid, p.time, p.flow, t, r.units);
+}
+
+void endSolute(Run& r) {
+  const Transport* t = r.pass->transport.get();
+  if (t && t->moves.NMOV > 0) r.units.write(0, "(//)"_f);
+}

@@ -1,0 +1,59 @@
+#pragma once
+#include "transport/state/dispersion.h"
+#include "transport/state/options.h"
+#include "transport/state/subgrid.h"
+#include "transport/state/water.h"
+
+// What the concentrations C drive through the faces between cells: Dispersion::flux. Coefficients are 0 where a cell is
+// missing, so no loop asks for the edge.
+
+// By the difference of the two cells.
+template <class T>
+void principalFluxes(const Subgrid& subgrid, const Cells<T>& C, Dispersion& dispersion) {
+  for (Axis axis : AXES) {
+    const int next = subgrid.step(highSide(axis));
+    const Cells<Real>& D = dispersion.DISP[axis][axis];
+    Cells<double>& flux = dispersion.flux[axis];
+    if (flux.empty()) flux = subgrid.cells<double>();
+    for (int n = 0; n < subgrid.nodes(); ++n) flux[n] = D[n] * (double{C[n + next]} - C[n]);
+  }
+}
+
+// By gradients along the other two axes, which count on both sides of a face. These fluxes are added.
+template <class T>
+void addCrossFluxes(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Cells<T>& C,
+                    Dispersion& dispersion) {
+  const Cells<Real>& b = water.THCK;
+  const int layer = subgrid.step(Side::Lower);
+  const auto downward = [&](int n) {
+    return (double{C[n + layer]} - C[n]) / (double{b[n + layer]} + b[n]) +
+           (double{C[n]} - C[n - layer]) / (double{b[n]} + b[n - layer]);
+  };
+  for (Axis axis : AXES) {
+    for (Axis along : AXES) {
+      if (along == axis) continue;
+      const Cells<Real>& D = dispersion.DISP[axis][along];
+      Cells<double>& flux = dispersion.flux[axis];
+      const int next = subgrid.step(highSide(axis)), beside = subgrid.step(highSide(along));
+      for (int n = 0; n < subgrid.nodes(); ++n) {
+        if (D[n] == 0) continue;
+        const int m = n + next;
+        if (along == LAYER) {
+          flux[n] += D[n] * (downward(n) + downward(m));
+          continue;
+        }
+        // A gradient doesn't reach across a barrier: there it is that of one side alone.
+        int up = beside, down = -beside;
+        if (dispersion.barriers()) {
+          const Cells<char>& barrier = dispersion.IHFB[along];
+          if (barrier[n] || barrier[m]) up = 0;
+          if (barrier[n - beside] || barrier[m - beside]) down = 0;
+        }
+        const double w = up != 0 && down != 0 ? 1 : 2;
+        const double dn = double{C[n + up]} - C[n + down], dm = double{C[m + up]} - C[m + down];
+        if (axis != LAYER) flux[n] += w * D[n] * (dn + dm);
+        else flux[n] += w * D[n] * (b[m] * dn + b[n] * dm) / (options.QSLMETHOD() == 1 ? double{b[n]} + b[m] : 1);
+      }
+    }
+  }
+}

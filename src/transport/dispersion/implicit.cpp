@@ -1,0 +1,93 @@
+#include "transport/dispersion/implicit.h"
+
+#include <algorithm>
+
+#include "transport/dispersion/fluxes.h"
+
+namespace {
+
+// What the fluxes bring to each cell in a move.
+void addFluxes(const Subgrid& subgrid, const Dispersion& dispersion, double TIMV, Cells<double>& mass) {
+  for (Axis axis : AXES) {
+    const Cells<double>& flux = dispersion.flux[axis];
+    const int next = subgrid.step(highSide(axis));
+    for (int n = 0; n < subgrid.nodes(); ++n) mass[n] += TIMV * (flux[n] - flux[n - next]);
+  }
+}
+
+void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
+                  const Cells<Real>& C, const Solute& solute, Dispersion& dispersion, ImplicitDispersion& implicit) {
+  implicit.IMPRHS = implicit.IMPEXPL;
+  if (!implicit.crossed) return;
+  for (int n = 0; n < subgrid.nodes(); ++n) implicit.changed[n] = double{C[n]} + solute.DCONC[n];
+  for (Cells<double>& flux : dispersion.flux) flux.fill(0);
+  addCrossFluxes(subgrid, options, water, implicit.changed, dispersion);
+  addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPRHS);
+}
+
+void MOCIMPAP(const TransportOptions& options, bool report, ImplicitDispersion& implicit, Solute& solute,
+              Units& units) {
+  const int IOUT = units.IOUTQSL;
+  if (std::ranges::all_of(implicit.IMPRHS.all(), [](double b) { return b == 0; })) {
+    solute.DCONC.fill(0);
+    if (report) units.writeFree(IOUT, "  Initial residual < EPSSLV; delta-C = 0 accepted; iterative solver skipped");
+    return;
+  }
+  const auto outcome = implicit.equations->solve(implicit.IMPRHS, options.EPSSLV, options.MAXIT, solute.DCONC);
+  if (outcome.delta == 0) {
+    units.writeFree(IOUT, "***ERROR*** Delta=", outcome.delta, " in MOCIMP");
+    USTOP("Error in MOCIMP");
+  }
+  const Format& result = "('  No. of solver iterations = ',I4,' Relative residual = ',1P,E12.4)"_f;
+  if (outcome.iterations > options.MAXIT) {
+    units.write(IOUT, "(/,10X,'****ERROR****   Conjugate-gradient solver reached maximum iterations: ',I5)"_f,
+                options.MAXIT);
+    units.write(IOUT, result, outcome.iterations, outcome.residual);
+    units.write(IOUT, "(1X,/,' If residual is acceptable, increase EPSSLV',/,"
+                      "' If residual is unacceptable, increase MAXIT')"_f);
+    USTOP();
+  }
+  if (report) units.write(IOUT, result, outcome.iterations, outcome.residual);
+}
+
+}  // namespace
+
+void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+                  const Dispersion& dispersion, const Moves& moves, const Solute& solute,
+                  ImplicitDispersion& implicit) {
+  if (!implicit.equations) {
+    implicit.equations.emplace(subgrid, options.IDIREC);
+    for (auto* array : {&implicit.IMPDIAG, &implicit.IMPEXPL, &implicit.IMPRHS, &implicit.changed})
+      *array = subgrid.cells<double>();
+  }
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    double& diagonal = implicit.IMPDIAG[n];
+    diagonal = water.IBOUND[n] == 0 ? 1 : double{solute.RF[n]} * water.POROS[n] * water.THCK[n];
+    for (Axis axis : AXES) {
+      const Cells<Real>& D = dispersion.DISP[axis][axis];
+      diagonal += options.FDTMTH * moves.TIMV * (double{D[n]} + D[n - subgrid.step(highSide(axis))]);
+    }
+  }
+  implicit.crossed = false;
+  for (Axis axis : AXES)
+    for (Axis along : AXES)
+      if (axis != along && std::ranges::any_of(dispersion.DISP[axis][along].all(), [](Real D) { return D != 0; }))
+        implicit.crossed = true;
+}
+
+void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+                     Dispersion& dispersion, const Moves& moves, ImplicitDispersion& implicit, Solute& solute,
+                     Units& units) {
+  if (moves.IMOV == 1) {
+    const auto& D = dispersion.DISP;
+    implicit.equations->take(implicit.IMPDIAG, {&D[COLUMN][COLUMN], &D[ROW][ROW], &D[LAYER][LAYER]},
+                             options.FDTMTH * moves.TIMV);
+  }
+  principalFluxes(subgrid, solute.CAVG, dispersion);
+  addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPEXPL);
+  // Cross terms follow the concentrations of the solution before; without them the first one is good.
+  for (int n = implicit.crossed ? 1 : options.NCXIT; n <= options.NCXIT; ++n) {
+    MOCIMPMATVEC(subgrid, options, water, moves, n == 1 ? solute.CAVG : solute.CONC, solute, dispersion, implicit);
+    MOCIMPAP(options, n == options.NCXIT, implicit, solute, units);
+  }
+}

@@ -1,0 +1,98 @@
+#include "transport/flowstep/thickness.h"
+
+#include <algorithm>
+
+#include "util/printers.h"
+
+namespace {
+
+// Of a cell in a layer whose thickness follows the head. Only in old models can a water table rise above the top.
+double thicknessAt(double h, int cell, const FlowPackage& flowPackage) {
+  const Grid& grid = flowPackage.grid;
+  if (flowPackage.headLimitedByTop(grid.layerOf(cell))) h = std::min(h, double{grid.topOf(cell)});
+  return h - grid.bottomOf(cell);
+}
+
+}  // namespace
+
+void QSL1THCKAD(const FlowPackage& flowPackage, const Time& time, const Flow& flow, const Subgrid& subgrid,
+                Water& water) {
+  const Grid& grid = flowPackage.grid;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const int cell = subgrid.inGrid[n];
+    const double h = flow.HNEW[cell], TOP = grid.topOf(cell), BOT = grid.bottomOf(cell);
+    const bool wasDry = water.IBOUND[n] == 0, isWet = flow.IBOUND[cell] != 0;
+    water.IBOUND[n] = flow.IBOUND[cell];
+    if (!isWet) water.THCK[n] = 0;
+    // In a transient period storage fills the cell.
+    if (isWet && wasDry && time.steady() && flowPackage.LAYFLOWTYPE(grid.layerOf(cell)))
+      water.THCK[n] = thicknessAt(h, cell, flowPackage);
+
+    const bool highest = isWet && flow.IBOUND[cell - grid.plane()] == 0;  // of those one below the other
+    water.SATFRAC[n] = highest && h < TOP ? (h - BOT) / (TOP - BOT) : 0;
+  }
+}
+
+void startThickness(const FlowPackage& flowPackage, const Time& time, const Flow& flow, const Subgrid& subgrid,
+                    Water& water, Units& units) {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const int cell = subgrid.inGrid[n];
+    if (flow.IBOUND[cell] == 0 || !flowPackage.LAYFLOWTYPE(flowPackage.grid.layerOf(cell))) continue;
+    water.THCK[n] = thicknessAt(time.steady() ? flow.HNEW[cell] : double{flow.HOLD[cell]}, cell, flowPackage);
+  }
+  for (int k = 1; k <= subgrid.NSLAY; ++k)
+    printCalculated(water.THCK.layer(k), "UPDATED SATURATED THICKNESS", k, 0, subgrid.NSCOL, subgrid.NSROW,
+                    units.IOUTQSL, units);
+}
+
+namespace {
+
+// A cell of a layer that conducts the same whatever its head: above the top water is stored by squeezing it into the
+// pores, below the top the thickness changes. What storage took, `gained`, is divided where the head crosses the top.
+void fill(int n, double gained, double S1, double DN, double DO, double area, Water& water) {
+  Real& T = water.THCK[n];
+  Real& P = water.POROS[n];
+  if (DO >= 0 && DN >= 0) {
+    P += gained / (area * T);
+  } else if (DO <= 0 && DN <= 0) {
+    T += gained / (area * P);
+  } else if (DN > 0) {
+    T += (gained - S1 * DN) / (area * P);
+    P += S1 * DN / (area * T);
+  } else {
+    P -= S1 * DO / (area * T);
+    T += (gained + S1 * DO) / (area * P);
+  }
+}
+
+[[noreturn]] void refuseDryCell(int n, double Q, std::string_view where, const Time& time, const Subgrid& subgrid,
+                                const Water& water, Units& units) {
+  const int IOUT = units.IOUTQSL;
+  const Place p = subgrid.own(n);
+  units.writeFree(IOUT, " ERROR, ACTIVE CELL DEWATERED FOR TRANSPORT");
+  units.writeFree(IOUT, "js,is,ks", p.column, p.row, p.layer);
+  units.writeFree(IOUT, "buff,delt,delc,delr,thck,por,ibound", Q, time.DELT, subgrid.DELR[p.column],
+                  subgrid.DELC[p.row], water.THCK[n], water.POROS[n], water.IBOUND[n]);
+  USTOP(where);
+}
+
+}  // namespace
+
+void UPDATE(const FlowPackage& flowPackage, const Time& time, const Flow& flow, const Subgrid& subgrid, Water& water,
+            Units& units) {
+  const Grid& grid = flowPackage.grid;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const int cell = subgrid.inGrid[n];
+    if (flow.IBOUND[cell] <= 0) continue;
+    const double Q = flowPackage.storage(cell, time, flow).at(flow.HNEW[cell]), gained = -Q * time.DELT;
+    const double area = subgrid.areaOf(n), TOP = grid.topOf(cell);
+    const bool follows = flowPackage.LAYFLOWTYPE(grid.layerOf(cell));
+    if (follows) water.THCK[n] += gained / (area * water.POROS[n]);
+    else fill(n, gained, flowPackage.primaryStorage(cell).value_or(0), flow.HNEW[cell] - TOP, flow.HOLD[cell] - TOP,
+              area, water);
+    const bool holdsWater = water.THCK[n] > 0 && water.POROS[n] > 0;  // false for what is no number, too
+    if (!holdsWater)
+      refuseDryCell(n, Q, follows ? " ERROR IN ROUTINE UPDATE AT DEWATERING 1" : " IN ROUTINE UPDATE AT DEWATERING 2",
+                    time, subgrid, water, units);
+  }
+}

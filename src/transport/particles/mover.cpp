@@ -1,0 +1,282 @@
+#include "transport/particles/mover.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "transport/particles/boundary.h"
+#include "transport/particles/start.h"
+#include "transport/particles/track.h"
+
+namespace {
+
+void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
+                  const Dk* dk, const Solute& solute, Particles& particles) {
+  const bool varies = options.DECAY == 0 && dk != nullptr && dk->decays();
+  const double everywhere = std::exp(-options.DECAY * moves.TIMV), area = subgrid.cdel() * subgrid.rdel();
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    particles.S[n] = 1 / (area * water.THCK[n] * water.POROS[n] * solute.RF[n]);
+    particles.REMAINS[n] = varies ? std::exp(-dk->rate(n, solute.RF[n]) * moves.TIMV) : everywhere;
+  }
+}
+
+// One move of all particles.
+//
+// Where water enters or leaves, so do particles: one that leaves a source, or a cell at the boundary of the subgrid, is
+// replaced by another; one that enters a sink takes the place of one that the sink has swallowed. Among the sources and
+// sinks only constant heads and those that the user has marked are worth it; the others just dilute (SMOC5SRC).
+class Advection {
+ public:
+  Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+            const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
+      : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
+        particles(particles), units(units), tracker(subgrid, options, water, moves, particles.S) {}
+
+  void carryAll() {
+    if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
+                    "'REGENERATING PARTICLES',/)"_f))
+      return;
+    SMOC5GEN(subgrid, options, water, solute, particles, units);
+    std::swap(particles.NPOLD, particles.NPCELL);
+    particles.NPCELL.fill(0);
+    if (!tryCarryAll("(/,5X,' *** ERROR ***',10X,'NPMAX EXCEEDED -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
+                     "'MUST INCREASE NPMAX')"_f))
+      USTOP();
+  }
+
+ private:
+  // False when the table is full; `fullText` then tells so.
+  bool tryCarryAll(const Format& fullText) {
+    particles.SUMMASS.fill(0);
+    unlisted = 0;
+    const int NP = particles.NP();  // particles that are created on the way wait for the next move
+    for (int ip = 0; ip < NP; ++ip) {
+      if (particles.table[ip].vacant() || carry(ip)) continue;
+      units.write(units.IOUTQSL, fullText, moves.IMOV, ip + 1);
+      return false;
+    }
+    fillVacancies(NP);
+    return true;
+  }
+
+  // False when the table is full.
+  bool carry(int ip) {
+    Particle particle = particles.table[ip];
+    const int from = particle.cell;
+    if (water.IBOUND[from] == 0) return true;  // it waits until there is water again
+
+    std::array<int, 3> moved{};
+    if (!travel(ip, particle, moved)) {
+      remove(ip);
+      return water.IBOUND[particle.cell] == 0 || replaceAtBoundary(from, moved, particle);
+    }
+    const int to = particle.cell;
+    particle.PCONC *= particles.REMAINS[to];
+    count(to, particle.PCONC, 1);
+    particles.table[ip] = particle;
+    if (to == from) return true;
+    particles.table[ip].atHome = false;
+    if (!replace(from, moved, particle)) return false;
+    if (createsAndRemoves(to) && swallows(to) && particles.NPOLD[to] >= 1) {
+      count(to, -solute.CONC[to], -1);
+      --particles.NPOLD[to];
+      remove(ip);
+    }
+    return true;
+  }
+
+  // False when it doesn't end in a cell with water. `moved` gets the columns, rows and layers that it has crossed.
+  bool travel(int ip, Particle& particle, std::array<int, 3>& moved) const {
+    double left = moves.TIMV;
+    for (int crossed = 0; crossed < 1'000'000; ++crossed) {
+      const auto side = tracker.advance(particle.cell, particle.at, left);
+      if (!side) return true;
+      moved[axisOf(*side)] += isHigh(*side) ? 1 : -1;
+      if (!subgrid.has(particle.cell, *side)) return false;
+      particle.cell += subgrid.step(*side);
+      if (water.IBOUND[particle.cell] == 0) {
+        if (!files.has("BFLX"))
+          units.writeFree(units.IOUTQSL, "***WARNING*** PARTICLE ENTERED INACTIVE CELL; WILL BE REMOVED");
+        return false;
+      }
+      if (left <= 0) return true;
+    }
+    const Place p = subgrid.place(particle.cell);
+    units.write(units.IOUTQSL, "(/,' *** ERROR *** PARTICLE',I8,' DOES NOT COME TO THE END OF ITS MOVE: LAYER',I4,"
+                               "' ROW',I5,' COLUMN',I5)"_f, ip + 1, p.layer, p.row, p.column);
+    USTOP();
+  }
+
+  bool createsAndRemoves(int cell) const { return water.IBOUND[cell] < 0 || particles.ISRCFLAG[cell] != 0; }
+  // Water vanishes inside the cell, whether rain falls there or not. Where a sink takes it through a face, it takes
+  // particles along by itself.
+  bool swallows(int cell) const {
+    double inflow = 0;
+    for (const Through& q : water.flows[cell]) inflow += q.low - q.high;
+    return sources.SNKFLO[cell] < 0 && inflow > -0.5 * sources.SNKFLO[cell];
+  }
+  void count(int cell, double PCONC, int number) {
+    particles.SUMMASS[cell] += PCONC;
+    particles.NPCELL[cell] += number;
+  }
+
+  // After `gone` has left the cell `from`. It still knows whether it had been at home there.
+  bool replace(int from, const std::array<int, 3>& moved, const Particle& gone) {
+    if (!createsAndRemoves(from)) return replaceAtBoundary(from, moved, gone);
+    const Real CONC = solute.CONC[from];
+    if (swallows(from)) {
+      count(from, CONC * particles.REMAINS[from], 1);
+      if (particles.NPOLD[from] > 0) --particles.NPOLD[from];
+      return append(from, static_cast<int>(particles.pattern.size()) - 1, false, CONC);
+    }
+    if (sources.SRCFLO[from] > 0) return !gone.atHome || append(from, gone.IPTPND, true, CONC);
+    return replaceAtBoundary(from, moved, gone);
+  }
+
+  bool replaceAtBoundary(int from, const std::array<int, 3>& moved, const Particle& gone) {
+    if (!subgrid.SGSMALLER() || !gone.atHome) return true;
+    const auto next = newcomer(from, moved, subgrid, water);
+    const bool marked = particles.ISRCFLAG[from] != 0 &&
+                        std::ranges::any_of(SIDES, [&](Side side) { return !subgrid.has(from, side); });
+    if (!next && !marked) return true;
+    const double REMAINS = particles.REMAINS[from];
+    const double PCONC =
+        next ? std::sqrt(REMAINS) * sources.CPRIME(from, next->side, subgrid) : REMAINS * solute.CONC[from];
+    count(from, PCONC, 1);
+    if (!append(from, gone.IPTPND, true, PCONC)) return false;
+    if (next && next->along && !marked) particles.table.back().at[*next->along] = gone.at[*next->along];
+    return true;
+  }
+
+  bool append(int cell, int IPTPND, bool atHome, double PCONC) {
+    if (particles.NP() == options.NPMAX) return false;
+    particles.table.push_back({cell, IPTPND, atHome, static_cast<Real>(PCONC), particles.pattern[IPTPND].at()});
+    return true;
+  }
+
+  void remove(int ip) {
+    particles.table[ip] = {};
+    std::vector<int>& list = particles.IVACANT;
+    while (unlisted < list.size() && list[unlisted] >= 0) ++unlisted;
+    if (unlisted == list.size()) list.push_back(-1);
+    list[unlisted] = ip;
+  }
+  void fillVacancies(int NP) {
+    for (int& place : particles.IVACANT) {
+      if (particles.NP() == NP) return;
+      if (place < 0) continue;
+      particles.table[place] = particles.table.back();
+      particles.table.pop_back();
+      place = -1;
+    }
+  }
+
+  const QslFiles& files;
+  const Subgrid& subgrid;
+  const TransportOptions& options;
+  const Water& water;
+  const Sources& sources;
+  const Moves& moves;
+  Solute& solute;
+  Particles& particles;
+  Units& units;
+  const Tracker tracker;
+  std::size_t unlisted = 0;  // entries of IVACANT before this one are in use
+};
+
+// Returns how many cells with variable head have no particles.
+int averageCells(const Subgrid& subgrid, const Water& water, const Particles& particles, Solute& solute) {
+  int empty = 0;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    if (particles.NPCELL[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / particles.NPCELL[n];
+    else if (water.IBOUND[n] > 0) ++empty;
+    solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
+  }
+  return empty;
+}
+
+void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units& units) {
+  const int IOUT = units.IOUTQSL;
+  units.write(IOUT, "(/,5X,'*** FZERO EXCEEDED  ---  REGENERATING PARTICLES ***',/)"_f);
+  units.write(IOUT, "(/,2X,'NUMBER OF PARTICLES PER CELL',/)"_f);
+  for (int k = 1; k <= subgrid.NSLAY; ++k) {
+    units.write(IOUT, "(/,' FOR SUBGRID LAYER (KS) =',I6,/)"_f, k);
+    const std::span<const int> layer = particles.NPCELL.layer(k);
+    for (int i = 0; i < subgrid.NSROW; ++i)
+      units.write(IOUT, "(5X,30I4)"_f, layer.subspan(i * subgrid.NSCOL, subgrid.NSCOL));
+  }
+}
+
+// What sources, sinks and evapotranspiration do to the solute of a cell in a unit of time. Calls change(cell, mass,
+// flow): a sink takes water as it is in the cell, a source mixes with it, evapotranspiration leaves solute behind.
+template <class Change>
+void changeBySources(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+                     const Sources& sources, const Moves& moves, const Solute& solute, SoluteBudget& budget,
+                     Change change) {
+  const double A = std::exp(-0.5 * options.DECAY * moves.TIMV);  // for half of the move, on average
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const double ET = sources.ETFLOW[n], SRCFLO = sources.SRCFLO[n], SNKFLO = sources.SNKFLO[n];
+    if (water.IBOUND[n] == 0 || (SRCFLO == 0 && SNKFLO == 0 && ET == 0)) continue;
+    const double CAVG = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
+    const double net = SRCFLO + SNKFLO + ET;
+    double C = CAVG;
+    if (A <= 0.9 && net > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
+      C = std::sqrt(double{solute.CONCOLD[n]} * solute.CONC[n]);
+    const double comes = A * sources.SRCMASS[n], goes = SNKFLO + (options.AGER ? ET : 0);
+    budget.SRCTERMDECAY += (comes - sources.SRCMASS[n]) * moves.TIMV;
+    change(n, comes + goes * CAVG - net * C, SRCFLO + (options.AGER ? 0 : ET));
+  }
+}
+
+}  // namespace
+
+void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+          const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
+          Units& units) {
+  prepareCells(subgrid, options, water, moves, dk, solute, particles);
+  Advection(files, subgrid, options, water, sources, moves, solute, particles, units).carryAll();
+  units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
+              moves.IMOV);
+
+  const int empty = averageCells(subgrid, water, particles, solute);
+  if (empty > 0) units.write(units.IOUTQSL, "(/,5X,'NUMBER OF CELLS WITH ZERO PARTICLES  =',I6)"_f, empty);
+  if (empty <= particles.NZCRIT) return;
+  tellRegeneration(subgrid, particles, units);
+  SMOC5GEN(subgrid, options, water, solute, particles, units);
+}
+
+void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+              const Moves& moves, Solute& solute, SoluteBudget& budget) {
+  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double) {
+    solute.DCONC[n] += mass * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+  });
+}
+
+void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+                const Moves& moves, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
+  implicit.IMPEXPL.fill(0);
+  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
+    const double TIMV = moves.TIMV / subgrid.areaOf(n);
+    implicit.IMPEXPL[n] = mass * TIMV;
+    if (moves.IMOV == 1) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * std::max(dilution, 0.0);
+  });
+}
+
+void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
+  // A cell that loses solute takes the same part from each of its particles: none of them gets below 0.
+  Cells<double>& keeps = particles.SUMMASS;  // the sums of this move have been used
+  for (int n = 0; n < keeps.size(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    const double before = solute.CONC[n], after = before + solute.DCONC[n];
+    keeps[n] = before > 0 && solute.DCONC[n] < 0 && after > 0 ? after / before : 0;
+    solute.CONC[n] = after;
+  }
+  for (Particle& particle : particles.table) {
+    if (particle.vacant()) continue;
+    const int n = particle.cell;
+    if (water.IBOUND[n] < 1 || particles.ISRCFLAG[n] != 0) particle.PCONC = solute.CONC[n];
+    else if (keeps[n] > 0) particle.PCONC *= keeps[n];
+    else particle.PCONC += solute.DCONC[n];
+  }
+}

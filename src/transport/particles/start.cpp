@@ -1,0 +1,102 @@
+#include "transport/particles/start.h"
+
+#include <algorithm>
+
+#include "transport/state/schedule.h"
+
+namespace {
+
+void placeInCell(int cell, Real CONC, const TransportOptions& options, Particles& particles, Units& units) {
+  const int n = static_cast<int>(particles.pattern.size()) - 1;
+  particles.NPCELL[cell] = n;
+  if (particles.NP() + n > options.NPMAX) {
+    units.write(units.IOUTQSL, "(/,' TOTAL NUMBER OF PARTICLES GENERATED =',I10)"_f, options.NPMAX + 1);
+    units.writeFree(units.IOUTQSL, " ** ERROR ** -- NPMAX EXCEEDED, STOPPING");
+    units.writeFree(units.IOUTQSL, "       INCREASE NPMAX AND RERUN");
+    USTOP();
+  }
+  for (int i = 0; i < n; ++i)
+    particles.table.push_back({cell, i, true, CONC, particles.pattern[i].at()});
+}
+
+void noteInitialMass(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    const double mass = solute.CONC[n] * water.poreVolume(n, subgrid);
+    budget.dissolved.initial += mass;
+    if (solute.RFFLAG) budget.sorbed.initial += (solute.RF[n] - 1) * mass;
+  }
+}
+
+// The layer coordinate that files show: within the water of a cell, when the user wants it so.
+double shownLayer(const Particle& particle, double PNEWL, const Transport& transport) {
+  if (particle.vacant() || transport.options.IPRTFM <= 0) return PNEWL;
+  const double SATFRAC = transport.water.SATFRAC[particle.cell];
+  return SATFRAC > 0.001 ? PNEWL + (1 - particle.at[LAYER]) * (1 - SATFRAC) : PNEWL;
+}
+
+}  // namespace
+
+void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Solute& solute,
+              Particles& particles, Units& units) {
+  particles.table.clear();
+  particles.IVACANT.clear();
+  const std::size_t most = static_cast<std::size_t>(subgrid.nodes()) * (particles.pattern.size() - 1);
+  particles.table.reserve(std::min(most, static_cast<std::size_t>(options.NPMAX)));
+  int NACTIV = 0;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] != 0) {
+      placeInCell(n, solute.CONC[n], options, particles, units);
+      ++NACTIV;
+      continue;
+    }
+    particles.NPCELL[n] = 0;
+    if (options.PTWTFLAG() || solute.CONC[n] == options.CONCINACT) continue;
+    solute.CONC[n] = options.CONCINACT;
+    const Place p = subgrid.place(n);
+    units.write(units.IOUTQSL, "(' *** WARNING *** TRANSPORT CELL WENT DRY (J,I,K)=',3I4)"_f, p.column, p.row, p.layer);
+  }
+  particles.NZCRIT = static_cast<int>(NACTIV * double{options.FZERO});
+  units.write(units.IOUTQSL, "(/,' TOTAL NUMBER OF PARTICLES GENERATED =',I10,/,"
+                             "' TOTAL NUMBER OF ACTIVE NODES (NACTIV) =',I10,/,"
+                             "' MAX. NUMBER OF CELLS THAT CAN BE VOID OF PARTICLES (NZCRIT) = ',I6,/,"
+                             "5X,'(IF NZCRIT EXCEEDED, PARTICLES ARE REGENERATED)')"_f,
+              particles.NP(), NACTIV, particles.NZCRIT);
+}
+
+void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
+  const TransportOptions& options = transport.options;
+  if (!options.particles()) {
+    units.write(units.IOUTQSL, "(/,' PARTICLES NOT USED WITH ELLAM ',/,' METHOD; NO PARTICLE OUTPUT.',/)"_f);
+    return;
+  }
+  if (time.KPER != options.IPERQSL) return;
+  noteInitialMass(transport.subgrid, transport.water, transport.solute, transport.budget);
+  SMOC5GEN(transport.subgrid, options, transport.water, transport.solute, transport.particles, units);
+  writeParticles(time, transport, units);
+}
+
+void writeParticles(const Time& time, const Transport& transport, Units& units) {
+  const Moves& moves = transport.moves;
+  const int NPNTPL = transport.options.NPNTPL;
+  if (moves.IMOV > 0 && (NPNTPL < -2 || !due(NPNTPL, moves, time))) return;
+  const int PRTA = transport.files.unit("PRTA"), PRTB = transport.files.unit("PRTB");
+  if (PRTA <= 0 && PRTB <= 0) return;
+
+  std::vector<Real> values;
+  values.reserve(4 * transport.particles.table.size());
+  for (const Particle& particle : transport.particles.table) {
+    const Coordinates c = coordinates(particle, transport.subgrid);
+    for (double value : {c.PNEWC, c.PNEWR, shownLayer(particle, c.PNEWL, transport), double{particle.PCONC}})
+      values.push_back(static_cast<Real>(value));
+  }
+  const int NP = transport.particles.NP();
+  if (PRTA > 0) {
+    units.write(PRTA, "(4I10,1P,2E12.4)"_f, time.KPER, time.KSTP, moves.IMOV, NP, moves.TIMV, moves.SUMTCH);
+    if (NP > 0) units.write(PRTA, "(1P,4E12.4)"_f, std::span<const Real>(values));
+  }
+  if (PRTB > 0) {
+    units.writeBinary(PRTB, moves.IMOV, NP, static_cast<Real>(moves.TIMV), static_cast<Real>(moves.SUMTCH));
+    units.writeBinary(PRTB, std::span<const Real>(values));
+  }
+}

@@ -1,0 +1,110 @@
+#pragma once
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "transport/state/moves.h"
+#include "transport/state/options.h"
+#include "transport/state/solute.h"
+#include "transport/state/subgrid.h"
+#include "transport/state/water.h"
+
+// How a particle moves along one axis of its cell. The rate is linear between two faces, so it can grow or fade on the
+// way. A position is 0 at the face toward lower numbers and 1 at the other one.
+struct Motion {
+  static constexpr double NEVER = std::numeric_limits<double>::infinity();
+
+  double v = 0;      // rate at the particle, cells/time
+  double T = NEVER;  // time until it comes to the face ahead
+  double A = 0;      // how much the rate changes along the cell, 1/time; 0 for a uniform one
+
+  double distance(double t) const { return A == 0 ? v * t : std::expm1(A * t) / A * v; }
+};
+
+// V1 and V2 are the flows through the two faces, X is the position, S turns a flow into a rate. Rates below THR count
+// as uniform. Whoever doesn't go on after the time `left` needs no T beyond it, which takes long to find.
+inline Motion PTWT1TEXIT(double V1, double V2, double X, double S, double THR, double left = Motion::NEVER) {
+  constexpr double nothing = 1e-20;
+  const double dV = V2 - V1, v = (V1 + X * dV) * S;
+  if (v == 0 || (std::abs(dV) < nothing && std::abs(V1) < nothing)) return {};
+  const double end = (v > 0 ? V2 : V1) * S, way = v > 0 ? 1 - X : X, speed = std::abs(v);
+  if (end * v <= 0) return {v, Motion::NEVER, dV * S};  // the water stands still before that face
+  const bool uniform = std::abs(dV) < nothing || speed < THR || std::abs(end - v) < 1e-4 * speed;
+  const double A = uniform ? 0 : dV * S;
+  if (std::max(speed, std::abs(end)) * left < way) return {v, Motion::NEVER, A};
+  return {v, uniform ? way / speed : std::log(end / v) / A, A};
+}
+
+// The way of particles through the water of a flow time step.
+class Tracker {
+ public:
+  // `S`, by cell, is the rate of solute in cells/time for a unit of flow.
+  Tracker(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
+          const Cells<double>& S)
+      : subgrid(subgrid), water(water), S(S), bilinear(options.INTRPL == 2), THR(0.001 * moves.velocities.fastest()),
+        soon(1e-4 * moves.TIMV) {}
+
+  // Takes a particle on until it crosses a face of its cell, or until the time `left` is over. Returns the side that it
+  // crossed; it is then in the cell over there, `close` to that face.
+  std::optional<Side> advance(int cell, std::array<double, 3>& at, double& left) const {
+    std::array<Motion, 3> motion;
+    double first = Motion::NEVER;
+    Side ahead{};
+#pragma GCC unroll 3
+    for (Axis axis : AXES) {
+      motion[axis] = along(axis, cell, at, left + soon);
+      if (motion[axis].T >= first) continue;
+      first = motion[axis].T;
+      ahead = motion[axis].v > 0 ? highSide(axis) : lowSide(axis);
+    }
+    const double t = std::min(left, first);
+    left -= t;
+#pragma GCC unroll 3
+    for (Axis axis : AXES)
+      if (motion[axis].v != 0) at[axis] = std::clamp(at[axis] + motion[axis].distance(t), close, 1 - close);
+    // Only one face at a time: whoever cuts a corner would come to a cell that the water doesn't reach.
+    if (first - t >= soon) return {};
+    at[axisOf(ahead)] = isHigh(ahead) ? close : 1 - close;
+    return ahead;
+  }
+
+ private:
+  static constexpr double close = 1e-4;
+
+  Motion along(Axis axis, int cell, const std::array<double, 3>& at, double left) const {
+    if (bilinear && axis != LAYER) return acrossRows(axis, cell, at);
+    const Through& q = water.flows[cell][axis];
+    return PTWT1TEXIT(q.low, q.high, at[axis], S[cell], THR, left);
+  }
+
+  // Bilinear interpolation: flows through the faces change toward the neighbour that the particle is closer to.
+  Motion acrossRows(Axis axis, int cell, const std::array<double, 3>& at) const {
+    Through q = water.flows[cell][axis];
+    const Axis other = axis == COLUMN ? ROW : COLUMN;
+    const Side toward = at[other] < 0.5 ? lowSide(other) : highSide(other);
+    const int next = cell + subgrid.step(toward);
+    if (at[other] != 0.5 && subgrid.has(cell, toward) && water.THCK[next] != 0) {
+      const double w = 1 - std::abs(at[other] - 0.5);
+      const Through& beside = water.flows[next][axis];
+      if (goesOn(cell, next, lowSide(axis))) q.low = w * (q.low - beside.low) + beside.low;
+      if (goesOn(cell, next, highSide(axis))) q.high = w * (q.high - beside.high) + beside.high;
+    }
+    const double v = (q.low + at[axis] * (q.high - q.low)) * S[cell];
+    if (v == 0) return {};
+    const double ahead = v > 0 ? q.high : q.low, way = v > 0 ? 1 - at[axis] : -at[axis];
+    return {v, ahead * v > 0 ? way / v : Motion::NEVER};  // nothing crosses a face against the water
+  }
+  bool goesOn(int cell, int next, Side side) const {  // water on the other side of both faces, or the subgrid ends
+    const int step = subgrid.step(side);
+    return !subgrid.has(cell, side) || (water.THCK[cell + step] != 0 && water.THCK[next + step] != 0);
+  }
+
+  const Subgrid& subgrid;
+  const Water& water;
+  const Cells<double>& S;
+  const bool bilinear;
+  const double THR;
+  const double soon;  // a face that is reached so soon after the end of a move is crossed in it
+};

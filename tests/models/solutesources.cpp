@@ -1,0 +1,145 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <regex>
+
+#include "models/plume.h"
+
+// Solute that packages bring and take, in whole models.
+
+namespace {
+
+Model cells(const std::string& name, const std::string& rows, const std::string& columns, const std::string& period,
+            const std::string& head) {
+  Model m(name);
+  m.package("DIS", "1 " + rows + " " + columns + " 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n" +
+                       period + "\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT " + head + "\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n" +
+                          std::string(period.ends_with("TR") ? "CONSTANT 1e-3\n" : ""))
+      .package("SIP", "500 5\n1 1e-10 0 .001 0\n");
+  return m;
+}
+
+}  // namespace
+
+// A tank of one cell holds 250 of water. In each of ten steps 10 of it are replaced by water with a concentration of 2:
+// MOC then has 2 (1 - 0.96^n), whoever brings the water and takes it.
+TEST(SoluteSources, Tank) {
+  const std::string bringing = "1 0 CBC AUX CONC\n1\n1 1 1 5 2\n", taking = "1 0 CBC\n1\n1 1 1 -5\n",
+                    boundary = "1 0 CBC AUX CONC\n1\n1 1 1 0 10 9\n";
+  using Files = std::vector<std::pair<std::string, std::string>>;
+  const struct { std::string term; Files files; bool closes; } cases[] = {
+      {"GENL. HEAD-DEP. BDYS.", {{"GHB", "1 0 CBC AUX CONC\n1\n1 1 1 20 10 2\n"}, {"WEL", taking}}, true},
+      {"RIVERS", {{"RIV", "1 0 CBC AUX CONCENTRATION\n1\n1 1 1 20 10 0 2\n"}, {"WEL", taking}}, true},
+      {"WELLS", {{"WEL", bringing}, {"GHB", boundary}}, false},
+      {"WELLS", {{"WEL", bringing}, {"DRN", "1 0 CBC\n1\n1 1 1 5 10\n"}}, false},
+      {"WELLS", {{"WEL", bringing}, {"DRT", "1 0 0 0 CBC\n1\n1 1 1 5 10\n"}}, false},
+      {"SPECIFIED FLOW (FHB)",
+       {{"FHB", "1 1 0 0 0 1 0\nCONC 0\n15 1 0\n0\n15 1 0\n1 1 1 0 5\n15 1 0\n2\n"}, {"GHB", boundary}}, false},
+      {"RECHARGE", {{"RCH", "1 0\n1\nCONSTANT .05\n"}, {"GHB", boundary}}, false}};
+  for (const auto& c : cases) {
+    Model m = cells("tank", "1", "1", "20 10 1 SS", "10");
+    for (const auto& [type, text] : c.files) m.package(type, text);
+    Plume plume(m, {.subgrid = "1 1 1 1 1 1", .particles = "0 1"});
+    plume.file("CRCH", "0\nCONSTANT 2\n");
+    ASSERT_EQ(plume.run(), 0) << c.term << m.screen;
+    EXPECT_NEAR(plume.last().at(0), 2 * (1 - std::pow(0.96, 10)), 1e-9) << c.term;
+    EXPECT_NEAR(plume.budget(c.term).at(0), 200, 1e-9);
+    EXPECT_LT(std::abs(plume.budget("RESIDUAL").at(0)), c.closes ? 1e-9 : 4) << c.term;
+  }
+}
+
+// Five days of pumping from a closed aquifer take solute, and no concentration changes, wherever its head stands.
+TEST(SoluteSources, StorageGivesWaterWithItsSolute) {
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string head : {"20", "11", "10", "8"}) {
+      Model m = cells("storage", "5", "5", "10 5 1 TR", head);
+      m.package("WEL", "1 0 CBC\n1\n1 3 3 -5\n");
+      Plume plume(m, {.method = method, .subgrid = "1 1 1 5 1 5", .reactions = "0 0 0", .concentrations = "CONSTANT 10",
+                      .dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1"});
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      for (double C : plume.last()) EXPECT_NEAR(C, 10, 1e-11) << method << head;
+      EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 62000, 1e-6) << method << head;
+      EXPECT_NEAR(plume.budget("WELLS").at(1), -500, 1e-9) << method << head;
+      EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 1e-6) << method << head;
+    }
+}
+
+// Water from constant heads has the concentration that CHD or FHB gives it, in each period its own; else its zone's.
+TEST(SoluteSources, ConstantHeadsBringSolute) {
+  const struct { std::string name, CHD, FHB; double first, second; } cases[] = {
+      {"zone", "1 0\n1\n1 1 1 11 11\n-1\n", "", 7, 7},
+      {"CHD", "1 AUX CONC\n1\n1 1 1 11 11 2\n1\n1 1 1 11 11 3\n", "", 2, 3},
+      {"FHB", "", "2 0 1 1 0 0 1\nCONC 1\n14 1 0\n0 20\n14 1 0\n1 1 1 0 11 11\n14 1 0\n2 4\n", 3, 4}};
+  for (const auto& c : cases) {
+    Model m("heads");
+    m.package("DIS", "1 1 2 2 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n10 1 1 SS\n10 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1\n-999\nCONSTANT 11\n")
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package(c.FHB.empty() ? "CHD" : "FHB", c.FHB + c.CHD)
+        .package("WEL", "1 0 CBC\n1\n1 1 2 -5\n-1\n")
+        .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+    Plume plume(m, {.subgrid = "1 1 1 1 1 2", .particles = "0 2", .reports = "-1 0 0 0 0 0 0", .zones = "1\n-1 7"});
+    ASSERT_EQ(plume.run(), 0) << c.name << m.screen << plume.listing();
+    EXPECT_NEAR(plume.budget("CONSTANT HEAD").at(0), 50 * (c.first + c.second), 1e-6) << c.name;
+  }
+}
+
+// A row of cells whose water has a concentration of 1. In the middle a ditch takes most of it, or all, from its cell or
+// through its bed, and a little rain falls there. Marked as a strong sink or not, it has nearly the same concentration.
+TEST(SoluteSources, RainOnADitch) {
+  for (const std::string strong : {"0", "1"})
+    for (const std::string take : {"20", "40"})
+      for (const std::string IFACE : {"0", "6"})
+        for (const std::string particles : {"0 1", "0 4"}) {
+          Model m("ditch");
+          m.package("DIS", "1 1 21 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n400 10 1 SS\n")
+              .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 19*1 -1\n-999\nINTERNAL 1 (FREE) -1\n20 19*15 10\n")
+              .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+              .package("WEL", "2 0 CBC AUX CONC AUX IFACE\n2\n1 1 11 -" + take + " 0 " + IFACE + "\n1 1 11 .5 0 0\n")
+              .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+          Plume plume(m, {.subgrid = "1 1 1 1 1 21", .particles = particles, .moves = "0.7 0.05 1",
+                          .reports = "-1 0 0 0 0 0 0", .zones = "1\n-1 1",
+                          .strong = "INTERNAL 1 (FREE) -1\n10*0 " + strong + " 10*0"});
+          ASSERT_EQ(plume.run(), 0) << m.screen;
+          for (const Concentrations& c : plume.records())
+            for (double C : c.values) EXPECT_TRUE(C >= 0 && C <= 1 + 1e-9) << C;
+          EXPECT_NEAR(plume.last().at(10), 0.99, 0.01) << strong << take << IFACE << particles;
+        }
+}
+
+// What the brook beside the landfill gets, in kg in each two years: as the guide says with its wall and without it.
+TEST(SoluteSources, ExampleOfTheGuide) {
+  const auto brook = [](bool wall) {
+    Model m = Model::example("landfill");
+    const auto remove = [&](const std::string& file, const char* line) {
+      m.file(file, std::regex_replace(m.read(file), std::regex(line), ""));
+    };
+    if (!wall) {
+      remove("landfill.nam", "HFB6.*\n");
+      remove("landfill.qsl", "CHFB.*\n");
+    }
+    EXPECT_EQ(m.command("landfill"), 0) << m.screen;
+    const std::string listing = m.read("landfill.out");
+    const std::regex line("RIVERS = +-(\\S+)");
+    std::vector<double> all;
+    double before = 0;
+    for (std::sregex_iterator in(listing.begin(), listing.end(), line), end; in != end; ++in) {
+      const double sum = std::stod((*in)[1]) / 1000;
+      all.push_back(sum - before);
+      before = sum;
+    }
+    return all;
+  };
+  const std::vector<double> with = brook(true), without = brook(false);
+  ASSERT_EQ(with.size(), 10u);
+  EXPECT_NEAR(with[0] + with[1] + with[2], 91, 0.5);
+  EXPECT_NEAR(without[0] + without[1] + without[2], 213, 0.5);
+  // In the end as much as the rain brings: 1 mm a day on 20 cells of 100 m², with 100 g/m³.
+  const double rain = 0.001 * 20 * 100 * 100 * 730 / 1000;
+  for (int n = 5; n < 10; ++n) {
+    EXPECT_NEAR(with[n], rain, 0.02 * rain) << n;
+    EXPECT_NEAR(without[n], rain, 0.002 * rain) << n;
+  }
+}

@@ -1,0 +1,204 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "models/plume.h"
+
+// Solute transport in whole models, against closed forms and against itself.
+
+namespace {
+
+// A row of 102 cells between two constant heads. Its water takes a day from cell to cell; solute moves in all but the
+// outermost cells.
+Model column(const std::string& name) {
+  Model m(name);
+  m.package("DIS", "1 1 102 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n50 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 100*1 -1\n-999\nINTERNAL 1 (FREE) -1\n2 100*1.5 1\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 25.25\nCONSTANT 1\n")
+      .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+  return m;
+}
+MainInput front(const std::string& method) {
+  return {.method = method, .subgrid = "1 1 1 1 2 101", .reactions = "0 0 0", .boundary = "CONSTANT 1",
+          .dispersivities = "CONSTANT 1\nCONSTANT .1\nCONSTANT .1"};
+}
+
+// The front at x after a time t, when solute enters with the water alone: it doesn't spread in by itself.
+double fluxInlet(double x, double t, double v, double D) {
+  const double s = 2 * std::sqrt(D * t), a = x - v * t, b = x + v * t;
+  return std::erfc(a / s) / 2 + std::sqrt(v * v * t / std::numbers::pi / D) * std::exp(-a * a / s / s) -
+         (1 + v * x / D + v * v * t / D) * std::exp(v * x / D) * std::erfc(b / s) / 2;
+}
+
+}  // namespace
+
+TEST(Transport, FrontInAColumn) {
+  const struct { std::string method; double largest, mean; } cases[] = {{"MOC", 0.010, 0.002}, {"MOCIMP", 0.013, 0.0023}};
+  for (const Program& program : programs)
+    for (const auto& c : cases) {
+      Model m = column("front-" + c.method);
+      Plume plume(m, front(c.method));
+      m.file("pcg.txt", "50 50 1\n" + program.closure);
+      ASSERT_EQ(plume.run(program.name), 0) << m.screen;
+      const std::vector<double> C = plume.last();
+      ASSERT_EQ(C.size(), 100u);
+      double squares = 0;
+      for (int j = 0; j < 100; ++j) {
+        const double error = C[j] - fluxInlet(j + 0.5, 50, 1, 1);
+        EXPECT_LT(std::abs(error), c.largest) << program.name << c.method << j;
+        squares += error * error;
+      }
+      EXPECT_LT(std::sqrt(squares / 100), c.mean) << program.name << c.method;
+      EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(0), 12.5, 12.5 * program.balance) << program.name;
+      EXPECT_NE(plume.listing().find("MOVES REQUIRED TO COMPLETE THIS TIME STEP  =    112\n"), std::string::npos);
+    }
+}
+
+// Solute that begins to move later goes the same way.
+TEST(Transport, BeginsInALaterPeriod) {
+  std::vector<Concentrations> at[2];
+  for (const bool later : {false, true}) {
+    Model m = column("later");
+    m.file("dis.txt", "1 1 102 3 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n8 1 1 SS\n8 1 1 SS\n8 1 1 SS\n");
+    MainInput input = front("MOC");
+    input.reports = "-2 0 0 0 0 0 0";
+    Plume plume(m, input);
+    if (later) plume.file("SSTR", "2\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    at[later] = plume.records();
+  }
+  ASSERT_EQ(at[0].size(), 4u);
+  ASSERT_EQ(at[1].size(), 3u);
+  EXPECT_EQ(at[1][0].step, 0);
+  for (int n = 1; n < 3; ++n) {
+    EXPECT_EQ(at[1][n].moveTime, at[0][n].moveTime + 8);
+    for (int j = 0; j < 100; ++j) EXPECT_NEAR(at[1][n].values[j], at[0][n].values[j], 1e-12);
+  }
+}
+
+// Or never.
+TEST(Transport, NeedsAPeriodToBegin) {
+  for (const std::string SSTR : {"0", "2"}) {
+    Model m = column("never");
+    Plume plume(m, front("MOC"));
+    plume.file("SSTR", SSTR + "\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NE(plume.listing().find("SOLUTE WILL NOT MOVE"), std::string::npos);
+    EXPECT_TRUE(plume.records().empty());
+  }
+}
+
+// Nothing of a model reaches into the next one: neither solute nor files.
+TEST(Transport, InABatch) {
+  Model m = column("batch");
+  Plume plume(m, front("MOC"));
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  const std::string alone = m.read("plume.cnc"), names = m.read("model.nam");
+  m.file("flow.nam", names.substr(0, names.find("QSL"))).file("aquilex.bf", "model.nam\nflow.nam\nmodel.nam\n");
+  ASSERT_EQ(m.command(""), 0) << m.screen;
+  EXPECT_TRUE(m.read("plume.cnc") == alone);
+}
+
+// Wherever solute moves: when all water is the same, it stays so. Rock and flow vary in this model, and water comes from
+// every side. The second period is transient; wells pump there.
+TEST(Transport, UniformStaysUniform) {
+  const struct { std::string name, range; int layers; std::string above, below; bool lateral; } subgrids[] = {
+      {"grid", "1 3 1 7 1 8", 3, "", "", false},
+      {"middle", "2 2 2 6 3 7", 1, " 7", " 7", true},
+      {"lower layers", "2 3 1 7 1 8", 2, " 7", "", false},
+      {"upper layers", "1 2 1 7 1 8", 2, "", " 7", false},
+      {"corner", "1 2 1 4 1 4", 2, "", " 7", true},
+  };
+  for (const auto& s : subgrids)
+    for (const std::string method : {"MOC", "MOCIMP"})
+      for (const auto& [INTRPL, strong] : {std::pair<std::string, std::string>{"1", "1"}, {"2", "0"}}) {
+        Model m("uniform");
+        m.package("DIS", "3 7 8 2 4 2\n0 0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 5\nCONSTANT 0\n"
+                         "100 1 1 SS\n100 2 1.2 TR\n")
+            .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 6*1 -1\n-1 6*1 -1\n8*1\n4*1 0 3*1\n8*1\n8*1\n8*1\n"
+                             "CONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 15\nCONSTANT 15\nCONSTANT 15\n")
+            .package("LPF", "0 -888 0\n1 0 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n"
+                            "INTERNAL 1 (FREE) -1\n1 2 3 4 5 6 7 8\n8*1\n1 1 9 9 1 1 1 1\n8*2\n8*2\n4*1 4*9\n8*5\n"
+                            "CONSTANT .1\nCONSTANT 1e-3\nCONSTANT .2\n"
+                            "CONSTANT .1\nCONSTANT .1\nCONSTANT 1e-3\nCONSTANT 5\nCONSTANT .3\nCONSTANT 1e-3\n")
+            .package("PCG", "200 50 1\n1e-11 1e-9 1 2 1 1 1\n")
+            .package("RCH", "1 0\n1\nCONSTANT .01\n-1\n")
+            .package("WEL", "2 0 CBCALLOCATE AUX CONC\n1\n2 4 4 12 7\n2\n2 4 4 12 7\n1 3 3 -15 7\n")
+            .package("RIV", "1 0 CBCALLOCATE AUX CONC\n1\n1 6 6 16 20 13 7\n-1\n");
+        MainInput input;
+        input.method = method;
+        input.subgrid = s.range;
+        input.reactions = "0 0 .01";
+        input.particles = s.layers == 1 ? "0 4" : "0 8";
+        input.moves = ".7 0.05 " + INTRPL;
+        const auto each = [&](const std::string& record) {
+          std::string all = record;
+          for (int k = 1; k < s.layers; ++k) all += "\n" + record;
+          return all;
+        };
+        input.concentrations = each("CONSTANT 7");
+        input.boundary = s.lateral || !s.above.empty() || !s.below.empty() ? "CONSTANT 7" : "";
+        input.zones = "1\n-1 7";
+        input.strong = each("CONSTANT " + strong);
+        input.dispersivities = "CONSTANT 2\nCONSTANT .5\nCONSTANT .1";
+        input.porosity = each("CONSTANT .2");
+        Plume plume(m, input);
+        plume.file("CRCH", "0\nCONSTANT 7\n-1\n");
+        ASSERT_EQ(plume.run(), 0) << m.screen;
+        for (double C : plume.last())
+          ASSERT_TRUE(C == -1 || std::abs(C - 7) < 1e-12) << C << s.name << method << INTRPL << strong;
+      }
+}
+
+// What can be said in two ways gives the same, bit for bit.
+TEST(Transport, TwoInputsOneResult) {
+  struct Way {
+    std::string name;
+    MainInput input;
+    std::string type, text;  // an option file
+  };
+  const MainInput moc = front("MOC"), imp = front("MOCIMP");
+  const auto with = [](MainInput input, auto change) {
+    change(input);
+    return input;
+  };
+  const auto byCell = [](MainInput& i) { i.boundary = ""; };
+  const auto retards = [](MainInput& i) { i.retardation = "CONSTANT 2"; };
+  const auto fourPlaces = [](MainInput& i) {
+    i.particles = "0 -4", i.pattern = "0 0 -.375\n0 0 -.125\n0 0 .125\n0 0 .375";
+  };
+  const Way ways[][2] = {
+      {{"boundary-list", moc, "", ""}, {"boundary-cells", with(moc, byCell), "CBDY", "CONSTANT 1\n"}},
+      {{"layer-retards", with(moc, retards), "", ""}, {"cells-retard", moc, "DK", "1 0 0 0 0 0\nCONSTANT 2\n"}},
+      {{"layer-retards-imp", with(imp, retards), "", ""}, {"cells-retard-imp", imp, "DK", "1 0 0 0 0 0\nCONSTANT 2\n"}},
+      {{"standard-pattern", moc, "", ""}, {"own-pattern", with(moc, fourPlaces), "", ""}}};
+  for (const auto& pair : ways) {
+    std::string files[2];
+    for (int n : {0, 1}) {
+      Model m = column(pair[n].name);
+      Plume plume(m, pair[n].input);
+      if (!pair[n].type.empty()) plume.file(pair[n].type, pair[n].text);
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      EXPECT_GT(plume.last().at(10), 0.9);
+      files[n] = m.read("plume.cnc");
+    }
+    EXPECT_TRUE(files[0] == files[1]) << pair[1].name;
+  }
+}
+
+TEST(Transport, DecaysEverywhereOrByCell) {
+  std::vector<double> C[2];
+  for (const bool byCell : {false, true}) {
+    Model m = column("decay");
+    MainInput input = front("MOC");
+    input.concentrations = "CONSTANT 1";
+    if (!byCell) input.reactions = "0 .02 0";
+    Plume plume(m, input);
+    if (byCell) plume.file("DK", "0 0 1 0 0 0\nCONSTANT .02\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    C[byCell] = plume.last();
+  }
+  for (std::size_t n = 0; n < C[0].size(); ++n) EXPECT_NEAR(C[0][n], C[1][n], 1e-12);
+  EXPECT_NEAR(C[0][99], std::exp(-0.02 * 50), 1e-6);
+}

@@ -1,0 +1,225 @@
+#include "moving.h"
+#include "transport/particles/track.h"
+
+// Flows through both faces, the position between them, what turns a flow into a rate, the rate that counts as uniform.
+TEST(Particles, TimeToTheNextFace) {
+  constexpr double never = Motion::NEVER;
+  struct Case {
+    double V1, V2, X, S, THR;
+    double v, T, A;
+  };
+  for (const Case& c : std::initializer_list<Case>{
+           {0, 0, 0.3, 1, 0.001, 0, never, 0},
+           {2, 2, 0.25, 0.5, 0.001, 1, 0.75, 0},
+           {-2, -2, 0.25, 0.5, 0.001, -1, 0.25, 0},
+           {1, -1, 0.25, 1, 0.001, 0.5, never, -2},       // water stands still in the middle of the cell
+           {1, 3, 0, 1, 0.001, 1, std::log(3) / 2, 2},
+           {-3, -1, 1, 1, 0.001, -1, std::log(3) / 2, 2},
+           {1, 1.00005, 0, 1, 0.001, 1, 1, 0},            // so little more that it doesn't matter
+           {0.001, 0.002, 0.5, 1, 0.01, 0.0015, 1 / 0.003, 0},
+           {1, 2, 1, 1, 0.001, 2, 0, 0}}) {
+    const Motion m = PTWT1TEXIT(c.V1, c.V2, c.X, c.S, c.THR);
+    EXPECT_DOUBLE_EQ(m.v, c.v) << c.V1 << ' ' << c.V2;
+    EXPECT_DOUBLE_EQ(m.T, c.T) << c.V1 << ' ' << c.V2;
+    EXPECT_DOUBLE_EQ(m.A, c.A) << c.V1 << ' ' << c.V2;
+    if (m.T < never) {
+      EXPECT_NEAR(m.distance(m.T), m.v > 0 ? 1 - c.X : -c.X, 1e-12);
+    }
+  }
+}
+
+// A front that enters a column: v = 1, D = 1, t = 50. The closed form is the one for an inlet that passes nothing but
+// the solute of the water.
+TEST(Particles, Front) {
+  const double expected[][2] = {{29.5, 0.98115}, {39.5, 0.85545}, {44.5, 0.71012}, {49.5, 0.51937},
+                                {54.5, 0.32431}, {59.5, 0.16872}, {69.5, 0.02472}};
+  for (Method method : {Method::MOC, Method::MOCIMP}) {
+    Moving m(102, 1, 1, {1, 1, 2}, {1, 1, 101}, method);
+    m.block.stream(COLUMN, 0.25);
+    m.t.sources.CBDYLAT.fill(1);
+    m.disperse(COLUMN, COLUMN, 0.25);
+    m.start(4);
+    m.move(112, 50. / 112);
+    for (const auto& [x, C] : expected) EXPECT_NEAR(m.t.solute.CONC[static_cast<int>(x)], C, 0.01) << x;
+  }
+}
+
+// Whatever the flow: water that is all alike stays so, wherever it comes from.
+TEST(Particles, UniformWaterStaysUniform) {
+  struct Case {
+    const char* name;
+    Place size, first, last;
+    int mark, INTRPL;
+    double DECAY;
+  };
+  for (const Case& c : std::initializer_list<Case>{
+           {"whole grid", {1, 9, 9}, {1, 1, 1}, {1, 9, 9}, 0, 1, 0},
+           {"marked wells", {1, 9, 9}, {1, 1, 1}, {1, 9, 9}, 1, 1, 0},
+           {"bilinear", {1, 9, 9}, {1, 1, 1}, {1, 9, 9}, 1, 2, 0},
+           {"smaller", {1, 9, 9}, {1, 3, 2}, {1, 7, 7}, 0, 1, 0},
+           {"smaller, marked", {1, 9, 9}, {1, 3, 2}, {1, 7, 7}, 1, 1, 0},
+           {"well in the corner", {1, 9, 9}, {1, 4, 3}, {1, 7, 7}, 1, 1, 0},
+           {"one row", {1, 9, 9}, {1, 4, 2}, {1, 4, 8}, 0, 1, 0},
+           {"one column", {1, 9, 9}, {1, 3, 3}, {1, 7, 3}, 0, 1, 0},
+           {"layers", {4, 7, 7}, {1, 1, 1}, {4, 7, 7}, 1, 1, 0},
+           {"cut in layers alone", {4, 7, 7}, {2, 1, 1}, {2, 7, 7}, 0, 1, 0},
+           {"cut all around", {4, 7, 7}, {2, 2, 2}, {3, 6, 6}, 1, 2, 0},
+       }) {
+    Moving m(c.size.column, c.size.row, c.size.layer, c.first, c.last);
+    m.t.options.INTRPL = c.INTRPL;
+    m.t.options.FZERO = 0.1;
+    for (auto* C : {&m.t.solute.CONC, &m.t.sources.CBDYLAT, &m.t.sources.FHCONC}) C->fill(7);
+    m.t.sources.CBDYABOVE.assign(m.t.subgrid.plane(), 7);
+    m.t.sources.CBDYBELOW.assign(m.t.subgrid.plane(), 7);
+    m.seep([](const Place& p) { return 0.3 * p.column - 0.17 * p.row + 0.1 * p.layer; },
+           {{{1, 4, 3}, 0.7, 7}, {{1, 5, 6}, -0.5, 0}});
+    for (const auto& w : {Place{1, 4, 3}, Place{1, 5, 6}})
+      if (const int n = m.t.subgrid.cell(w); n >= 0) m.t.particles.ISRCFLAG[n] = c.mark;
+    m.t.moves.velocities.TCOLMIN = 1;
+    m.start(3);
+    m.move(100, 0.1);
+    double worst = 0;
+    for (int n = 0; n < m.t.subgrid.nodes(); ++n) worst = std::max(worst, std::abs(m.t.solute.CONC[n] - 7.));
+    EXPECT_LT(worst, 1e-12) << c.name;
+  }
+}
+
+// A clean well in the corner of the subgrid: nothing comes from outside, where there is solute.
+TEST(Particles, NothingComesAgainstTheWater) {
+  for (int mark : {0, 1})
+    for (const Place& corner : {Place{1, 3, 3}, Place{1, 3, 7}, Place{1, 7, 3}, Place{1, 7, 7}}) {
+      Moving m(9, 9, 1, {1, 3, 3}, {1, 7, 7});
+      m.t.sources.CBDYLAT.fill(1);
+      m.seep([](const Place&) { return 0.; }, {{corner, 1, 0}});
+      m.t.particles.ISRCFLAG[m.t.subgrid.cell(corner)] = mark;
+      m.start(3);
+      m.move(100, 0.1);
+      for (Real C : m.t.solute.CONC.all()) EXPECT_EQ(C, 0) << mark << corner.row << corner.column;
+    }
+}
+
+// Rain on 20 cells, no flow at the left and a constant head at the right: x = x0·exp(rain·t/porosity).
+TEST(Particles, PathUnderRain) {
+  const double rain = 0.01;
+  for (const auto& [INTRPL, path, error] : {std::tuple{1, 2.4765, 0.003}, {2, 2.427, 0.003}}) {
+    Moving m(20, 1, 1);
+    m.t.options.INTRPL = INTRPL;
+    m.t.options.FZERO = 1;
+    for (int n = 0; n < 20; ++n) {
+      m.t.water.flows[n][COLUMN] = {n * rain, n < 19 ? (n + 1) * rain : 0};
+      m.t.sources.add({SoluteTerm::Recharge, n, rain});
+    }
+    m.t.water.IBOUND[19] = -1;
+    m.t.sources.add({SoluteTerm::ConstantHead, 19, -20 * rain});
+    m.start(1);
+    m.move(61, 40. / 61);
+    for (int p = 0; p < 3; ++p) {
+      const Particle& particle = m.t.particles.table[p];
+      EXPECT_NEAR(particle.cell + particle.at[COLUMN], path * (2 * p + 1), error * (2 * p + 1)) << INTRPL;
+    }
+  }
+}
+
+// A column between constant heads, where particles come to a standstill in the last cell.
+TEST(Particles, StayInTheLastCell) {
+  for (double TIMV : {0.75, 0.9, 1.0})
+    for (bool back : {false, true}) {
+      Moving m(10, 1, 1);
+      m.block.stream(COLUMN, back ? -0.25 : 0.25);
+      m.t.water.flows[0][COLUMN].low = m.t.water.flows[9][COLUMN].high = 0;
+      m.t.water.IBOUND[0] = m.t.water.IBOUND[9] = -1;
+      m.t.sources.add({SoluteTerm::ConstantHead, back ? 9 : 0, 0.25, 1});
+      m.t.sources.add({SoluteTerm::ConstantHead, back ? 0 : 9, -0.25});
+      m.start(4);
+      m.move(200, TIMV);
+      EXPECT_EQ(m.t.particles.NP(), 40);
+      for (Real C : m.t.solute.CONC.all()) EXPECT_NEAR(C, 1, 1e-6);
+    }
+}
+
+// Rows and columns are alike.
+TEST(Particles, TurnedModel) {
+  std::vector<Real> turned;
+  for (bool turn : {false, true}) {
+    const auto place = [&](int row, int column) { return turn ? Place{1, column, row} : Place{1, row, column}; };
+    Moving m(turn ? 7 : 9, turn ? 9 : 7, 1, place(2, 2), place(6, 8));
+    m.t.sources.CBDYLAT.fill(1);
+    m.seep(turn ? [](const Place& p) { return 0.17 * p.column + 0.3 * p.row; }
+                : [](const Place& p) { return 0.3 * p.column + 0.17 * p.row; },
+           {{place(4, 4), 0.7, 2}, {place(3, 6), -0.5, 0}});
+    m.start(3);
+    m.move(60, 0.1);
+    const Subgrid& s = m.t.subgrid;
+    if (!turn) turned.assign(s.nodes(), 0);
+    for (int n = 0; n < s.nodes(); ++n) {
+      const Place p = s.own(n);
+      Real& other = turned[turn ? (p.column - 1) * s.NSROW + p.row - 1 : n];
+      if (!turn) other = m.t.solute.CONC[n];
+      else EXPECT_NEAR(m.t.solute.CONC[n], other, 1e-12) << n;
+    }
+  }
+}
+
+// When the table is full, particles are made anew once in a move; then the run stops.
+TEST(Particles, FullTable) {
+  for (const auto& [NPMAX, stops] : {std::pair{40, true}, {41, false}, {39, true}}) {
+    Moving m(12, 1, 1, {1, 1, 2}, {1, 1, 11});
+    m.block.stream(COLUMN, 0.25);
+    m.t.options.NPMAX = NPMAX;
+    const auto run = [&] {
+      m.start(4);
+      m.move(1, 0.2);
+    };
+    if (stops) EXPECT_THROW(run(), Stop) << NPMAX;
+    else EXPECT_NO_THROW(run()) << NPMAX;
+    EXPECT_EQ(m.block.lists("INCREASE NPMAX"), stops);
+    EXPECT_EQ(m.block.lists("REGENERATING PARTICLES"), NPMAX == 40);
+  }
+}
+
+// Two cells, one of them with a source or sink, or with all solute; three moves of a day. Half of its water is replaced
+// in a move. The numbers are those of the formulas by hand; small concentrations are as good as others.
+TEST(Particles, SourcesOfTwoCells) {
+  enum What { Flushed, Evaporates, Spreads };
+  struct Case {
+    What what;
+    double FDTMTH;  // 0 explicit
+    std::array<double, 3> C;
+  };
+  for (const Case& c : std::initializer_list<Case>{{Flushed, 0, {0.5, 0.75, 0.875}},
+                                                   {Flushed, 1, {1 / 3., 5 / 9., 19 / 27.}},
+                                                   {Flushed, 0.5, {0.4, 0.64, 0.784}},
+                                                   {Evaporates, 0, {0.5, 1, 1.5}},
+                                                   {Evaporates, 1, {0.5, 1, 1.5}},
+                                                   {Spreads, 0, {0.6, 0.52, 0.504}},
+                                                   {Spreads, 1, {7 / 9., 53 / 81., 427 / 729.}},
+                                                   {Spreads, 0.5, {5 / 7., 29 / 49., 185 / 343.}}})
+    for (const auto& [cell, unit] : {std::pair{0, 1.}, {1, 1.}, {0, 1e-9}}) {
+      Moving m(2, 1, 1, {1, 1, 1}, {1, 1, 2}, c.FDTMTH == 0 ? Method::MOC : Method::MOCIMP);
+      m.t.options.FDTMTH = c.FDTMTH;
+      m.disperse(COLUMN, COLUMN, c.what == Spreads ? 0.1 : 0);
+      if (c.what == Spreads) m.t.solute.CONC[cell] = unit;
+      else m.t.sources.add({SoluteTerm::Wells, cell, 0.125, unit});
+      if (c.what == Flushed) m.t.sources.add({SoluteTerm::Wells, cell, -0.125});
+      if (c.what == Evaporates) m.t.sources.add({SoluteTerm::Evapotranspiration, cell, -0.125, 0, Leaves::Clean});
+      m.start(1);
+      for (double C : c.C) {
+        m.move(1, 1);
+        EXPECT_NEAR(m.t.solute.CONC[cell] / unit, C, 1e-12) << c.what << c.FDTMTH << cell;
+      }
+    }
+}
+
+// On an exact diagonal a particle goes round the corner by a neighbour: the water doesn't reach the cell behind.
+TEST(Particles, DoNotCutCorners) {
+  Moving m(2, 2, 1);
+  m.block.stream(COLUMN, 0.25);
+  m.block.stream(ROW, 0.25);
+  m.t.particles.S.fill(4);
+  const Tracker tracker(m.t.subgrid, m.t.options, m.t.water, m.t.moves, m.t.particles.S);
+  std::array<double, 3> at = {0.5, 0.5, 0.5};
+  double left = 1;
+  ASSERT_TRUE(tracker.advance(0, at, left).has_value());
+  EXPECT_DOUBLE_EQ(left, 0.5);
+  EXPECT_EQ(std::ranges::count_if(at, [](double x) { return x > 0.9; }), 1);  // the other face is still ahead
+}
