@@ -16,7 +16,7 @@ struct Results {
   std::string what, ending;  // the ending of a file name
   int unit;
   std::string format;        // of text; all blank for binary records
-  bool wanted;
+  bool wanted, integers = false;
 
   Form form() const { return isBlank(format) ? Form::Binary : Form::Formatted; }
 };
@@ -34,16 +34,16 @@ std::string obstacle(const std::string& format, int NCOL) {
   }
 }
 
-// A line of the name file that gives the results a file. It keeps the unit, and the file if there is one on it, unless
-// they are taken by something else.
+// A line of the name file that gives the results a file: the one that their unit has, when only its type is wrong, or one of
+// their own.
 std::string entryFor(const Results& r, Units& units) {
-  const bool other = units.obstacle(r.unit, Form::Formatted) != "" && units.obstacle(r.unit, Form::Binary) != "";
-  const bool isFree = !units.isOpen(r.unit) && r.unit > 0 && !Units::isReserved(r.unit);
-  const int unit = other && !isFree ? units.firstFree(r.unit) : r.unit;
-  std::string path = units.path(unit);
-  if (path.empty()) path = std::filesystem::path(units.path(units.LIST)).replace_extension(r.ending).string();
+  const Form form = r.form(), other = form == Form::Binary ? Form::Formatted : Form::Binary;
+  const bool keepsFile = units.obstacle(r.unit, other).empty();
+  const int unit = keepsFile ? r.unit : units.firstFree(r.unit);
+  const auto own = std::filesystem::path(units.path(units.LIST)).replace_extension(r.ending);
+  std::string path = keepsFile ? units.path(r.unit) : own.string();
   if (path.find(' ') != path.npos) path = '\'' + path + '\'';
-  return (r.form() == Form::Binary ? "DATA(BINARY)  " : "DATA  ") + std::to_string(unit) + "  " + path + "  REPLACE";
+  return (form == Form::Binary ? "DATA(BINARY)  " : "DATA  ") + std::to_string(unit) + "  " + path + "  REPLACE";
 }
 
 // Results that won't be there when the run is over.
@@ -60,7 +60,7 @@ void check(const Results& r, const Grid& grid, Faults& faults, Units& units) {
   std::string why = units.obstacle(r.unit, r.form());
   const bool fits = why.empty();
   if (fits && r.form() == Form::Formatted)
-    why = r.what == "IBOUND" ? obstacle<int>(r.format, grid.NCOL) : obstacle<Real>(r.format, grid.NCOL);
+    why = r.integers ? obstacle<int>(r.format, grid.NCOL) : obstacle<Real>(r.format, grid.NCOL);
   if (why.empty()) return;
   const std::string text = r.what + " CAN'T BE SAVED ON UNIT " + std::to_string(r.unit) + ": " + why;
   if (!r.wanted) return units.warn(units.LIST, "(A)"_f, text);
@@ -75,7 +75,7 @@ void startResults(const OutputControl& oc, const Grid& grid, const Time& time, U
   Faults faults;
   check({"HEADS", ".heads", oc.HEADSAVEUNIT, oc.CHEDFM, saved.heads}, grid, faults, units);
   check({"DRAWDOWNS", ".drawdowns", oc.DDNSAVEUNIT, oc.DDNSAVEFMT, saved.drawdowns}, grid, faults, units);
-  check({"IBOUND", ".ibound", oc.IBNDSAVEUNIT, oc.IBNDSAVEFMT, saved.status}, grid, faults, units);
+  check({"IBOUND", ".ibound", oc.IBNDSAVEUNIT, oc.IBNDSAVEFMT, saved.status, true}, grid, faults, units);
   const auto checkFlows = [&](int CBUNIT) {
     check({"CELL-BY-CELL FLOWS", ".flows", CBUNIT, "", saved.flows}, grid, faults, units);
   };

@@ -319,6 +319,8 @@ void Units::writing(File& f, Work work) {
   }
 }
 
+// Writes results, or notes why that can't be done: `flush` ends the run then. A file that has lost some gets no more. The
+// listings and the screen can't wait, since nothing else tells the user what is wrong.
 template <class Work>
 void Units::recording(int unit, Form form, Work work) {
   if (!lost.empty() && lost.contains(unit)) return;

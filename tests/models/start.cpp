@@ -212,7 +212,7 @@ Model longRun(const std::string& name, int side, int steps, const std::string& f
 TEST(Start, AKilledRunKeepsWhatItSaved) {
   Model m = longRun("start-killed", 3, 10'000'000, "51");
   m.writeNames();
-  m.file("run.sh", BUILD_DIR "/simulator model.nam > screen.txt &\n"
+  m.file("run.sh", BUILD_DIR + "/simulator model.nam > screen.txt &\n"
                    "while kill -0 $! && ! grep -q 'NO OUTPUT CONTROL.*STEP  10$' model.lst; do sleep 0.01; done\n"
                    "kill -9 $!\n");
   std::system(("cd '" + m.folder.string() + "' && sh run.sh 2> /dev/null").c_str());
