@@ -11,6 +11,7 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
     int flows;     // the unit that packages name for them
     bool stops;
     std::string listing;  // empty: no word about it
+    int last = 0;         // the unit of what is saved when the run ends
   } cases[] = {
       {"HEAD SAVE UNIT 30\n" + one + "SAVE HEAD\nSAVE BUDGET\n", 30, false, ""},
       {"HEAD SAVE UNIT 50\n" + one + "SAVE HEAD\n", 0, true,
@@ -28,6 +29,7 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
       {one + "SAVE BUDGET\n", 50, true, "CELL-BY-CELL FLOWS CAN'T BE SAVED ON UNIT 50: NO FILE"},
       {one + "PRINT BUDGET\n", 50, false, "***WARNING***  CELL-BY-CELL FLOWS CAN'T BE SAVED ON UNIT 50: NO FILE"},
       {one + "SAVE BUDGET\n", -1, false, ""},  // they are printed
+      {one, 0, true, "RESTART INFORMATION CAN'T BE SAVED ON UNIT 50: NO FILE", 50},
       {one + "SAVE BUDGET\n", 0, false, "***WARNING***  OUTPUT CONTROL SAVES CELL-BY-CELL FLOWS, BUT NO UNIT"},
       {"30 0 30 0\n0 1 0 1\n0 0 1 0\n0 1 0 1\n0 0 1 0\n", 50, true, "CELL-BY-CELL FLOWS CAN'T BE SAVED ON UNIT 50"}};
   Grid grid;
@@ -45,6 +47,7 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
     units.open(32, files.path("input"), Form::Formatted, Status::Unknown, Action::ReadWrite);
     units.readLine(32);
     units.flowUnits.insert(c.flows);
+    if (c.last > 0) units.lastUnits[c.last] = "RESTART INFORMATION";
     const OutputControl oc = SGWF1BAS6OCAL(files.input(12, c.OC), 1, time, false, true, units);
     const std::string before = files.listing();
     if (c.stops) EXPECT_THROW(startResults(oc, grid, time, units), Stop);
