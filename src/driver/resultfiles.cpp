@@ -82,7 +82,7 @@ void startResults(const OutputControl& oc, const Grid& grid, const Time& time, U
   if (std::ranges::all_of(units.flowUnits, [](int CBUNIT) { return CBUNIT == 0; })) checkFlows(0);
   for (const int CBUNIT : units.flowUnits)
     if (CBUNIT > 0) checkFlows(CBUNIT);
-  for (const auto& [unit, what] : units.lastUnits) check({what, ".restart", unit, "", true}, grid, faults, units);
+  for (const auto& [unit, what] : units.resultUnits) check({what, ".results", unit, "", true}, grid, faults, units);
   if (!faults.texts.empty()) {
     units.write(units.LIST, "()"_f);
     for (const std::string& text : faults.texts) units.write(units.LIST, "(1X,A)"_f, text);

@@ -72,7 +72,9 @@ Pen& File::write() {
 }
 
 void File::replace() {
-  if (content == ToReplace) write();
+  if (content != ToReplace) return;
+  cut(0);
+  content = Own;
 }
 
 void File::show() {

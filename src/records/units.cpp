@@ -192,7 +192,7 @@ void Units::closeRun() {
   for (int unit : open) close(unit);
   inputs.clear();
   flowUnits.clear();
-  lastUnits.clear();
+  resultUnits.clear();
 }
 
 bool Units::closeAll() {

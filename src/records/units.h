@@ -46,7 +46,7 @@ class Units {
   // The units that packages name for the flows of their cells; below 0 to print them. Each is added as soon as it is read,
   // so that the user hears before the first time step what is in the way of the results.
   std::set<int> flowUnits;
-  std::map<int, std::string> lastUnits;  // the same for binary records that the end of the run saves, with their name
+  std::map<int, std::string> resultUnits;  // the same for binary results that are saved in any case, with their name
 
   int ERRFLAG = 0;  // what the error file records: 0 nothing, 1 or more an error, -1 a warning
 

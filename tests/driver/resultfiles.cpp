@@ -11,7 +11,7 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
     int flows;     // the unit that packages name for them
     bool stops;
     std::string listing;  // empty: no word about it
-    int last = 0;         // the unit of what is saved when the run ends
+    int always = 0;       // the unit of what is saved in any case
   } cases[] = {
       {"HEAD SAVE UNIT 30\n" + one + "SAVE HEAD\nSAVE BUDGET\n", 30, false, ""},
       {"HEAD SAVE UNIT 50\n" + one + "SAVE HEAD\n", 0, true,
@@ -47,7 +47,7 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
     units.open(32, files.path("input"), Form::Formatted, Status::Unknown, Action::ReadWrite);
     units.readLine(32);
     units.flowUnits.insert(c.flows);
-    if (c.last > 0) units.lastUnits[c.last] = "RESTART INFORMATION";
+    if (c.always > 0) units.resultUnits[c.always] = "RESTART INFORMATION";
     const OutputControl oc = SGWF1BAS6OCAL(files.input(12, c.OC), 1, time, false, true, units);
     const std::string before = files.listing();
     if (c.stops) EXPECT_THROW(startResults(oc, grid, time, units), Stop);

@@ -86,6 +86,7 @@ TEST_F(UnitsOfFiles, ReplacedFilesKeepTheirContentForAWhile) {
   EXPECT_EQ(content("a.txt") + content("b.txt"), "old\nold\n");
   units.write(11, "('new')"_f);
   units.replaceFiles();
+  EXPECT_TRUE(units.atStart(12));
   units.write(11, "('newer')"_f);
   units.flush();
   EXPECT_EQ(content("a.txt"), "new\nnewer\n");
