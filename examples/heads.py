@@ -12,6 +12,7 @@ REAL = "d"  # reals of 8 bytes; "f" reads files of `simulator-r4`, where they ha
 def records(name):
     """Each record is a layer at one time: total time, layer, rows of heads."""
     start = struct.Struct(f"<2i2{REAL}16s3i")
+    found = 0
     try:
         with open(name, "rb") as file:
             while first := file.read(start.size):
@@ -21,10 +22,14 @@ def records(name):
                 if text.startswith(b"CONC"):
                     time = periodtime  # that of the move, counted from the start
                 row = struct.Struct(f"<{columns}{REAL}")
-                yield time, layer, [row.unpack(file.read(row.size)) for _ in range(rows)]
+                heads = [row.unpack(file.read(row.size)) for _ in range(rows)]
+                found += 1
+                yield time, layer, heads
     except OSError as error:
         sys.exit(f"{name}: {error.strerror}")
     except struct.error:
+        if found:  # the run was interrupted while it saved the next one
+            return print(f"{name} is cut off after {found} records.", file=sys.stderr)
         sys.exit(f"{name} is cut off, or it has no heads with reals of {struct.calcsize(REAL)} bytes.\n"
                  'For those of `simulator` heads.py needs REAL = "d", for those of `simulator-r4` REAL = "f".')
 

@@ -52,8 +52,8 @@ void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, const Tim
   units.write(IOUT, "(1X,I10,' ELEMENTS IN IR ARRAY ARE USED BY BAS')"_f, flags);
 }
 
-void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Flow& flow, OutputControl& oc,
-                Units& units) {
+void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, const Time& time, Flow& flow,
+                OutputControl& oc, Units& units) {
   const int IN = names.BAS, IOUT = units.LIST;
   units.write(IOUT, "('1',/,1X,A)"_f, basic.HEADING[0]);
   units.write(IOUT, "(1X,A)"_f, basic.HEADING[1]);
@@ -76,7 +76,7 @@ void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Flo
       UREAD2DREAL(flow.STRT.layer(k), heads, grid.NROW, grid.NCOL, k, IN, IOUT, units);
 
   for (int n = 0; n < grid.nodes(); ++n) flow.HNEW[n] = flow.IBOUND[n] == 0 ? flow.HNOFLO : flow.STRT[n];
-  oc = SGWF1BAS6OCAL(names.unit("OC"), grid.NLAY, names.FREEFLAG, units);
+  oc = SGWF1BAS6OCAL(names.unit("OC"), grid.NLAY, time, basic.XSECFLAG, names.FREEFLAG, units);
 }
 
 // The lengths of a period's steps are a geometric series that adds up to PERLEN.

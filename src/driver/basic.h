@@ -20,8 +20,8 @@ struct Basic {
 // Heading and options; then cell status and starting heads. Both begin every pass of a run.
 void GWF1BAS6AL(Basic& basic, const NameFile& names, const Grid& grid, const Time& time, Flow& flow, Space& space,
                 Units& units);
-void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, Flow& flow, OutputControl& oc,
-                Units& units);
+void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, const Time& time, Flow& flow,
+                OutputControl& oc, Units& units);
 void GWF1BAS6ST(Time& time, Units& units);  // start of stress period time.KPER
 void GWF1BAS6AD(Time& time, Flow& flow);    // start of time step time.KSTP
 void GWF1BAS6FM(Flow& flow);                // start of an outer iteration

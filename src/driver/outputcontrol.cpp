@@ -9,6 +9,9 @@
 namespace {
 
 using Layer = OutputControl::Layer;
+using Request = OutputControl::Request;
+using Block = OutputControl::Block;
+using Flags = OutputControl::Flags;
 
 [[noreturn]] void readError(const Words& words, Units& units) {
   units.write(units.LIST, "(1X,/,1X,'ERROR READING OUTPUT CONTROL INPUT DATA:',/,1X,A)"_f, padded(words.text(), 80));
@@ -94,23 +97,46 @@ void readOption(OutputControl& oc, std::string option, Words& words, Units& unit
 
 // "PERIOD" p "STEP" s ["DDREFERENCE"]: the time step of the block that begins.
 void readPeriod(OutputControl& oc, Words& words, Units& units) {
-  oc.OCPERIOD = words.integer();
+  Block& block = oc.blocks.emplace_back();
+  block.OCPERIOD = words.integer();
   if (words.keyword() != "STEP") readError(words, units);
-  oc.OCSTEP = words.integer();
-  oc.DDREFNEXT = words.keyword() == "DDREFERENCE";
+  block.OCSTEP = words.integer();
+  block.DDREFERENCE = words.keyword() == "DDREFERENCE";
 }
 
-void SGWF1BAS6OCWORDS(OutputControl& oc, Words words, std::string first, Units& units) {
+// Layer numbers up to the first word that is none; no number at all stands for every layer.
+std::vector<int> readLayers(int NLAY, Words& words) {
+  std::vector<int> layers;
+  for (auto k = words.integerIfAny(); k && *k >= 1 && *k <= NLAY; k = words.integerIfAny()) layers.push_back(*k);
+  return layers;
+}
+
+void readRequest(OutputControl& oc, const std::string& text, Words& words, Units& units) {
+  const std::pair<const char*, bool Layer::*> known[] = {
+      {"PRINT HEAD", &Layer::printHead}, {"PRINT DRAWDOWN", &Layer::printDrawdown}, {"PRINT BUDGET", nullptr},
+      {"SAVE HEAD", &Layer::saveHead},   {"SAVE DRAWDOWN", &Layer::saveDrawdown},   {"SAVE BUDGET", nullptr},
+      {"SAVE IBOUND", &Layer::saveIbound}};
+  for (const auto& [name, wanted] : known) {
+    if (text != name) continue;
+    oc.blocks.back().requests.push_back({text, wanted, {}});
+    if (wanted) oc.blocks.back().requests.back().layers = readLayers(oc.IOFLG.size(), words);
+    return;
+  }
+  readError(words, units);
+}
+
+void SGWF1BAS6OCWORDS(OutputControl& oc, int IN, Words words, std::string first, Units& units) {
   units.write(units.LIST, "(1X,/,1X,'OUTPUT CONTROL IS SPECIFIED ONLY AT TIME STEPS',' FOR WHICH OUTPUT IS DESIRED')"_f);
-  while (first != "PERIOD") {
-    readOption(oc, first, words, units);
-    std::optional<Words> next = nextRecord(oc.IN, units);
+  for (;;) {
+    if (first == "PERIOD") readPeriod(oc, words, units);
+    else if (oc.blocks.empty()) readOption(oc, first, words, units);
+    else readRequest(oc, first + ' ' + words.keyword(), words, units);
+    if (first == "PERIOD" && oc.blocks.size() == 1) echoUnits(oc, units);
+    std::optional<Words> next = nextRecord(IN, units);
     if (!next) return;
     words = *next;
     first = words.keyword();
   }
-  readPeriod(oc, words, units);
-  echoUnits(oc, units);
 }
 
 std::array<int, 4> readFour(int IN, bool FREEFLAG, Units& units) {
@@ -120,124 +146,121 @@ std::array<int, 4> readFour(int IN, bool FREEFLAG, Units& units) {
   return n;
 }
 
-// The numeric form: INCODE and the step's flags, then those of the layers unless they are used again.
-void readFlags(OutputControl& oc, bool XSECFLAG, bool FREEFLAG, Units& units) {
-  const int IOUT = units.LIST;
-  const auto [INCODE, HDOUTFLAG, BUDPRFLAG, ICBCFL] = readFour(oc.IN, FREEFLAG, units);
-  units.write(IOUT, "(1X,/,1X,'HEAD/DRAWDOWN PRINTOUT FLAG =',I2,5X,'TOTAL BUDGET PRINTOUT FLAG =',I2,/,"
-                    "1X,'CELL-BY-CELL FLOW TERM FLAG =',I2)"_f, HDOUTFLAG, BUDPRFLAG, ICBCFL);
-  oc.HDOUTFLAG = HDOUTFLAG != 0;
-  oc.BUDPRFLAG = BUDPRFLAG != 0;
-  oc.saving.ICBCFL = ICBCFL ? oc.CBCOPTION : 0;
-
-  const auto readLayer = [&](Layer& layer) {
-    const std::array<int, 4> flags = readFour(oc.IN, FREEFLAG, units);
-    layer = {flags[0] != 0, flags[1] != 0, flags[2] != 0, flags[3] != 0, false};
-    return flags;
-  };
-  const auto writeHead = [&](const char* title, const char* first) {
-    units.write(IOUT, "(1X,/,1X,A,/,1X,'         HEAD    DRAWDOWN  HEAD  DRAWDOWN',/,"
-                      "1X,A,'  PRINTOUT  PRINTOUT  SAVE    SAVE',/,1X,41('-'))"_f, title, first);
-  };
-
-  if (INCODE < 0) {
-    units.write(IOUT, "(1X,'REUSING PREVIOUS VALUES OF IOFLG')"_f);
-  } else if (INCODE == 0) {
-    Layer all;
-    const auto flags = readLayer(all);
-    std::fill(oc.IOFLG.begin(), oc.IOFLG.end(), all);
-    units.write(IOUT, "(1X,/,1X,'OUTPUT FLAGS FOR ALL LAYERS ARE THE SAME:',/,1X,'  HEAD    DRAWDOWN  HEAD  DRAWDOWN',/,"
-                      "1X,'PRINTOUT  PRINTOUT  SAVE    SAVE',/,1X,34('-'),/,1X,I5,I10,I8,I8)"_f, std::span(flags));
-  } else if (XSECFLAG) {
-    const auto flags = readLayer(oc.IOFLG[1]);
-    writeHead("OUTPUT FLAGS FOR CROSS SECTION:", "     ");
-    units.write(IOUT, "(1X,I12,I10,I8,I8)"_f, std::span(flags));
-  } else {
-    writeHead("OUTPUT FLAGS FOR EACH LAYER:", "LAYER");
-    for (int k = 1; k <= oc.IOFLG.size(); ++k) {
-      const auto flags = readLayer(oc.IOFLG[k]);
-      units.write(IOUT, "(1X,I4,I8,I10,I8,I8)"_f, k, std::span(flags));
+// The numeric form: for each time step INCODE and the step's flags, then those of the layers unless they stay as they are.
+void readFlags(OutputControl& oc, int IN, const Time& time, bool XSECFLAG, bool FREEFLAG, Units& units) {
+  for (const int NSTEP : time.NSTEP) {
+    for (int step = 1; step <= NSTEP; ++step) {
+      const auto [INCODE, HDOUTFLAG, BUDPRFLAG, ICBCFL] = readFour(IN, FREEFLAG, units);
+      Flags& f = oc.flags.emplace_back(Flags{INCODE, HDOUTFLAG, BUDPRFLAG, ICBCFL, {}});
+      const int rows = INCODE < 0 ? 0 : INCODE == 0 || XSECFLAG ? 1 : oc.IOFLG.size();
+      for (int row = 1; row <= rows; ++row) f.layers.push_back(readFour(IN, FREEFLAG, units));
     }
   }
 }
 
-// Layer numbers up to the first word that is none; no number at all stands for every layer.
-void readLayers(OutputControl& oc, bool Layer::* wanted, const std::string& request, Words& words, Units& units) {
-  std::vector<int> layers;
-  for (auto k = words.integerIfAny(); k && *k >= 1 && *k <= oc.IOFLG.size(); k = words.integerIfAny()) {
-    oc.IOFLG[*k].*wanted = true;
-    layers.push_back(*k);
+// ---- What a time step wants ----
+
+// The next block, unless it is for a later time step.
+const Block* blockOf(const OutputControl& oc, const Time& time) {
+  if (oc.next == oc.blocks.size()) return nullptr;
+  const Block& block = oc.blocks[oc.next];
+  return std::pair(block.OCPERIOD, block.OCSTEP) <= std::pair(time.KPER, time.KSTP) ? &block : nullptr;
+}
+
+void take(OutputControl& oc, const Block* block) {
+  oc.HDOUTFLAG = oc.BUDPRFLAG = false;
+  oc.saving.ICBCFL = 0;
+  std::fill(oc.IOFLG.begin(), oc.IOFLG.end(), Layer{});
+  if (!block) return;
+  ++oc.next;
+  oc.DDREFSTEP = block->DDREFERENCE;
+  for (const Request& r : block->requests) {
+    if (r.text == "PRINT BUDGET") oc.BUDPRFLAG = true;
+    if (r.text == "SAVE BUDGET") oc.saving.ICBCFL = oc.CBCOPTION;
+    if (!r.wanted) continue;
+    oc.HDOUTFLAG = true;
+    for (int k : r.layers) oc.IOFLG[k].*r.wanted = true;
+    if (r.layers.empty())
+      for (Layer& layer : oc.IOFLG) layer.*r.wanted = true;
   }
-  oc.HDOUTFLAG = true;
-  if (!layers.empty()) {
-    units.write(units.LIST, "(4X,A,' FOR LAYERS:',1(1X,15I3))"_f, request, std::span(layers));
+}
+
+void take(OutputControl& oc, const Flags& f) {
+  ++oc.next;
+  oc.HDOUTFLAG = f.HDOUTFLAG != 0;
+  oc.BUDPRFLAG = f.BUDPRFLAG != 0;
+  oc.saving.ICBCFL = f.ICBCFL != 0 ? oc.CBCOPTION : 0;
+  if (f.layers.empty()) return;
+  for (int k = 1; k <= oc.IOFLG.size(); ++k) {
+    const auto [printHead, printDrawdown, saveHead, saveDrawdown] =
+        f.layers.size() == 1 ? f.layers[0] : f.layers[static_cast<std::size_t>(k) - 1];
+    oc.IOFLG[k] = {printHead != 0, printDrawdown != 0, saveHead != 0, saveDrawdown != 0, false};
+  }
+}
+
+// ---- What the listing says of it ----
+
+void report(const Block* block, const Time& time, Units& units) {
+  const int IOUT = units.LIST, KPER = time.KPER, KSTP = time.KSTP;
+  if (!block) {
+    units.write(IOUT, "(1X,/,1X,'NO OUTPUT CONTROL FOR STRESS PERIOD ',I4,'   TIME STEP ',I3)"_f, KPER, KSTP);
     return;
   }
-  for (Layer& layer : oc.IOFLG) layer.*wanted = true;
-  units.write(units.LIST, "(4X,A,' FOR ALL LAYERS')"_f, request);
-}
-
-void readRequest(OutputControl& oc, const std::string& request, Words& words, Units& units) {
-  if (request == "PRINT BUDGET") {
-    oc.BUDPRFLAG = true;
-    units.write(units.LIST, "(4X,'PRINT BUDGET')"_f);
-  } else if (request == "SAVE BUDGET") {
-    oc.saving.ICBCFL = oc.CBCOPTION;
-    units.write(units.LIST, "(4X,'SAVE BUDGET')"_f);
-  } else if (request == "PRINT HEAD") {
-    readLayers(oc, &Layer::printHead, request, words, units);
-  } else if (request == "PRINT DRAWDOWN") {
-    readLayers(oc, &Layer::printDrawdown, request, words, units);
-  } else if (request == "SAVE HEAD") {
-    readLayers(oc, &Layer::saveHead, request, words, units);
-  } else if (request == "SAVE DRAWDOWN") {
-    readLayers(oc, &Layer::saveDrawdown, request, words, units);
-  } else if (request == "SAVE IBOUND") {
-    readLayers(oc, &Layer::saveIbound, request, words, units);
-  } else {
-    readError(words, units);
-  }
-}
-
-// The word form: the block of this time step, if there is one.
-void readBlock(OutputControl& oc, const Time& time, Units& units) {
-  const int IOUT = units.LIST, KPER = time.KPER, KSTP = time.KSTP;
-  if (oc.OCPERIOD < KPER || (oc.OCPERIOD == KPER && oc.OCSTEP < KSTP)) {
+  if (block->OCPERIOD != KPER || block->OCSTEP != KSTP)
     units.write(IOUT, "(1X,/,1X,'OUTPUT CONTROL WAS SPECIFIED FOR A NONEXISTENT',' TIME STEP',/,"
                       "1X,'OR OUTPUT CONTROL DATA ARE NOT ENTERED IN ASCENDING ORDER',/,"
                       "1X,'OUTPUT CONTROL STRESS PERIOD ',I4,'   TIME STEP ',I3,/,"
                       "1X,'MODEL STRESS PERIOD ',I4,'   TIME STEP ',I3,/,"
                       "1X,'APPLYING THE SPECIFIED OUTPUT CONTROL TO THE CURRENT TIME',' STEP')"_f,
-                oc.OCPERIOD, oc.OCSTEP, KPER, KSTP);
-    oc.OCPERIOD = KPER;
-    oc.OCSTEP = KSTP;
-  }
-
-  oc.HDOUTFLAG = oc.BUDPRFLAG = false;
-  oc.saving.ICBCFL = 0;
-  std::fill(oc.IOFLG.begin(), oc.IOFLG.end(), Layer{});
-  if (oc.OCPERIOD != KPER || oc.OCSTEP != KSTP) {
-    units.write(IOUT, "(1X,/,1X,'NO OUTPUT CONTROL FOR STRESS PERIOD ',I4,'   TIME STEP ',I3)"_f, KPER, KSTP);
-    return;
-  }
-
+                block->OCPERIOD, block->OCSTEP, KPER, KSTP);
   units.write(IOUT, "(1X,/,1X,'OUTPUT CONTROL FOR STRESS PERIOD ',I4,'   TIME STEP ',I3)"_f, KPER, KSTP);
-  oc.DDREFSTEP = oc.DDREFNEXT;
-  oc.DDREFNEXT = false;
-  while (std::optional<Words> words = nextRecord(oc.IN, units)) {
-    const std::string first = words->keyword();
-    if (first == "PERIOD") return readPeriod(oc, *words, units);
-    readRequest(oc, first + ' ' + words->keyword(), *words, units);
+  for (const Request& r : block->requests) {
+    if (!r.wanted) units.write(IOUT, "(4X,A)"_f, r.text);
+    else if (r.layers.empty()) units.write(IOUT, "(4X,A,' FOR ALL LAYERS')"_f, r.text);
+    else units.write(IOUT, "(4X,A,' FOR LAYERS:',1(1X,15I3))"_f, r.text, std::span(r.layers));
   }
-  oc.OCPERIOD = oc.OCSTEP = 9999;
+}
+
+void report(const Flags& f, bool XSECFLAG, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "(1X,/,1X,'HEAD/DRAWDOWN PRINTOUT FLAG =',I2,5X,'TOTAL BUDGET PRINTOUT FLAG =',I2,/,"
+                    "1X,'CELL-BY-CELL FLOW TERM FLAG =',I2)"_f, f.HDOUTFLAG, f.BUDPRFLAG, f.ICBCFL);
+  const auto writeHead = [&](const char* title, const char* first) {
+    units.write(IOUT, "(1X,/,1X,A,/,1X,'         HEAD    DRAWDOWN  HEAD  DRAWDOWN',/,"
+                      "1X,A,'  PRINTOUT  PRINTOUT  SAVE    SAVE',/,1X,41('-'))"_f, title, first);
+  };
+
+  if (f.INCODE < 0) {
+    units.write(IOUT, "(1X,'REUSING PREVIOUS VALUES OF IOFLG')"_f);
+  } else if (f.INCODE == 0) {
+    units.write(IOUT, "(1X,/,1X,'OUTPUT FLAGS FOR ALL LAYERS ARE THE SAME:',/,1X,'  HEAD    DRAWDOWN  HEAD  DRAWDOWN',/,"
+                      "1X,'PRINTOUT  PRINTOUT  SAVE    SAVE',/,1X,34('-'),/,1X,I5,I10,I8,I8)"_f, std::span(f.layers[0]));
+  } else if (XSECFLAG) {
+    writeHead("OUTPUT FLAGS FOR CROSS SECTION:", "     ");
+    units.write(IOUT, "(1X,I12,I10,I8,I8)"_f, std::span(f.layers[0]));
+  } else {
+    writeHead("OUTPUT FLAGS FOR EACH LAYER:", "LAYER");
+    for (int k = 1; const std::array<int, 4>& flags : f.layers)
+      units.write(IOUT, "(1X,I4,I8,I10,I8,I8)"_f, k++, std::span(flags));
+  }
+}
+
+// At the last time step: blocks that are left are for steps that never come.
+void reportUnused(const OutputControl& oc, Units& units) {
+  if (oc.next == oc.blocks.size()) return;
+  const Block& first = oc.blocks[oc.next];
+  const std::size_t behind = oc.blocks.size() - oc.next - 1;
+  const std::string others = behind == 0 ? "" : ", NOR ARE " + std::to_string(behind) + " BLOCKS BEHIND IT";
+  units.warn(units.LIST, "('OUTPUT CONTROL FOR STRESS PERIOD',I5,', TIME STEP',I5,' IS NOT USED',A,':',/,"
+                         "' THE MODEL ENDS BEFORE IT COMES')"_f,
+             first.OCPERIOD, first.OCSTEP, others);
 }
 
 }  // namespace
 
-OutputControl SGWF1BAS6OCAL(int IN, int NLAY, bool FREEFLAG, Units& units) {
+OutputControl SGWF1BAS6OCAL(int IN, int NLAY, const Time& time, bool XSECFLAG, bool FREEFLAG, Units& units) {
   const int IOUT = units.LIST;
   OutputControl oc;
-  oc.IN = IN;
   oc.IOFLG = Numbered<Layer>(NLAY);
   if (IN <= 0) {
     units.write(IOUT, "(1X,/,1X,'DEFAULT OUTPUT CONTROL',/,"
@@ -252,27 +275,52 @@ OutputControl SGWF1BAS6OCAL(int IN, int NLAY, bool FREEFLAG, Units& units) {
   Words words(line, IN, IOUT, units);
   const std::string first = words.keyword();
   if (isOption(first)) {
-    SGWF1BAS6OCWORDS(oc, words, first, units);
+    oc.form = OutputControl::Blocks;
+    SGWF1BAS6OCWORDS(oc, IN, words, first, units);
     return oc;
   }
 
   units.write(IOUT, "(1X,/,1X,'OUTPUT CONTROL IS SPECIFIED EVERY TIME STEP')"_f);
   readIntegers({&oc.HEADPRFMT, &oc.DDNPRFMT, &oc.HEADSAVEUNIT, &oc.DDNSAVEUNIT}, line, FREEFLAG, IN, IOUT, units);
   echoUnits(oc, units);
-  oc.everyStep = true;
+  oc.form = OutputControl::EveryStep;
+  readFlags(oc, IN, time, XSECFLAG, FREEFLAG, units);
   return oc;
 }
 
-void GWF1BAS6OCRP(OutputControl& oc, const Time& time, bool converged, bool XSECFLAG, bool FREEFLAG, Units& units) {
-  const bool report = !converged || time.lastStep();
-  if (oc.IN <= 0) {
-    oc.HDOUTFLAG = oc.BUDPRFLAG = report;
+void GWF1BAS6OCRP(OutputControl& oc, const Time& time, bool converged, bool XSECFLAG, Units& units) {
+  const bool atEnd = !converged || time.lastStep();
+  if (oc.form == OutputControl::Default) {
+    oc.HDOUTFLAG = oc.BUDPRFLAG = atEnd;
     return;
   }
-  const ReadingPhase reading(units);
-  if (oc.everyStep)
-    readFlags(oc, XSECFLAG, FREEFLAG, units);
-  else
-    readBlock(oc, time, units);
-  if (report) oc.BUDPRFLAG = true;
+  if (oc.form == OutputControl::Blocks) {
+    const Block* block = blockOf(oc, time);
+    report(block, time, units);
+    take(oc, block);
+    if (time.lastStep() && time.KPER == time.NPER) reportUnused(oc, units);
+  } else {
+    const Flags& flags = oc.flags[oc.next];
+    report(flags, XSECFLAG, units);
+    take(oc, flags);
+  }
+  if (atEnd) oc.BUDPRFLAG = true;
+}
+
+SavedLater savedLater(OutputControl oc, Time time) {
+  SavedLater saved;
+  if (oc.form == OutputControl::Default) return saved;
+  for (time.KPER = 1; time.KPER <= time.NPER; ++time.KPER)
+    for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) {
+      if (oc.form == OutputControl::Blocks) take(oc, blockOf(oc, time));
+      else take(oc, oc.flags[oc.next]);
+      saved.flows |= oc.saving.ICBCFL != 0;
+      if (!oc.HDOUTFLAG) continue;
+      for (const Layer& layer : oc.IOFLG) {
+        saved.heads |= layer.saveHead;
+        saved.drawdowns |= layer.saveDrawdown;
+        saved.status |= layer.saveIbound;
+      }
+    }
+  return saved;
 }

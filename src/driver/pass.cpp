@@ -72,7 +72,7 @@ void allocatePackages(Run& r, Pass& p) {
 // What holds for the whole pass: first the aquifer, then what acts on it.
 void readAquifer(Run& r, Pass& p) {
   const ReadingPhase reading(r.units);
-  GWF1BAS6RP(p.basic, r.names, r.grid, p.flow, p.output, r.units);
+  GWF1BAS6RP(p.basic, r.names, r.grid, p.time, p.flow, p.output, r.units);
   p.hasVariableHeads = p.flow.anyVariableHead();
   if (p.bcf) GWF1BCF6RP(*p.bcf, r.grid, p.time, p.flow, r.units);
 }

@@ -5,8 +5,6 @@
 
 namespace {
 
-const char ERRORFILE[] = "aqlxerr.p00";
-
 void stamp(std::string_view label, Clock::time_point when, int IOUT, Units& units) {
   const std::time_t seconds = Clock::to_time_t(when);
   const std::tm t = *std::localtime(&seconds);
@@ -16,16 +14,13 @@ void stamp(std::string_view label, Clock::time_point when, int IOUT, Units& unit
 
 }  // namespace
 
-void UERRFILEOPEN(Units& units) {
-  units.ERRFLAG = 0;
-  units.open(Units::ERRUNIT, ERRORFILE, Form::Formatted, Status::Unknown, Action::ReadWrite);
-}
+void UERRFILEOPEN(Units& units) { units.ERRFLAG = 0; }
 
 void UERRFILEDEL(Units& units) { units.closeAndDelete(Units::ERRUNIT); }
 
 void errorFileReport(Units& units) {
   units.write(0, "(/,' Error condition or warning reported',/,/,' File \"',A,'\" contains a description of the error or "
-                 "warning')"_f, ERRORFILE);
+                 "warning')"_f, Units::ERRORFILE);
   units.close(Units::ERRUNIT);
 }
 

@@ -11,8 +11,9 @@ constexpr std::string_view VERSION = "1.18.01 06/20/2008";
 constexpr std::string_view TITLE = "THREE-DIMENSIONAL GROUND-WATER FLOW BY THE METHOD OF FINITE DIFFERENCES";
 
 // The error file, aqlxerr.p00 in the working folder: a routine that records an error or a warning describes it there,
-// on unit Units::ERRUNIT, and sets units.ERRFLAG. A single run that ends without any deletes the file.
-void UERRFILEOPEN(Units& units);
+// on unit Units::ERRUNIT, and sets units.ERRFLAG. The first line makes the file, so that runs in one folder leave each
+// other alone. A single run that ends without any error has none.
+void UERRFILEOPEN(Units& units);  // nothing is recorded yet
 void UERRFILEDEL(Units& units);
 void errorFileReport(Units& units);  // names the file on the screen and keeps it
 // Reports the file when something was recorded, deletes it otherwise; stops. The reason is that of `Stop`.

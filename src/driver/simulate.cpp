@@ -5,6 +5,7 @@
 
 #include "driver/global.h"
 #include "driver/phases.h"
+#include "driver/resultfiles.h"
 #include "driver/solute.h"
 #include "solvers/report.h"
 #include "subsidence/sub.h"
@@ -47,11 +48,11 @@ void runStep(Run& r) {
   const StepResult result = solveHeads(r);
   tellWhenAllIsDry(r);
 
-  GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.names.FREEFLAG, r.units);
+  GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.units);
   accountFlows(r);
   writeLinks(r);
   showResults(r, result);
-  r.units.flush(r.units.LIST);  // for whoever watches a long run, or has to end it
+  r.units.flush();  // for whoever watches a long run, or has to end it
   moveSolute(r, result.converged);
   if (!result.converged) stopUnconverged(r);
   requireFinite(p.budget, p.time, r.units.LIST, r.units);
@@ -67,6 +68,7 @@ void runPass(Run& r, int ITERP) {
   Time& time = r.pass->time;
   for (time.KPER = 1; time.KPER <= time.NPER; ++time.KPER) {
     preparePeriod(r);
+    if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units);
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
   if (r.names.SHOWPROGFLAG) r.units.write(0, "('+',77X)"_f);  // over the last progress line

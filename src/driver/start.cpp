@@ -19,17 +19,14 @@ std::string trimmed(const std::string& line) {
   return first == std::string::npos ? "" : line.substr(first, line.find_last_not_of(" \t\r") - first + 1);
 }
 
-int normalTermination(int status, Units& units) {
-  units.write(0, "(1X,'Normal termination of AQUILEX-2000')"_f);
-  return status;
-}
+void normalTermination(Units& units) { units.write(0, "(1X,'Normal termination of AQUILEX-2000')"_f); }
 
 // A name without a file is reported, and the batch goes on.
-int runBatch(Units& units) {
+void runBatch(Units& units) {
   units.open(Units::BATCHLIST, "aquilex.bf", Form::Formatted, Status::Old, Action::Read);
   units.open(Units::BATCHREPORT, "aqlbatch.rpt", Form::Formatted, Status::Unknown, Action::ReadWrite);
   units.writeFree(Units::BATCHREPORT, " Runs: AQUILEX MODEL BATCH-MODE REPORT");
-  int status = 0;
+  std::string missing;
   std::string line;
   while (units.tryReadLine(Units::BATCHLIST, line, 0) == Outcome::Read) {
     const std::string name = trimmed(line);
@@ -40,12 +37,14 @@ int runBatch(Units& units) {
     } else {
       units.writeFree(Units::BATCHREPORT, " Specified name file does not exist.");
       units.writeFree(Units::BATCHREPORT, " Processing will continue with the next name file in aquilex.bf.");
-      status = 1;
+      missing += ' ' + name;
     }
   }
   units.close(Units::BATCHLIST);
   units.close(Units::BATCHREPORT);
-  return normalTermination(status, units);
+  if (missing.empty()) return normalTermination(units);
+  units.write(0, "(/,1X,'Name files in aquilex.bf that do not exist:',A)"_f, missing);
+  USTOP();
 }
 
 // Nothing when the keyboard is closed: a script that left out the name.
@@ -56,35 +55,34 @@ std::optional<std::string> askForName(Units& units) {
   return Words(answer, 0, 0, units).word();
 }
 
-int runOne(std::string name, Units& units) {
+void runOne(std::string name, Units& units) {
   if (trimmed(name).empty()) {
     const std::optional<std::string> answer = askForName(units);
-    if (!answer) return normalTermination(1, units);
-    if (answer->empty()) return normalTermination(0, units);
+    if (!answer) USTOP("There is no answer: give the name file as an argument.");
+    if (answer->empty()) return normalTermination(units);
     name = *answer;
   }
   if (!exists(name)) {
     const std::string longer = trimmed(name) + ".nam";
     if (!exists(longer)) {
       units.write(0, "(1X,'Can''t find name file ',A,' or ',A)"_f, name, longer);
-      return normalTermination(1, units);
+      USTOP();
     }
     name = longer;
   }
 
   simulate(name, units);
   UERRCHECK(units);
-  if (units.ERRFLAG < 0) {  // only warnings: the results are there
-    errorFileReport(units);
-    return 0;
-  }
+  if (units.ERRFLAG < 0) return errorFileReport(units);  // only warnings: the results are there
   UERRFILEDEL(units);
-  return normalTermination(0, units);
+  normalTermination(units);
 }
 
 }  // namespace
 
-int runNameFiles(const std::string& argument, Units& units) {
+void runNameFiles(const std::string& argument, Units& units) {
+  std::error_code ignored;
+  std::filesystem::remove(Units::ERRORFILE, ignored);  // of a run that is over
   units.write(0, "(/,34X,'AQUILEX-2000',/,4X,A,/,29X,'Version ',A,/)"_f, TITLE, VERSION);
-  return exists("aquilex.bf") ? runBatch(units) : runOne(argument, units);
+  exists("aquilex.bf") ? runBatch(units) : runOne(argument, units);
 }

@@ -24,6 +24,7 @@ void readOptions(Bcf& bcf, bool FREEFLAG, bool anyTransient, Units& units) {
                    w.WETINTERVAL, w.IHDWET);
 
   units.write(IOUT, "(1X,A)"_f, anyTransient ? "TRANSIENT SIMULATION" : "STEADY-STATE SIMULATION");
+  units.flowUnits.insert(bcf.CBUNIT);
   if (bcf.CBUNIT < 0)
     units.write(IOUT, "(1X,'CONSTANT-HEAD CELL-BY-CELL FLOWS WILL BE PRINTED',' WHEN ICBCFL IS NOT 0')"_f);
   if (bcf.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT',I3)"_f, bcf.CBUNIT);

@@ -124,6 +124,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Spac
   lpf->HDRY = words.real();
   lpf->NLPFPAR = std::max(0, words.integer());
 
+  units.flowUnits.insert(lpf->CBUNIT);
   if (lpf->CBUNIT < 0)
     units.write(IOUT, "(1X,'CONSTANT-HEAD CELL-BY-CELL FLOWS WILL BE PRINTED',' WHEN ICLPFL IS NOT 0')"_f);
   if (lpf->CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT ',I4)"_f, lpf->CBUNIT);

@@ -8,22 +8,23 @@
 namespace fs = std::filesystem;
 
 File::File(int unit, std::FILE* stream, std::string path, Form form, bool readOnly)
-    : unit(unit), path(std::move(path)), form(form), readOnly(readOnly), stream(stream) {
+    : unit(unit), path(std::move(path)), form(form), readOnly(readOnly), content(this->path.empty() ? Own : Found),
+      stream(stream) {
   if (!isScreen()) std::setvbuf(stream, nullptr, _IONBF, 0);
   pen.file = stream;
 }
 
-bool File::finish() {
-  if (!stream) return true;
-  bool good = true;
+std::string File::finish() {
+  if (!stream) return "";
+  std::string why;
   try {
     pen.flush();
-  } catch (const BadRecord&) {
-    good = false;
+  } catch (const BadRecord& bad) {
+    why = bad.what;
   }
-  if (!isScreen()) good = std::fclose(stream) == 0 && good;
+  if (!isScreen() && std::fclose(stream) != 0 && why.empty()) why = notWritten().what;
   stream = nullptr;
-  return good;
+  return why;
 }
 
 std::string File::name() const {
@@ -31,7 +32,7 @@ std::string File::name() const {
   return (path.empty() ? "THE SCRATCH FILE" : "FILE \"" + path + '"') + " ON UNIT " + std::to_string(unit);
 }
 std::string File::place() const {
-  return (form == Form::Formatted ? "LINE " + std::to_string(line) + " OF " : "") + name();
+  return (form == Form::Formatted && line > 0 ? "LINE " + std::to_string(line) + " OF " : "") + name();
 }
 
 void File::rewind() {
@@ -64,10 +65,16 @@ void File::backspace() {
 
 Pen& File::write() {
   if (state == Writing) return pen;
-  if (readOnly) throw BadRecord{"THE FILE CAN ONLY BE READ"};
   if (!isScreen()) cut(state == Reading ? offset - (full - from) : 0);
   state = Writing;
+  content = Own;
   return pen;
+}
+
+void File::replace() {
+  if (content != ToReplace) return;
+  cut(0);
+  content = Own;
 }
 
 void File::show() {
@@ -171,6 +178,7 @@ void File::bytes(void* to, std::size_t count) {
 
 void File::startReading() {
   if (state == Reading) return;
+  if (content == ToReplace) throw BadRecord{"THE FILE IS OPEN TO BE REPLACED, NOT TO BE READ"};
   if (state == Writing) {  // nothing stands behind the record written last
     pen.flush();
     std::fseek(stream, 0, SEEK_CUR);
@@ -194,5 +202,6 @@ bool File::fill() {
   const std::size_t count = std::fread(room.data() + full, 1, room.size() - full, stream);
   if (count == 0 && std::ferror(stream)) throw BadRecord{"THE FILE CAN'T BE READ"};
   full += count, offset += count;
+  if (count > 0 && content == Found) content = Input;
   return count > 0;
 }

@@ -21,11 +21,13 @@ class File : public Source {
   void note(Slip slip) override;
   void bytes(void* to, std::size_t count);
   Pen& write();  // the pen, with the file cut where it stands
+  bool isWriting() const { return state == Writing; }
+  void replace();  // what is to be replaced goes now, whether something is written or not
   void show();   // at once, for whoever looks at the screen
   void rewind();
   void beginRecord();  // the one that backspace goes back to
   void backspace();
-  bool finish();       // false when the file doesn't take what was written
+  std::string finish();  // why the file didn't take all that was written; empty when it did
   std::string tail();  // what was written last, from `answer` on; nothing of a file that can't be read again
 
   bool atStart() const { return state == Ready && offset == 0; }
@@ -37,6 +39,9 @@ class File : public Source {
   const std::string path;  // empty for the screen and scratch files
   const Form form;
   const bool readOnly;
+  // What is in it: something that was there before, which is going to be replaced, or which this run has read as input;
+  // or what this run has written. Input isn't written over, and what is to be replaced isn't read.
+  enum Content { Found, ToReplace, Input, Own } content;
   bool written = false;      // or going to be, as far as one can tell when it is opened
   std::size_t answer = 0;    // of a listing: what stood in it when input was read last
   int line = 0;              // number of the line read last, from 1

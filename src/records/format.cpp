@@ -3,7 +3,7 @@
 #include "records/records.h"
 #include "records/stop.h"
 
-Format::Format(std::string_view t) : text(t) {
+Format::Format(std::string_view t, bool ofSource) : text(t) {
   std::vector<std::size_t> open;
   FormatReader reader(std::string_view(text), [&](Edit e) {
     if (e.kind == Edit::Open) {
@@ -13,6 +13,8 @@ Format::Format(std::string_view t) : text(t) {
       e.start = open.back() + 1;
       open.pop_back();
     }
+    const bool alone = steps.empty() || steps.back().kind > Edit::Text;  // nothing else ends where it begins
+    e.widens = ofSource && e.kind == Edit::Integer && e.repeat == 1 && open.empty() && alone;
     steps.push_back(e);
   });
   reader.read();
@@ -20,8 +22,10 @@ Format::Format(std::string_view t) : text(t) {
 
 std::optional<Format> Format::fromUser(std::string_view text) {
   constexpr std::size_t longest = 2000;
-  if (text.size() > longest || FormatReader(text, [](const Edit&) {}).read()) return std::nullopt;
-  return Format(text);
+  if (text.size() > longest) return std::nullopt;
+  FormatReader reader(text, [](const Edit&) {});
+  if (reader.read()) return std::nullopt;
+  return Format(text.substr(0, reader.end()), false);
 }
 
 std::string formatText(const Format& f, std::span<const OutItem> items) {

@@ -72,7 +72,10 @@ class Format {
   // The format of a text that a user typed; nothing when it isn't one. What follows the last parenthesis is comment.
   static std::optional<Format> fromUser(std::string_view text);
 
-  explicit Format(std::string_view text);  // of a text that has been checked; see ""_f
+  // Of a text that has been checked; see ""_f. In the source's own sentences, such as "TIME STEP" and its number, an
+  // integer is shown whole even when it outgrows its field. Columns that stand side by side keep their width, and so do
+  // the fields of users.
+  explicit Format(std::string_view text, bool ofSource = true);
 
   std::string text;
   std::vector<Edit> steps;

@@ -28,6 +28,7 @@ struct Edit {
   int digits = -1;         // behind the point, or the least number of digits of an integer
   int exponent = 0;        // digits of the exponent; 0: two, or three without the letter
   std::size_t start = 0;
+  bool widens = false;     // an integer that doesn't fit takes more columns
 };
 
 // These keep a slip of the finger from filling the memory or the disk.

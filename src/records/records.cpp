@@ -1,10 +1,16 @@
 #include "records/records.h"
 
+#include <cctype>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
 #include <cstring>
 
 #include "records/numbers.h"
+
+BadRecord notWritten() {
+  return {std::string("THE FILE CAN'T BE WRITTEN TO ITS END: ") + std::strerror(errno)};
+}
 
 void Pen::grow(std::size_t columns) {
   const std::size_t wanted = std::max(2 * size, std::max<std::size_t>(1024, at + columns));
@@ -35,7 +41,7 @@ void Pen::append(const void* bytes, std::size_t count) {
   if (count > (1 << 16) && file) {
     flush();
     passed += count;
-    if (std::fwrite(bytes, 1, count, file) != count) throw BadRecord{fullDisk};
+    if (std::fwrite(bytes, 1, count, file) != count) throw notWritten();
     return;
   }
   if (count > 0) std::memcpy(field(count), bytes, count);
@@ -47,7 +53,7 @@ void Pen::flush() {
   const std::size_t count = start;
   start = at = end = 0;
   passed += count;
-  if (count > 0 && std::fwrite(room.get(), 1, count, file) != count) throw BadRecord{fullDisk};
+  if (count > 0 && std::fwrite(room.get(), 1, count, file) != count) throw notWritten();
 }
 
 bool TextSource::next(std::string_view& line) {
@@ -125,8 +131,18 @@ void checkField(const Format& f, const Edit& e, const Item& item) {
   if (!text && !integer && (e.kind == Edit::Text || e.kind == Edit::Integer)) noField(f, "A REAL NUMBER");
 }
 
+// An integer with all its digits, apart from the word before it.
+template <class T>
+void putWhole(Pen& pen, const Edit& e, T v) {
+  const int length = static_cast<int>(std::to_string(v).size()), width = std::max(e.width, length);
+  if (length > e.width && std::isalnum(static_cast<unsigned char>(pen.last()))) pen.blanks(1);
+  putInteger(pen.field(static_cast<std::size_t>(width)), width, e.digits, v);
+}
+
 template <class T>
 void putNumbers(Pen& pen, const Edit& e, int scale, const T* v, int count) {
+  if constexpr (std::is_integral_v<T>)
+    if (e.widens) return putWhole(pen, e, *v);
   const std::size_t width = static_cast<std::size_t>(e.width);
   char* to = pen.field(width * static_cast<std::size_t>(count));
   for (int n = 0; n < count; ++n, to += width) {

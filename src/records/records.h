@@ -17,7 +17,7 @@ struct BadRecord {
 struct EndOfRecords {
   const char* wanted;  // when the end came
 };
-inline constexpr const char* fullDisk = "THE FILE CAN'T BE WRITTEN TO ITS END";
+BadRecord notWritten();  // of a file that doesn't take what it is given, for the reason that the system gives
 
 // The buffer in which records are put together. With a file it passes finished records on when it grows large.
 class Pen {
@@ -33,6 +33,7 @@ class Pen {
   }
   void blanks(std::size_t columns) { toColumn(at - start + columns + 1); }  // keeps what stands there already
   void toColumn(std::size_t column);                                        // from 1
+  char last() const { return at > start ? room[at - 1] : ' '; }             // the character written last
   void endRecord();
   void drop() { at = end = start; }  // the unfinished record
   std::string_view text() const { return {room.get(), start}; }  // all finished records

@@ -25,6 +25,12 @@ bool sameFile(const std::string& a, const std::string& b) {
   return isFile(a) && isFile(b) && fs::equivalent(a, b, error);
 }
 
+const char* const notOpen = "NO FILE IS OPEN ON THIS UNIT";
+const char* otherForm(Form wanted) {
+  return wanted == Form::Formatted ? "THE FILE IS BINARY, BUT TEXT IS READ OR WRITTEN"
+                                   : "THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN";
+}
+
 // The part of a record around a column, for people to read, with a mark below that column.
 std::string excerpt(std::string_view record, std::size_t column) {
   constexpr std::size_t width = 200;
@@ -32,6 +38,24 @@ std::string excerpt(std::string_view record, std::size_t column) {
   const std::size_t first = column > width ? column - width / 2 : 0;
   const std::string text = " " + std::string(record.substr(std::min(first, record.size()), width)) + '\n';
   return column == 0 ? text : text + std::string(column - first, ' ') + "^\n";
+}
+
+// The last lines of a text, up to a blank one.
+std::string lastParagraph(std::string_view text) {
+  constexpr std::size_t most = 7;  // lines
+  TextSource source(text);
+  std::vector<std::string_view> paragraph;
+  bool ended = false;
+  for (std::string_view line; source.next(line);) {
+    line = line.substr(0, line.find_last_not_of(' ') + 1);
+    if (!line.empty() && ended) paragraph.clear();
+    ended = line.empty();
+    if (!ended) paragraph.push_back(line);
+  }
+  std::string words;
+  for (std::size_t n = paragraph.size() - std::min(paragraph.size(), most); n < paragraph.size(); ++n)
+    words.append(paragraph[n]) += '\n';
+  return words;
 }
 
 }  // namespace
@@ -54,7 +78,7 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
 
   std::FILE* stream = nullptr;
   if (action == Action::ReadWrite) {
-    if (status != Status::Replace) stream = std::fopen(path.c_str(), "r+b");
+    stream = std::fopen(path.c_str(), "r+b");
     if (!stream && (status == Status::Replace || (status == Status::Unknown && !fs::exists(path, error))))
       stream = std::fopen(path.c_str(), "w+b");
   }
@@ -65,10 +89,26 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   if (!stream) return reason;
   files[unit] = std::make_unique<File>(unit, stream, path, form, readOnly);
   files[unit]->written = written;
+  if (status == Status::Replace) files[unit]->content = File::ToReplace;
   return nullptr;
 }
 
-// The pen of a file that is going to be written. A file that several units read is not.
+std::string Units::obstacle(const File& f) const {
+  const char* const isInput = "THE FILE HOLDS INPUT THAT THIS RUN HAS READ";
+  if (f.content == File::Own) return "";
+  if (f.readOnly) return "THE FILE CAN ONLY BE READ";
+  if (f.content == File::Input) return isInput;
+  for (const auto& [unit, other] : files)
+    if (unit != f.unit && sameFile(f.path, other->path)) return "UNIT " + std::to_string(unit) + " USES THE SAME FILE";
+  const auto isIt = [&](const std::string& path) { return sameFile(f.path, path); };
+  return std::ranges::any_of(inputs, isIt) ? isInput : "";
+}
+std::string Units::obstacle(int unit, Form form) const {
+  const File* f = fileOf(unit);
+  return !f ? notOpen : f->form != form ? otherForm(form) : obstacle(*f);
+}
+
+// The pen of a file that is going to be written.
 Pen& Units::penOf(File& f) {
   if (f.isScreen() || isListing(f.unit)) {
     if (heard) f.answer = f.pen.written();
@@ -76,13 +116,10 @@ Pen& Units::penOf(File& f) {
     told = f.unit;
   }
   if (f.isScreen()) inProgress = false;
-  if (f.written) return f.write();
-  for (const auto& [unit, other] : files)
-    if (unit != f.unit && sameFile(f.path, other->path))
-      throw BadRecord{"UNIT " + std::to_string(unit) + " USES THE SAME FILE"};
-  Pen& pen = f.write();
+  if (f.isWriting()) return f.pen;
+  if (const std::string why = obstacle(f); !why.empty()) throw BadRecord{why};
   f.written = true;
-  return pen;
+  return f.write();
 }
 
 bool Units::tryOpen(int unit, const std::string& path, Form form, Status status, Action action, const char** why) {
@@ -110,6 +147,20 @@ void Units::rewind(int unit) {
 void Units::flush(int unit) {
   writing(find(unit), [](File& f) { f.pen.flush(); });
 }
+void Units::flush() {
+  for (const auto& [unit, file] : files)
+    if (!file->pen.text().empty() && !isListing(unit)) recording(unit, file->form, [](File& f) { f.pen.flush(); });
+  for (const auto& [unit, failure] : lost) report(failure.doing, failure.what, "");
+  for (const auto& [unit, file] : files)  // listings last: they tell of the others
+    if (isListing(unit)) flush(unit);
+  if (lost.empty()) return;
+  lost.clear();
+  forgetLastRead();
+  USTOP();
+}
+void Units::replaceFiles() {
+  for (const auto& [unit, file] : files) recording(unit, file->form, [](File& f) { f.replace(); });
+}
 void Units::backspace(int unit) { find(unit).backspace(); }
 
 void Units::close(int unit) {
@@ -118,7 +169,7 @@ void Units::close(int unit) {
   const std::unique_ptr<File> file = std::move(found->second);
   files.erase(found);
   noteClosed(*file);
-  if (!file->finish()) fail("WRITING " + file->name(), fullDisk);
+  if (const std::string why = file->finish(); !why.empty()) fail("WRITING " + file->name(), why);
 }
 
 void Units::closeAndDelete(int unit) {
@@ -132,20 +183,27 @@ void Units::closeAndDelete(int unit) {
 }
 
 void Units::closeRun() {
+  replaceFiles();
+  flush();
   std::vector<int> open;
   for (const auto& [unit, file] : files)
     if (!isReserved(unit) || unit == NAMEUNIT) open.push_back(unit);
   // Listings last: they tell what goes wrong.
   std::partition(open.begin(), open.end(), [&](int unit) { return !isListing(unit); });
   for (int unit : open) close(unit);
+  inputs.clear();
+  flowUnits.clear();
+  resultUnits.clear();
 }
 
 bool Units::closeAll() {
   bool good = true;
   forgetLastRead();
   for (auto& [unit, file] : files) {
-    if (unit == 0 || file->finish()) continue;
-    std::printf(" ERROR WRITING %s:\n %s\n", file->name().c_str(), fullDisk);
+    if (unit == 0) continue;
+    const std::string why = file->finish();
+    if (why.empty()) continue;
+    std::printf(" ERROR WRITING %s:\n %s\n", file->name().c_str(), why.c_str());
     good = false;
   }
   std::erase_if(files, [](const auto& f) { return f.first != 0; });
@@ -197,26 +255,13 @@ bool Units::isFree(int unit) const {
 }
 
 std::string Units::lastRead() const { return latest ? latest->place() : ""; }
-int Units::lastListing() const { return isListing(told) && isOpen(told) ? told : LIST > 0 ? LIST : GLOBAL; }
 std::string Units::lastWords() {
-  constexpr std::size_t most = 6;  // lines
   if (!isListing(told) || !isOpen(told)) return "";
   std::string text;
   writing(find(told), [&](File& listing) { text = listing.tail(); });
-  TextSource source(text);
-  std::vector<std::string_view> paragraph;
-  bool ended = false;
-  for (std::string_view line; source.next(line);) {
-    line = line.substr(0, line.find_last_not_of(' ') + 1);
-    if (!line.empty() && ended) paragraph.clear();
-    ended = line.empty();
-    if (!ended) paragraph.push_back(line);
-  }
-  std::string words;
-  for (std::size_t n = paragraph.size() - std::min(paragraph.size(), most); n < paragraph.size(); ++n)
-    words.append(paragraph[n]) += '\n';
-  return words;
+  return lastParagraph(text);
 }
+std::string Units::lastShown() const { return lastParagraph(shown); }
 
 std::string Units::inArray() const { return array ? array->place() + ": " : ""; }
 
@@ -245,19 +290,19 @@ void Units::noteRead(const File& f) {
 void Units::noteClosed(const File& f) {
   if (latest == &f) latest = std::exchange(before, nullptr);
   if (before == &f) before = nullptr;
+  if (f.content == File::Input) inputs.insert(f.path);
 }
 
 File& Units::find(int unit) {
   const auto found = files.find(unit);
-  if (found == files.end()) refuse("USING UNIT " + std::to_string(unit), "NO FILE IS OPEN ON THIS UNIT");
+  if (found == files.end()) refuse("USING UNIT " + std::to_string(unit), notOpen);
   return *found->second;
 }
 
 File& Units::find(int unit, Form form) {
   File& f = find(unit);
   if (f.form == form) return f;
-  refuse("USING " + f.name(), form == Form::Formatted ? "THE FILE IS BINARY, BUT TEXT IS READ OR WRITTEN"
-                                                    : "THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN");
+  refuse("USING " + f.name(), otherForm(form));
 }
 
 // A model doesn't wait for the keyboard: only `tryReadLine` asks it.
@@ -274,6 +319,27 @@ void Units::writing(File& f, Work work) {
     f.pen.drop();
     fail("WRITING " + f.name(), bad.what);
   }
+}
+
+// Writes results, or notes why that can't be done: `flush` ends the run then. A file that has lost some gets no more. The
+// listings and the screen can't wait, since nothing else tells the user what is wrong.
+template <class Work>
+void Units::recording(int unit, Form form, Work work) {
+  if (!lost.empty() && lost.contains(unit)) return;
+  if (unit == ERRUNIT && !isOpen(unit)) open(unit, ERRORFILE, Form::Formatted, Status::Replace, Action::ReadWrite);
+  const auto found = files.find(unit);
+  File* const f = found == files.end() ? nullptr : found->second.get();
+  std::string what;
+  try {
+    if (f && f->form == form) return work(*f);
+    what = obstacle(unit, form);
+  } catch (const BadRecord& bad) {
+    f->pen.drop();
+    what = bad.what;
+  }
+  const std::string doing = "WRITING " + (f ? f->name() : "ON UNIT " + std::to_string(unit));
+  if (unit == 0 || isListing(unit)) fail(doing, what);
+  lost[unit] = {doing, what};
 }
 
 template <class Work>
@@ -320,12 +386,20 @@ void Units::report(const std::string& doing, const std::string& what, const std:
     try {
       Pen& pen = found->second->write();
       pen.append(report.data(), report.size());
-      pen.flush();
+      unit == 0 ? show() : pen.flush();
     } catch (const BadRecord&) {  // the listing itself may be what can't be written
     }
   }
   told = 0;
-  std::fflush(stdout);
+}
+
+// What was written to the screen is seen at once, and kept for `lastShown`.
+void Units::show() {
+  constexpr std::size_t enough = 4096;
+  File& screen = *files.at(0);
+  shown += screen.pen.text();
+  if (shown.size() > 2 * enough) shown.erase(0, shown.size() - enough);
+  screen.show();
 }
 void Units::fail(const std::string& doing, const std::string& what, const std::string& line) {
   report(doing, what, line);
@@ -389,34 +463,34 @@ void takeLine(Source& source, std::string& line, std::size_t width) {
 
 }  // namespace
 
-void Units::show(const std::string& text) {
+void Units::showPart(const std::string& text) {
   writing(*files.at(0), [&](File& screen) {
     screen.write().append(text.data(), text.size());
     screen.show();
   });
 }
 void Units::showProgress(std::string_view line) {
-  show('\r' + std::string(line));
+  showPart('\r' + std::string(line));
   inProgress = true;
 }
 void Units::endProgress() {
-  if (std::exchange(inProgress, false)) show("\n");
+  if (std::exchange(inProgress, false)) showPart("\n");
 }
 
 void Units::put(int unit, const Format& f, std::span<const OutItem> items) {
-  writing(find(unit, Form::Formatted), [&](File& file) {
+  recording(unit, Form::Formatted, [&](File& file) {
     writeRecords(penOf(file), f, items);
-    if (unit == 0) file.show();
+    if (unit == 0) show();
   });
 }
 void Units::putFree(int unit, std::span<const OutItem> items) {
-  writing(find(unit, Form::Formatted), [&](File& file) {
+  recording(unit, Form::Formatted, [&](File& file) {
     writeFreeRecord(penOf(file), items);
-    if (unit == 0) file.show();
+    if (unit == 0) show();
   });
 }
 void Units::putBinary(int unit, std::span<const OutItem> items) {
-  writing(find(unit, Form::Binary), [&](File& file) { bytesOf(penOf(file), items); });
+  recording(unit, Form::Binary, [&](File& file) { bytesOf(penOf(file), items); });
 }
 
 void Units::get(int unit, const Format& f, std::span<const InItem> items) {

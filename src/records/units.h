@@ -1,7 +1,9 @@
 #pragma once
 #include <array>
 #include <exception>
+#include <map>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -22,10 +24,11 @@ enum class Outcome { Read, EndOfFile, Bad };       // of a read whose caller dea
 // The files of a run, each known by its unit number. Unit 0 is the screen and the keyboard.
 //
 // A call that fails ends the run with one report on the listing and the screen: what was wanted, the unit, the file,
-// the line number and the line. The calls named `try...` leave that to their caller.
+// the line number and the line. The calls named `try...` leave that to their caller. Results that can't be written end
+// the run with the next `flush`, so that the rest of the time step isn't lost with them.
 //
 // Files can be read or written from where they stand; the first write cuts the file there, so that nothing of an older,
-// longer file stays behind the new records.
+// longer file stays behind the new records. What the run has read as input is never written over.
 class Units {
  public:
   int LIST = 0;     // listing of the present pass; 0 before it is open, so that messages reach the screen
@@ -35,9 +38,15 @@ class Units {
 
   // Units that no file of a model can have.
   static constexpr int ERRUNIT = 96;  // the error file: fatal errors of solvers are described there, too
+  static constexpr const char* ERRORFILE = "aqlxerr.p00";  // its name; it is made when there is something to describe
   static constexpr int BATCHREPORT = 97, BATCHLIST = 98;
   static constexpr int NAMEUNIT = 99;  // the name file, and later every file that OPEN/CLOSE names in the input
   static constexpr bool isReserved(int unit) { return unit >= ERRUNIT && unit <= NAMEUNIT; }
+
+  // The units that packages name for the flows of their cells; below 0 to print them. Each is added as soon as it is read,
+  // so that the user hears before the first time step what is in the way of the results.
+  std::set<int> flowUnits;
+  std::map<int, std::string> resultUnits;  // the same for binary results that are saved in any case, with their name
 
   int ERRFLAG = 0;  // what the error file records: 0 nothing, 1 or more an error, -1 a warning
 
@@ -68,6 +77,9 @@ class Units {
   void setFree(int unit);
   bool isFree(int unit) const;
   void flush(int unit);
+  void flush();         // all files: whatever ends the run later, they keep what was written
+  void replaceFiles();  // a file that is to be replaced keeps what is in it until it is written, or until this call
+  std::string obstacle(int unit, Form form) const;  // why results can't be written there; empty when they can
 
   // Formatted records. One call writes or reads at least one whole record.
   template <class... T>
@@ -137,7 +149,8 @@ class Units {
   // What the listing says since input was read last, or the end of that: its last lines, up to a blank one. They tell
   // why a run stops. Nothing when the screen has shown something since.
   std::string lastWords();
-  int lastListing() const;  // where that stands; 0 when there is no listing yet
+  std::string lastShown() const;  // the same of the screen
+  int listing() const;            // the one written last; 0 when there is none yet
 
  private:
   template <class... T>
@@ -154,14 +167,17 @@ class Units {
   Outcome tryGetBinary(int unit, std::span<const InItem> items);
 
   const char* connect(int unit, const std::string& path, Form form, Status status, Action action);  // why it failed
+  std::string obstacle(const File& f) const;
   Pen& penOf(File& f);
-  void show(const std::string& text);  // as it is, on the screen
+  void showPart(const std::string& line);  // on the screen, of a line that goes on
   const File* fileOf(int unit) const;  // nullptr when the unit isn't open
   File& find(int unit);                // stops the run then
   File& find(int unit, Form form);
   File& findInput(int unit);
   template <class Work>
   void writing(File& f, Work work);
+  template <class Work>
+  void recording(int unit, Form form, Work work);
   template <class Work>
   void reading(File& f, Work work);
   template <class Work>
@@ -171,12 +187,17 @@ class Units {
   [[noreturn]] void refuse(const std::string& doing, const std::string& what);  // what the line read last may ask for
 
   std::string inArray() const;  // where the error is, for the beginning of a message
-  int listing() const;          // the one written last
   void warnOfSlips(const File& f);
+  void show();
+
   void noteRead(const File& f);
   void noteClosed(const File& f);
 
   std::unordered_map<int, std::unique_ptr<File>> files;
+  std::set<std::string> inputs;  // files that were read and closed
+  struct Failure { std::string doing, what; };
+  std::map<int, Failure> lost;   // by unit: results that couldn't be written since the last flush
+  std::string shown;             // the end of what the screen has shown
   int told = 0;                  // the screen or a listing, whichever was written last
   bool heard = false;            // something was read since then
   Array* array = nullptr;        // that is being read

@@ -26,6 +26,7 @@ void refuseLayer(const ArealPackage& package, int spot, std::string_view name, c
 // ---- Definition ----
 
 void announceSaving(const ArealRates& package, Units& units) {
+  units.flowUnits.insert(package.CBUNIT);
   if (package.CBUNIT > 0)
     units.write(units.LIST, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT ',I4)"_f, package.CBUNIT);
 }

@@ -76,6 +76,7 @@ void announceSeries(const Fhb& fhb, const Time& time, Units& units) {
     units.write(IOUT, "(1X,'FLOW, HEAD, AND AUX VARIABLES AT TIME=0 WILL BE ',/,"
                       "1X,'USED IN STEADY-STATE SIMULATIONS.')"_f);
 
+  units.flowUnits.insert(fhb.CBUNIT);
   if (fhb.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE RECORDED ON UNIT',I3)"_f, fhb.CBUNIT);
   if (fhb.CBUNIT < 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE PRINTED WHEN ICBCFL NOT 0')"_f);
 }

@@ -25,6 +25,7 @@ std::unique_ptr<Res> GWF1RES1AL(int IN, const Grid& grid, Space& space, Units& u
                       "', NOR MORE THAN 99999 POINTS IN A TABLE')"_f, grid.plane());
     USTOP();
   }
+  units.flowUnits.insert(res->CBUNIT);
   if (res->CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE RECORDED ON UNIT',I3)"_f, res->CBUNIT);
   if (!chooseOption(*res, NRSVOP,
                     {"RESERVOIR CONNECTED TO TOP LAYER",

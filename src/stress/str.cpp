@@ -48,6 +48,8 @@ std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units) {
   if (str->ISTRDIV) units.write(IOUT, "(1X,'DIVERSIONS FROM STREAMS HAVE BEEN SPECIFIED')"_f);
   if (str->ISTRSTAGE)
     units.write(IOUT, "(1X,'STREAM STAGES WILL BE CALCULATED USING A CONSTANT OF ',F10.4)"_f, str->STRMANNING);
+  units.flowUnits.insert(str->CBUNIT);
+  if (str->CBUNIT > 0) units.flowUnits.insert(str->OUTUNIT);
   if (str->CBUNIT > 0)
     units.write(IOUT, "(1X,'CELL BUDGETS WILL BE SAVED ON UNITS ',I4,' AND ',I4)"_f, str->CBUNIT, str->OUTUNIT);
   if (str->ISTRSTAGE && !(str->STRMANNING > 0)) {

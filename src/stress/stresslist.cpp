@@ -31,6 +31,7 @@ void announceList(const ListPackage& list, Units& units) {
   const int IOUT = units.LIST;
   requireMaximum(list, units);
   units.write(IOUT, "(1X,'MAXIMUM OF ',I6,A)"_f, list.MXACT, list.texts.maximum);
+  units.flowUnits.insert(list.CBUNIT);
   if (list.CBUNIT < 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE PRINTED WHEN ICBCFL NOT 0')"_f);
   if (list.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT ',I4)"_f, list.CBUNIT);
 }

@@ -24,6 +24,7 @@ std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space,
   int IBOCFLAG;
   units.read(IN, "(2I10)"_f, ibs->IBCBUNIT, IBOCFLAG);
   ibs->IBOCFLAG = IBOCFLAG > 0;
+  units.flowUnits.insert(ibs->IBCBUNIT);
   if (ibs->IBCBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOW TERMS WILL BE SAVED ON UNIT',I3)"_f, ibs->IBCBUNIT);
   if (ibs->IBOCFLAG)
     units.write(IOUT, "(1X,'OUTPUT CONTROL RECORDS FOR IBS PACKAGE WILL BE READ EACH TIME STEP.')"_f);

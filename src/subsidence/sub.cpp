@@ -63,6 +63,8 @@ Counts readFirstRecord(Sub& sub, Units& units) {
   if (counts.noDelay + counts.delay == 0)
     refuse("(1X,'NO LAYERS WITH INTERBED STORAGE OF EITHER TYPE WERE SPECIFIED IN INPUT.',/,"
            "1X,'SIMULATION ABORTED.')"_f, units);
+  units.flowUnits.insert(sub.SBCBUNIT);
+  if (sub.RSTSAVEUNIT > 0 && counts.delay > 0) units.resultUnits[sub.RSTSAVEUNIT] = "RESTART INFORMATION";
   if (sub.SBCBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOW TERMS WILL BE SAVED ON UNIT',I3)"_f, sub.SBCBUNIT);
   if (sub.SBOCCOUNT > 0)
     units.write(IOUT, "(1X,I4,' OUTPUT CONTROL RECORDS FOR SUB PACKAGE WILL BE READ.')"_f, sub.SBOCCOUNT);

@@ -34,6 +34,7 @@ void readOptions(Swt& swt, Units& units) {
   swt.INDEXOPT = words.integer() != 0;
 
   const auto tell = [&](std::string_view text) { units.write(IOUT, "(A)"_f, text); };
+  units.flowUnits.insert(swt.SWCBUNIT);
   if (swt.SWCBUNIT > 0) units.write(IOUT, "(' CELL-BY-CELL FLOW TERMS WILL BE SAVED ON UNIT',I3)"_f, swt.SWCBUNIT);
   if (swt.SWOCCOUNT > 0)
     units.write(IOUT, "(1X,I4,' OUTPUT CONTROL RECORDS FOR SUB-WT PACKAGE WILL BE READ.',/,"

@@ -52,6 +52,8 @@ void announce(const Sfr& sfr, Units& units) {
               sfr.NSTRM, sfr.NSS, sfr.NSFRPAR, sfr.NPARSEG, sfr.DLEAK, sfr.MANNCONST);
   units.write(IOUT, "(1X,'UNSATURATED FLOW BENEATH STREAMS IS ',A)"_f, sfr.ISFROPT < 2 ? "INACTIVE" : "ACTIVE");
   if (sfr.ISFROPT == 1) units.write(IOUT, "(1X,'USING DATA INPUT MODIFIED FROM ORIGINAL SFR PROGRAM')"_f);
+  units.flowUnits.insert(sfr.SFRCBCUNIT);
+  if (sfr.SFROUTUNIT < 0) units.flowUnits.insert(-sfr.SFROUTUNIT);
   if (sfr.SFRCBCUNIT > 0)
     units.write(IOUT, "(1X,' FLOW TO AND FROM GROUND WATER FOR EACH STREAM REACH WILL BE SAVED ON UNIT',I3)"_f,
                 sfr.SFRCBCUNIT);

@@ -49,7 +49,7 @@ TEST(Basic, StatusAndHeadsOfASection) {
   basic.XSECFLAG = true;
   Flow flow(grid);
   OutputControl oc;
-  GWF1BAS6RP(basic, names, grid, flow, oc, files.units);
+  GWF1BAS6RP(basic, names, grid, {}, flow, oc, files.units);
   const double heads[] = {1, 2, -999, 4, 5, 6};
   for (int n = 0; n < 6; ++n) EXPECT_EQ(flow.HNEW[n], heads[n]);
   EXPECT_EQ(flow.STRT[2], 3);

@@ -29,12 +29,12 @@ std::string wanted(const OutputControl& oc) {
 // form of cell-by-cell flows.
 std::string run(Files& files, const std::string& text, int NPER, int NSTEP, int NLAY, bool FREEFLAG = true) {
   const int IN = text.empty() ? 0 : files.input(12, text);
-  OutputControl oc = SGWF1BAS6OCAL(IN, NLAY, FREEFLAG, files.units);
   Time time = steps(NPER, NSTEP);
+  OutputControl oc = SGWF1BAS6OCAL(IN, NLAY, time, false, FREEFLAG, files.units);
   std::string all;
   for (time.KPER = 1; time.KPER <= NPER; ++time.KPER)
     for (time.KSTP = 1; time.KSTP <= NSTEP; ++time.KSTP) {
-      GWF1BAS6OCRP(oc, time, true, false, FREEFLAG, files.units);
+      GWF1BAS6OCRP(oc, time, true, false, files.units);
       if (!all.empty()) all += " | ";
       all += (oc.HDOUTFLAG ? wanted(oc) : "none") + (oc.BUDPRFLAG ? " B" : "");
       if (oc.saving.ICBCFL) all += std::to_string(oc.saving.ICBCFL);
@@ -120,7 +120,7 @@ TEST(OutputControl, OptionsOfTheWholeRun) {
                              "DRAWDOWN PRINT FORMAT -4\n"
                              "IBOUND SAVE UNIT 32\n"
                              "COMPACT BUDGET AUXILIARY\n");
-  const OutputControl oc = SGWF1BAS6OCAL(IN, 1, true, files.units);
+  const OutputControl oc = SGWF1BAS6OCAL(IN, 1, {}, false, true, files.units);
   EXPECT_EQ(oc.HEADPRFMT, 3);
   EXPECT_EQ(oc.HEADSAVEUNIT, 30);
   EXPECT_EQ(oc.CHEDFM, "(1x,5f10.2)         ");
@@ -129,6 +129,29 @@ TEST(OutputControl, OptionsOfTheWholeRun) {
   EXPECT_EQ(oc.DDNSAVEUNIT, 0);
   EXPECT_EQ(oc.IBNDSAVEUNIT, 32);
   EXPECT_TRUE(oc.saving.AUXSAVEFLAG);
+}
+
+// Nothing is left out without a word, whether the model has become shorter or a number was mistyped.
+TEST(OutputControl, BlocksBehindTheEndAreTold) {
+  const std::string blocks[] = {"PERIOD 1 STEP 1\nPRINT HEAD\n", "PERIOD 1 STEP 12\nSAVE HEAD\n", "PERIOD 2 STEP 1\nPRINT HEAD\n"};
+  for (const std::string others : {"", ", NOR ARE 1 BLOCKS BEHIND IT"}) {
+    Files files;
+    EXPECT_EQ(run(files, blocks[0] + blocks[1] + (others.empty() ? "" : blocks[2]), 1, 2, 1), "H---- | none B");
+    const std::string text = " ***WARNING***  OUTPUT CONTROL FOR STRESS PERIOD    1, TIME STEP   12 IS NOT USED";
+    EXPECT_TRUE(files.lists(text + others + ":\n")) << files.listing();
+  }
+  Files files;
+  run(files, blocks[0] + blocks[1] + blocks[2], 2, 2, 1);
+  EXPECT_FALSE(files.lists("WARNING")) << files.listing();
+}
+
+// A mistake is found before the first time step is solved, wherever it stands.
+TEST(OutputControl, TheWholeFileIsReadFirst) {
+  for (const char* text : {"PERIOD 1 STEP 1\nPRINT HEAD\nPERIOD 1 STEP 2\nPRINT HAED\n", "0 0 0 0\n0 1 0 1\n1 0 1 0\n-1 1 1\n"}) {
+    Files files;
+    const int IN = files.input(12, text);
+    EXPECT_THROW(SGWF1BAS6OCAL(IN, 1, steps(1, 2), false, true, files.units), Stop) << text;
+  }
 }
 
 TEST(OutputControl, RefusesWhatItDoesNotKnow) {

@@ -47,8 +47,10 @@ TEST(RunStamps, ErrorFileIsKeptWhenSomethingIsInIt) {
                              " File \"aqlxerr.p00\" contains a description of the error or warning\n";
   for (const int flag : {0, -1, 1}) {
     SCOPED_TRACE(flag);
+    std::filesystem::remove("aqlxerr.p00");
     UERRFILEOPEN(files.units);
     EXPECT_EQ(files.units.ERRFLAG, 0);
+    EXPECT_FALSE(std::filesystem::exists("aqlxerr.p00"));  // another run in this folder may have one
     if (flag != 0) files.units.write(Units::ERRUNIT, "('what is wrong')"_f);
     files.units.ERRFLAG = flag;
     testing::internal::CaptureStdout();

@@ -79,6 +79,7 @@ const char* const pieces[] = {"INTERNAL 1. (FREE) -1          INTERNAL",
                               "T2 FUNCTION",
                               "RAIN RCH 0.002",
                               " FILE UNIT   12 : ERROR",
+                              " HEADS CAN'T BE SAVED",
                               "./run ",
                               "simulator clay.nam",
                               "python3 examples/"};
@@ -228,6 +229,11 @@ TEST(Guide, ProgramsRefuseInWords) {
     EXPECT_EQ(m.screen.find("Traceback"), std::string::npos) << m.screen;
   }
 
+  // What an interrupted run has saved can be read.
+  m.file("cut.hds", m.read("wellfield.hds").substr(0, 1500));
+  EXPECT_EQ(python(m, "heads.py cut.hds 1 5 4"), 0) << m.screen;
+  EXPECT_NE(m.screen.find("cut.hds is cut off after 1 records."), std::string::npos) << m.screen;
+
   // What they advise helps.
   for (const std::string program : {"heads.py", "flows.py"})
     m.file(program, std::regex_replace(m.read(program), std::regex("REAL = \"d\""), "REAL = \"f\""));
@@ -337,6 +343,17 @@ TEST(Guide, TellsWhereARunStopped) {
   EXPECT_EQ(m.command("clay"), 1);
   const std::string told = piece("trouble.md", " FILE UNIT   12 : ERROR");
   EXPECT_NE(m.screen.find(told), std::string::npos) << m.screen;
+}
+
+TEST(Guide, TellsTheLineThatIsMissing) {
+  Model m = Model::example("canal");
+  m.file("canal.nam", std::regex_replace(m.read("canal.nam"), std::regex("\nDATA\\(BINARY\\) +30.*"), ""));
+  EXPECT_EQ(m.command("canal"), 1);
+  const std::string told = piece("oc.md", " HEADS CAN'T BE SAVED");
+  EXPECT_NE(m.screen.find(told), std::string::npos) << m.screen;
+  m.file("canal.nam", m.read("canal.nam") + "\n" + told.substr(told.find("DATA")));  // what it advises helps
+  EXPECT_EQ(m.command("canal"), 0) << m.screen;
+  EXPECT_EQ(m.headRecords("canal.heads").size(), 3u);
 }
 
 }  // namespace

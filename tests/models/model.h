@@ -60,9 +60,10 @@ class Model {
 
   // Runs the model and returns the exit status; `screen` gets what the program wrote to the screen.
   int run(const std::string& program = "simulator") {
-    file("model.nam", "LIST 10 model.lst\n" + names);
+    writeNames();
     return command("model.nam", program);
   }
+  void writeNames() { file("model.nam", "LIST 10 model.lst\n" + names); }
   // The same with a command line of one's own, and with what the user types when asked.
   int command(const std::string& arguments, const std::string& program = "simulator", const std::string& typed = "") {
     realBytes = program == "simulator-r4" ? 4 : 8;

@@ -50,8 +50,30 @@ TEST(Start, FindsTheNameFile) {
     std::filesystem::create_directory(m.folder / "folder");
     EXPECT_EQ(m.command(c.arguments, "simulator", c.typed), c.status);
     EXPECT_NE(m.screen.find(c.screen), std::string::npos) << m.screen;
-    EXPECT_TRUE(m.screen.ends_with(ended)) << m.screen;
+    EXPECT_EQ(m.screen.ends_with(ended), c.status == 0) << m.screen;
     EXPECT_FALSE(std::filesystem::exists(m.folder / "aqlxerr.p00"));
+  }
+}
+
+// Whoever keeps the output in a file, or throws it away, still reads on standard error why there are no results.
+TEST(Start, TheReasonIsOnStandardError) {
+  struct { std::string name, file, from, to, reason; } cases[] = {
+      {"no name file", "", "", "", " Can't find name file nix or nix.nam\n"},
+      {"no unit", "m.nam", "PCG 14", "PCG x", "ERROR CONVERTING \"x\" TO AN INTEGER IN LINE:\n PCG x"},
+      {"no file", "m.nam", "pcg.txt", "pcg.tx", " *** ERROR OPENING FILE \"pcg.tx\" ON UNIT    14\n"},
+      {"no number", "bas.txt", "10 5 0", "10 5 O", " A REAL NUMBER IS WANTED, NOT \"O\"\n 10 5 O\n      ^\n"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Model m("start-standard-error");
+    writeDeck(m);
+    if (!c.file.empty()) replace(m, c.file, c.from, c.to);
+    const std::string name = c.file.empty() ? "nix" : "m.nam";
+    m.command(name + " > /dev/null 2> error.txt; true");
+    EXPECT_NE(m.read("error.txt").find(c.reason), std::string::npos) << m.read("error.txt");
+    EXPECT_EQ(m.command(name), 1);  // both on one screen: once is enough
+    const auto first = m.screen.find(c.reason.substr(0, 25));
+    EXPECT_NE(first, std::string::npos) << m.screen;
+    EXPECT_EQ(m.screen.find(c.reason.substr(0, 25), first + 1), std::string::npos) << m.screen;
   }
 }
 
@@ -172,20 +194,74 @@ TEST(Start, ResultsThatCannotBeWritten) {
   EXPECT_EQ(m.command("m.nam"), 1) << m.screen;
 }
 
-// The system ends the program when the file of heads grows too large, which is in the second time step.
-TEST(Start, AKilledRunKeepsTheListingOfItsSteps) {
-  Model m("start-killed");
-  m.package("DIS", "1 100 100 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n3 3 1 TR\n");
+namespace {
+
+// Many steps on a small grid, or a few on a larger one. Heads are saved in the first nine, and flows on the unit given.
+Model longRun(const std::string& name, int side, int steps, const std::string& flows) {
+  Model m(name);
+  const std::string n = std::to_string(side);
+  m.package("DIS", "1 " + n + " " + n + " 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n" +
+                       std::to_string(steps) + " " + std::to_string(steps) + " 1 TR\n");
   m.package("BAS6", "FREE\nCONSTANT 1\n999.\nCONSTANT 5\n").package("PCG", "20 30 1\n1E-6 1E-6 1 2 0 0 1\n");
-  m.package("LPF", "0 -1E30 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1E-5\n").saveAll();
+  m.package("LPF", flows + " -1E30 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1E-5\n").saveAll(false, 1, 9);
+  return m;
+}
+
+}  // namespace
+
+TEST(Start, AKilledRunKeepsWhatItSaved) {
+  Model m = longRun("start-killed", 3, 10'000'000, "51");
+  m.writeNames();
+  m.file("run.sh", BUILD_DIR + "/simulator model.nam > screen.txt &\n"
+                   "while kill -0 $! && ! grep -q 'NO OUTPUT CONTROL.*STEP  10$' model.lst; do sleep 0.01; done\n"
+                   "kill -9 $!\n");
+  std::system(("cd '" + m.folder.string() + "' && sh run.sh 2> /dev/null").c_str());
+  EXPECT_TRUE(m.lists("TIME SUMMARY AT END OF TIME STEP   9")) << m.listing();
+  EXPECT_EQ(m.headRecords().size(), 9u);
+  EXPECT_LT(m.worstBalance(), 1e-9);
+}
+
+// The file of heads has room for one time step. The rest of the second one is there all the same.
+TEST(Start, AFileThatCannotGrowEndsTheRunInWords) {
+  Model m = longRun("start-limit", 100, 3, "0");
   rlimit usual;
   getrlimit(RLIMIT_FSIZE, &usual);
   const rlimit small{100'000, usual.rlim_max};
   setrlimit(RLIMIT_FSIZE, &small);
   const int status = m.run();
   setrlimit(RLIMIT_FSIZE, &usual);
-  EXPECT_GT(status, 128) << m.listing();
-  EXPECT_TRUE(m.lists("TIME SUMMARY AT END OF TIME STEP   1")) << m.listing();
+  EXPECT_EQ(status, 1) << m.listing();
+  EXPECT_NE(m.screen.find("ERROR WRITING FILE \"heads.bin\" ON UNIT 50:\n THE FILE CAN'T BE WRITTEN TO ITS END: File too"),
+            std::string::npos) << m.screen;
+  EXPECT_TRUE(m.lists("TIME SUMMARY AT END OF TIME STEP   2")) << m.listing();
+}
+
+// Until there are new results, nothing costs the user the old ones.
+TEST(Start, AMistakeInTheInputKeepsTheLastResults) {
+  Model m("start-keeps");
+  writeDeck(m);
+  m.file("oc.txt", "HEAD SAVE UNIT 50\nPERIOD 1 STEP 1\nSAVE HEAD\n");
+  m.file("m.nam", m.read("m.nam") + "OC 15 oc.txt\nDATA(BINARY) 50 heads.bin REPLACE\n");
+  ASSERT_EQ(m.command("m.nam"), 0) << m.screen;
+  const std::string heads = m.read("heads.bin");
+  ASSERT_EQ(heads.size(), 52 + 3 * 8u);
+  const Fault mistakes[] = {{"a typing error", "lpf.txt", "CONSTANT 1", "CONSTNAT 1", "CONSTNAT", ""},
+                            {"a restart from them", "bas.txt", "INTERNAL 1 (FREE) 0\n10 5 0",
+                             "OPEN/CLOSE heads.bin 1 (BINARY) 0", "ANOTHER UNIT USES THE FILE", ""},
+                            {"the same by unit", "bas.txt", "INTERNAL 1 (FREE) 0\n10 5 0", "EXTERNAL 50 1 (BINARY) 0",
+                             "THE FILE IS OPEN TO BE REPLACED, NOT TO BE READ", ""},
+                            {"results without a file", "oc.txt", "50", "51", " DATA(BINARY)  51  m.heads  REPLACE\n", ""}};
+  for (const Fault& c : mistakes) {
+    SCOPED_TRACE(c.what);
+    const std::string right = m.read(c.file);
+    replace(m, c.file, c.from, c.to);
+    EXPECT_EQ(m.command("m.nam"), 1);
+    EXPECT_NE(m.screen.find(c.screen), std::string::npos) << m.screen;
+    EXPECT_TRUE(m.read("heads.bin") == heads);
+    m.file(c.file, right);
+  }
+  EXPECT_EQ(m.command("m.nam"), 0);
+  EXPECT_TRUE(m.read("heads.bin") == heads);
 }
 
 TEST(Start, NameFileListsTwoListingsCommentsAndData) {
@@ -221,7 +297,8 @@ TEST(Start, BatchGoesOnBehindAMissingNameFile) {
   m.file("n.nam", std::regex_replace(m.read("m.nam"), std::regex("m.lst"), "n.lst"));
   m.file("aquilex.bf", "\nm.nam\n   \nnix\nn.nam\n");
   EXPECT_EQ(m.command("ignored"), 1);  // one name file was not there
-  EXPECT_TRUE(m.screen.ends_with(" Normal termination of AQUILEX-2000\n")) << m.screen;
+  EXPECT_EQ(m.screen.find("Normal termination"), std::string::npos) << m.screen;
+  EXPECT_NE(m.screen.find("\n Name files in aquilex.bf that do not exist: nix\n"), std::string::npos) << m.screen;
   EXPECT_EQ(m.read("aqlbatch.rpt"),
             "  Runs: AQUILEX MODEL BATCH-MODE REPORT\n\n m.nam\n\n nix\n  Specified name file does not exist.\n"
             "  Processing will continue with the next name file in aquilex.bf.\n\n n.nam\n");
@@ -229,6 +306,7 @@ TEST(Start, BatchGoesOnBehindAMissingNameFile) {
 
   m.file("aquilex.bf", "m.nam\n");
   EXPECT_EQ(m.command(""), 0);
+  EXPECT_TRUE(m.screen.ends_with(" Normal termination of AQUILEX-2000\n")) << m.screen;
   EXPECT_EQ(m.read("aqlbatch.rpt"), "  Runs: AQUILEX MODEL BATCH-MODE REPORT\n\n m.nam\n");  // the longer one is gone
 }
 
@@ -239,6 +317,10 @@ TEST(Start, AStopInABatchEndsIt) {
   m.file("aquilex.bf", "n.nam\nm.nam\n");
   EXPECT_EQ(m.command(""), 1);
   EXPECT_FALSE(std::filesystem::exists(m.folder / "m.lst"));
+  EXPECT_TRUE(m.read("aqlbatch.rpt").ends_with("\n\n n.nam\n The run has stopped, and the batch with it:\n"
+                                               "  DIS file must be specified for AQUILEX to run\n"
+                                               "Stopped while reading LINE 2 OF FILE \"n.nam\" ON UNIT 99\n"))
+      << m.read("aqlbatch.rpt");
 }
 
 // No model leaves anything behind for the next: a batch brings the same files as single runs, byte for byte.

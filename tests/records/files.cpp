@@ -37,7 +37,9 @@ class UnitsOfFiles : public testing::Test {
 };
 
 TEST_F(UnitsOfFiles, FirstWriteCutsTheFile) {
-  units.open(11, file("a.txt", "one\ntwo\nthree\nfour\n"), Form::Formatted, Status::Unknown, Action::ReadWrite);
+  units.open(11, file("a.txt", "left over from\nanother run\n"), Form::Formatted, Status::Unknown, Action::ReadWrite);
+  units.write(11, "('one',/,'two',/,'three')"_f);
+  units.rewind(11);
   EXPECT_EQ(units.readLine(11, 0), "one");
   units.write(11, "('2')"_f);
   units.flush(11);
@@ -48,6 +50,72 @@ TEST_F(UnitsOfFiles, FirstWriteCutsTheFile) {
   units.write(11, "(I3)"_f, 7);
   units.close(11);
   EXPECT_EQ(content("a.txt"), "  7\n");
+}
+
+// A slip in a unit number must not cost the user a file of input, whichever way the run has read it.
+TEST_F(UnitsOfFiles, InputIsNotWrittenOver) {
+  const std::string text = "one\ntwo\n";
+  file("a.txt", text), file("b.txt", text);
+  ASSERT_TRUE(open(11, "a.txt", Status::Unknown) && open(12, "b.txt", Status::Old));
+  EXPECT_EQ(units.obstacle(11, Form::Formatted), "");
+  units.readLine(11);
+  units.rewind(11);
+  ASSERT_TRUE(open(13, "b.txt", Status::Old, Action::Read));
+  EXPECT_EQ(units.obstacle(12, Form::Formatted), "UNIT 13 USES THE SAME FILE");
+  units.readLine(13);
+  units.close(13);
+  for (const int unit : {11, 12}) {
+    EXPECT_EQ(units.obstacle(unit, Form::Formatted), "THE FILE HOLDS INPUT THAT THIS RUN HAS READ");
+    testing::internal::CaptureStdout();
+    units.write(unit, "('results')"_f);
+    EXPECT_THROW(units.flush(), Stop);
+    testing::internal::GetCapturedStdout();
+  }
+  units.closeRun();
+  EXPECT_EQ(content("a.txt") + content("b.txt"), text + text);
+  EXPECT_TRUE(open(12, "b.txt", Status::Old));  // another run
+  EXPECT_EQ(units.obstacle(12, Form::Formatted), "");
+}
+
+// The results of the last run outlive whatever goes wrong before this one has any.
+TEST_F(UnitsOfFiles, ReplacedFilesKeepTheirContentForAWhile) {
+  file("a.txt", "old\n"), file("b.txt", "old\n");
+  ASSERT_TRUE(open(11, "a.txt", Status::Replace) && open(12, "b.txt", Status::Replace));
+  int n = 0;
+  EXPECT_EQ(units.tryReadFree(12, n), Outcome::Bad);  // it will be empty
+  EXPECT_EQ(content("a.txt") + content("b.txt"), "old\nold\n");
+  units.write(11, "('new')"_f);
+  units.replaceFiles();
+  EXPECT_TRUE(units.atStart(12));
+  units.write(11, "('newer')"_f);
+  units.flush();
+  EXPECT_EQ(content("a.txt"), "new\nnewer\n");
+  EXPECT_EQ(content("b.txt"), "");
+  EXPECT_EQ(units.tryReadFree(12, n), Outcome::EndOfFile);
+}
+
+// What can't be written takes nothing else with it: the run ends when the rest is on the disk.
+TEST_F(UnitsOfFiles, OtherResultsAreKept) {
+  units.LIST = units.GLOBAL = 10;
+  ASSERT_TRUE(open(10, "list.txt", Status::Replace) && open(11, "a.txt", Status::Replace));
+  units.write(30, "('heads')"_f);
+  units.writeBinary(11, 7);
+  units.write(11, "('flows')"_f);  // the file has lost its record and gets no more
+  const bool full = units.tryOpen(12, "/dev/full", Form::Formatted, Status::Replace, Action::ReadWrite);
+  if (full) units.write(12, "('budget')"_f);
+  ASSERT_TRUE(open(13, "b.txt", Status::Replace));
+  units.write(13, "('drawdowns')"_f);
+  units.write(10, "('the end of the time step')"_f);
+  testing::internal::CaptureStdout();
+  EXPECT_THROW(units.flush(), Stop);
+  const std::string screen = testing::internal::GetCapturedStdout(), list = content("list.txt");
+  EXPECT_EQ(list, "the end of the time step\n" + screen);
+  EXPECT_NE(screen.find("WRITING ON UNIT 30:\n NO FILE IS OPEN ON THIS UNIT"), std::string::npos) << screen;
+  EXPECT_NE(screen.find("ON UNIT 11:\n THE FILE IS TEXT, BUT"), std::string::npos) << screen;
+  EXPECT_EQ(screen.find("ITS END: No space left on device") != std::string::npos, full) << screen;
+  EXPECT_EQ(content("b.txt"), "drawdowns\n");
+  EXPECT_EQ(content("a.txt"), "");
+  EXPECT_NO_THROW(units.flush());  // told once
 }
 
 TEST_F(UnitsOfFiles, LinesEndAsAnySystemEndsThem) {
@@ -127,9 +195,7 @@ TEST_F(UnitsOfFiles, OpeningAsAsked) {
   EXPECT_FALSE(open(13, "old.txt", Status::Unknown));  // a writer beside a reader
   EXPECT_TRUE(open(12, "old.txt", Status::Old));       // may write, but two readers don't disturb each other
   EXPECT_EQ(units.readLine(12, 0), units.readLine(11, 0));
-  testing::internal::CaptureStdout();
-  EXPECT_THROW(units.write(12, "('text')"_f), Stop);
-  testing::internal::GetCapturedStdout();
+  EXPECT_NE(units.obstacle(12, Form::Formatted), "");
   EXPECT_FALSE(open(13, "./folder/../old.txt", Status::Replace));
   EXPECT_EQ(content("old.txt"), "text\n");
   EXPECT_FALSE(open(13, "none.txt", Status::Old));
@@ -148,7 +214,6 @@ TEST_F(UnitsOfFiles, OpeningAsAsked) {
   EXPECT_FALSE(fs::exists(folder / "new.txt"));
   units.close(12);
   EXPECT_TRUE(open(11, "old.txt", Status::Replace));  // the unit's own file, closed first
-  EXPECT_EQ(content("old.txt"), "");
   EXPECT_EQ(units.firstFree(11), 12);
 }
 
@@ -240,11 +305,11 @@ TEST_F(UnitsOfFiles, ReportOfAnError) {
       {"READING LINE 3 OF FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE QUOTE THAT BEGINS HERE HAS NO END IN THIS LINE\n"
        " 7 'x\n   ^\n",
        [&] { units.readLine(11), units.readLine(11), units.readFree(11, n, r); }},
-      {"USING UNIT 13:\n NO FILE IS OPEN ON THIS UNIT\n", [&] { units.write(13, "(I3)"_f, n); }},
+      {"USING UNIT 13:\n NO FILE IS OPEN ON THIS UNIT\n", [&] { units.readFree(13, n); }},
       {"USING FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FILE IS TEXT, BUT BINARY VALUES ARE READ OR WRITTEN\n",
        [&] { units.readBinary(11, n); }},
       {"WRITING FILE \"FOLDER/a.txt\" ON UNIT 11:\n THE FILE CAN ONLY BE READ\n",
-       [&] { units.write(11, "(I3)"_f, n); }},
+       [&] { units.write(11, "(I3)"_f, n), units.flush(); }},
       {"OPENING FILE \"FOLDER/none\" ON UNIT 13:\n THERE IS NO SUCH FILE\n",
        [&] { units.open(13, in("none"), Form::Formatted, Status::Old, Action::Read); }},
   };
@@ -296,7 +361,7 @@ TEST_F(UnitsOfFiles, LastWords) {
   units.write(12, "('RESULTS')"_f);
   EXPECT_EQ(units.lastWords(), " NO WELL:\n ROW 7\n");
   units.write(10, "(9(I5,:,/))"_f, std::vector<int>{1, 2, 3, 4, 5, 6, 7, 8});
-  EXPECT_EQ(units.lastWords(), "    3\n    4\n    5\n    6\n    7\n    8\n");
+  EXPECT_EQ(units.lastWords(), "    2\n    3\n    4\n    5\n    6\n    7\n    8\n");
   units.write(10, "('THE END')"_f);
   testing::internal::CaptureStdout();
   units.write(0, "('THE END')"_f);

@@ -74,6 +74,14 @@ void expectRead(const std::string& format, const std::string& given, const std::
   }
 }
 
+// A time step beyond 999 is told, and so is the number of a row. Columns that stand side by side keep their width.
+TEST(Records, NumbersOfTheListingAreWhole) {
+  EXPECT_EQ(formatText("(1X,'TIME STEP',I3,' OF',I2,'; UNIT=',I2)"_f, 1000, -123, 7), " TIME STEP 1000 OF -123; UNIT= 7");
+  EXPECT_EQ(formatText("(1X,'UNIT=',I2,/,1X,I3,2X,F4.1)"_f, 123, 1234, 0.5), " UNIT=123\n 1234   0.5");
+  EXPECT_EQ(formatText("(1X,I3,I3,2(1X,I2))"_f, 1234, 1234, 123, 123), " 1234*** ** **");
+  EXPECT_EQ(formatText(*Format::fromUser("('TIME STEP',I3)"), 1000), "TIME STEP***");
+}
+
 TEST(Records, Table) {
   std::ifstream table(SOURCE_DIR + "/tests/records/records.tsv");
   int rows = 0;
