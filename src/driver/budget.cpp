@@ -15,6 +15,8 @@
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
 #include "surface/sfr.h"
+#include "wells/mnw1.h"
+#include "wells/mnwi.h"
 
 // The order of the calls is the order of the budget table.
 void accountFlows(Run& r) {
@@ -40,4 +42,10 @@ void accountFlows(Run& r) {
   if (p.sfr) GWF1SFR2BD(*p.sfr, p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, units);
   if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);
+  if (p.mnw1) GWF1MNW1BD(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
+  if (p.mnw2) GWF1MNW2BD(*p.mnw2, p.mnwi && p.mnwi->MNWOBS > 0, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
+
+  if (p.mnw1) GWF1MNW1OT(*p.mnw1, false, *p.flowPackage, p.time, p.flow, budget.saving, units);
+  if (p.mnw2) GWF1MNW2OT(*p.mnw2, false, *p.flowPackage, p.time, p.flow, budget.saving, units);
+  if (p.mnwi) GWF1MNWIOT(*p.mnwi, *p.mnw2, false, false, *p.flowPackage, p.time, p.flow, units);
 }

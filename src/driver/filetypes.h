@@ -62,14 +62,14 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"GAGE",  false, true},
     {"LVDA",  true,  false},
     {"LMT6",  false, true},
-    {"MNW1",  false, true},
+    {"MNW1",  true,  true},
     {"BRQ",   false, true},
     {"BRQG",  false, true},
     {"KDEP",  true,  false},
     {"SUB",   true , true},
     {"SWT",   true , true},
-    {"MNW2",  false, true},
-    {"MNWI",  false, true},
+    {"MNW2",  true , true},
+    {"MNWI",  true , true},
 });
 
 // The row of a type, CUNIT.size() when there is none.

@@ -20,6 +20,8 @@
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
 #include "surface/sfr.h"
+#include "wells/mnw1.h"
+#include "wells/mnwi.h"
 
 Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {}
 Pass::~Pass() = default;
@@ -51,6 +53,9 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("SFR")) p.sfr = GWF1SFR2AL(IN, r.names.unit("LAK") > 0, p.space, units);
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("MNW1")) p.mnw1 = GWF1MNW1AL(IN, r.names.path, r.grid, p.space, units);
+  if (int IN = r.names.unit("MNW2")) p.mnw2 = GWF1MNW2AL(IN, r.grid, p.space, units);
+  if (int IN = r.names.unit("MNWI")) p.mnwi = GWF1MNWIAL(IN, p.mnw2.get(), p.space, units);
   USPACERX(p.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);
   if (r.lpf) p.flowPackage = r.lpf.get();

@@ -14,6 +14,8 @@
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
 #include "surface/sfr.h"
+#include "wells/mnw1.h"
+#include "wells/mnwi.h"
 
 void preparePeriod(Run& r) {
   Pass& p = *r.pass;
@@ -35,4 +37,8 @@ void preparePeriod(Run& r) {
   if (p.sfr) GWF1SFR2RPSS(*p.sfr, r.grid, p.time, p.flow, r.parameters, units);
   if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, units);
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
+  if (p.mnw1) GWF1MNW1RP(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, units);
+  const bool transport = r.names.unit("QSL") > 0;
+  if (p.mnw2) GWF1MNW2RP(*p.mnw2, transport, r.grid, p.time, p.flow, units);
+  if (p.mnwi && p.time.KPER == 1) GWF1MNWIRP(*p.mnwi, *p.mnw2, transport, units);
 }

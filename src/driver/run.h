@@ -38,6 +38,9 @@ struct Drt;
 struct Ibs;
 struct Sub;
 struct Swt;
+struct Mnw1;
+struct Mnw2;
+struct Mnwi;
 struct Sip;
 struct De4;
 struct Sor;
@@ -79,6 +82,9 @@ struct Pass {
   std::unique_ptr<Ibs> ibs;
   std::unique_ptr<Sub> sub;
   std::unique_ptr<Swt> swt;
+  std::unique_ptr<Mnw1> mnw1;
+  std::unique_ptr<Mnw2> mnw2;
+  std::unique_ptr<Mnwi> mnwi;
 
   FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
 };

@@ -7,6 +7,7 @@
 #include "driver/phases.h"
 #include "subsidence/sub.h"
 #include "solvers/report.h"
+#include "wells/mnw1.h"
 
 namespace {
 
@@ -62,6 +63,7 @@ void runPass(Run& r, int ITERP) {
     preparePeriod(r);
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
+  if (r.pass->mnw1) GWF1MNW1SITEOT(*r.pass->mnw1, r.units);
   if (r.names.SHOWPROGFLAG) r.units.write(0, "('+',77X)"_f);  // over the last progress line
 }
 

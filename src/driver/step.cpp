@@ -19,6 +19,8 @@
 #include "subsidence/sub.h"
 #include "subsidence/swt.h"
 #include "surface/sfr.h"
+#include "wells/mnw1.h"
+#include "wells/mnw2.h"
 
 void advance(Run& r) {
   Pass& p = *r.pass;
@@ -29,6 +31,8 @@ void advance(Run& r) {
   if (r.huf) GWF1HUF2AD(*r.huf, p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
+  if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
+  if (p.mnw2) GWF1MNW2AD(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
 }
 
 namespace {
@@ -55,6 +59,8 @@ void formulate(Run& r, Pass& p) {
   if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow, r.units);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
+  if (p.mnw1) GWF1MNW1FM(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
+  if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
 }
 
 bool improveHeads(Run& r, Pass& p) {
@@ -74,6 +80,7 @@ StepResult solveHeads(Run& r) {
   Pass& p = *r.pass;
   const int MXITER = r.solvers.front()->MXITER;
   int& KOUTER = p.flow.KOUTER;
+  p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
