@@ -74,19 +74,28 @@ bool improveHeads(Run& r, Pass& p) {
   return closed;
 }
 
+bool wellsAtRest(const Pass& p, double HCLOSE) {
+  return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
+}
+
 }  // namespace
 
 StepResult solveHeads(Run& r) {
   Pass& p = *r.pass;
   const int MXITER = r.solvers.front()->MXITER;
   int& KOUTER = p.flow.KOUTER;
+  bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (improveHeads(r, p)) return {.converged = true};
+    closed = improveHeads(r, p);
+    if (closed && wellsAtRest(p, r.solvers.back()->HCLOSE)) return {.converged = true};
   }
+  if (closed)
+    r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT NOT THE FLOWS OF WELLS THROUGH SEVERAL LAYERS:',/,"
+                                "' THE SOLVER NEEDS MORE OUTER ITERATIONS. DE4 MAKES THEM WHEN IFREQ IS 3.')"_f);
   KOUTER = MXITER;
   return {.converged = false};
 }

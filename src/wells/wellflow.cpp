@@ -242,3 +242,14 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
   if (!alive) w.hwell = aquifer.HDRY;
   else if (nodes.size() == 1 && nodes[0].CWC > 1e-20) w.hwell = flow.HNEW[nodes[0].cell] + w.Qact / nodes[0].CWC;
 }
+
+bool atRest(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE) {
+  const Borehole hole(nodes, flow);
+  if (w.stiffness > 0 || dischargeIsKnown(w) || !hole.anyOpen()) return true;
+  const double hw = w.rule == WellFlow::AtLimit ? w.Hlim
+                    : w.CAPCONSTR               ? pumpLevel(w, hole).hw
+                                                : hole.level(w.rule == WellFlow::Resting ? 0 : w.Qdes);
+  return std::ranges::all_of(nodes, [&](const WellNode& n) {
+    return std::abs(hole.flowOf(n, hw) - n.term.at(hole.head(n))) <= n.CWC * HCLOSE;
+  });
+}

@@ -122,6 +122,15 @@ void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flo
 // Adds what the wells of a package bring into their cells to the flow equation.
 void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& nodes, FixedPoint& levels,
                     const FlowPackage& aquifer, Flow& flow);
+// Whether the flows that the heads were solved with are those that belong to these heads, as far as HCLOSE tells heads
+// apart. A solver that looks at the heads alone can close before that.
+bool atRest(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE);
+template <class Package>
+bool atRest(const Package& package, const Flow& flow, double HCLOSE) {
+  return std::ranges::all_of(package.wells, [&](const auto& w) {
+    return !w.active || atRest(w, package.nodesOf(w), flow, HCLOSE);
+  });
+}
 // Finds the level of a well, the flows of its nodes and its discharge from the heads that were solved.
 void settleWell(WellFlow& well, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow);
 
