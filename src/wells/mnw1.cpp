@@ -54,7 +54,8 @@ bool readPrefix(Mnw1& mnw1, const std::string& line, const std::string& nameFile
 bool openOutput(Mnw1& mnw1, const std::string& line, Units& units) {
   const auto file = from("FILE:", upper(line), line);
   if (!file) return false;
-  const std::string name = upToBlank(*file), others = line.substr(0, line.size() - file->size()) + file->substr(name.size());
+  const std::string name = upToBlank(*file),
+                    others = line.substr(0, line.size() - file->size()) + file->substr(name.size());
   struct Tag {
     std::string_view word;
     Mnw1::Output& output;
@@ -71,8 +72,8 @@ bool openOutput(Mnw1& mnw1, const std::string& line, Units& units) {
     }
     units.open(unit, name, Form::Formatted, Status::Replace, Action::ReadWrite);
     tag.output = {unit, rest->find("ALLTIME") != rest->npos};
-    units.write(units.LIST, "(/,'  A ',A6,' data input file will be written to ',A,' on unit ',I4)"_f, padded(tag.word, 6),
-                name, unit);
+    units.write(units.LIST, "(/,'  A ',A6,' data input file will be written to ',A,' on unit ',I4)"_f,
+                padded(tag.word, 6), name, unit);
     if (&tag.output == &mnw1.WEL1) units.write(unit, "(3I10)"_f, mnw1.mxwel2, mnw1.MNW1CB, mnw1.MNW1NOPRINT);
     return true;
   }
@@ -83,8 +84,8 @@ bool openOutput(Mnw1& mnw1, const std::string& line, Units& units) {
 
 std::unique_ptr<Mnw1> GWF1MNW1AL(int IN, const std::string& nameFile, const Grid& grid, Space& space, Units& units) {
   const int IOUT = units.LIST;
-  units.write(IOUT, "(/,1X,'MNW1 -- MULTI-NODE WELL PACKAGE, VERSION 1,',' 8/13/2002.',/,4X,'INPUT READ FROM UNIT ',I3)"_f,
-              IN);
+  units.write(
+      IOUT, "(/,1X,'MNW1 -- MULTI-NODE WELL PACKAGE, VERSION 1,',' 8/13/2002.',/,4X,'INPUT READ FROM UNIT ',I3)"_f, IN);
   auto mnw1 = std::make_unique<Mnw1>(IN);
   const auto next = [&] { return mnw1->lines.next(units).value_or(""); };
   readSizes(*mnw1, next(), units);
@@ -100,7 +101,8 @@ std::unique_ptr<Mnw1> GWF1MNW1AL(int IN, const std::string& nameFile, const Grid
   if (int unit = mnw1->BYNODE.unit)
     units.write(unit, "('SiteID',26X,' Entry','  NODE',5X,'Total_Time',8X,'Q',5X,'H-Well',5X,'H-Cell',5X,'QW-Avg')"_f);
   if (int unit = mnw1->QSUM.unit)
-    units.write(unit, "('SiteID',30X,' Entry',5X,'Total_Time',10X,'Qin',10X,'Qout',10X,'Qsum',5X,'H-Well',5X,'QW-Avg')"_f);
+    units.write(unit,
+                "('SiteID',30X,' Entry',5X,'Total_Time',10X,'Qin',10X,'Qout',10X,'Qsum',5X,'H-Well',5X,'QW-Avg')"_f);
   return mnw1;
 }
 
@@ -111,10 +113,10 @@ namespace {
 // What a line says of the well that it begins. The signs of some depend on the discharge of the whole well.
 struct WellLine {
   std::optional<double> HLIM, HREF;
-  bool drawdown = false;         // HLIM is one
-  std::optional<double> off, on; // where the pump is turned off and on
-  bool rates = false;            // both are rates, not parts of the desired one
-  bool DEFAULT = false;          // the wells behind it have the same parts
+  bool drawdown = false;          // HLIM is one
+  std::optional<double> off, on;  // where the pump is turned off and on
+  bool rates = false;             // both are rates, not parts of the desired one
+  bool DEFAULT = false;           // the wells behind it have the same parts
 };
 
 // The list of a stress period while it is read.
@@ -137,7 +139,8 @@ Leading readLeading(const std::string& line, Units& units) {
   Leading l{.end = std::min<std::size_t>(line.size(), 40)};
   if (isBlank(line) || !scanText(line, "(3I10,F10.0)"_f, l.place.layer, l.place.row, l.place.column, l.QDES) ||
       !std::isfinite(l.QDES)) {
-    units.write(units.LIST, "(/,' LAYER, ROW, COLUMN AND RATE OF AN MNW1 WELL ARE WANTED, BUT THE LINE IS:',/,1X,A)"_f, line);
+    units.write(units.LIST, "(/,' LAYER, ROW, COLUMN AND RATE OF AN MNW1 WELL ARE WANTED, BUT THE LINE IS:',/,1X,A)"_f,
+                line);
     USTOP();
   }
   return l;
@@ -185,8 +188,9 @@ void addNodesTo(const Place& end, Mnw1& mnw1, Mnw1::Row row, const Grid& grid, U
   Place at = mnw1.nodes.back().place;
   const int dk = end.layer - at.layer, di = end.row - at.row, dj = end.column - at.column;
   if ((dk != 0) + (di != 0) + (dj != 0) > 1) {
-    units.write(units.LIST, "(/,' A MULTI WELL GOES ALONG LAYERS, ROWS OR COLUMNS, NOT FROM (',I3,',',I5,',',I5,') TO (',I3,"
-                            "',',I5,',',I5,')')"_f,
+    units.write(units.LIST,
+                "(/,' A MULTI WELL GOES ALONG LAYERS, ROWS OR COLUMNS, NOT FROM (',I3,',',I5,',',I5,') TO (',I3,"
+                "',',I5,',',I5,')')"_f,
                 at.layer, at.row, at.column, end.layer, end.row, end.column);
     USTOP();
   }
@@ -213,7 +217,8 @@ void readNode(Mnw1& mnw1, PeriodList& list, const FlowPackage& aquifer, const Gr
   const Numbers numbers = SGWF1MNW1PARSE(options, 6);
   row.QWVAL = numbers.at(0, -1), row.RW = numbers.at(1, 0), row.SKIN = numbers.at(2, 0);
   row.QWGROUP = nearest(numbers.at(5, 0));
-  if (const auto CP = from("CP:", keywords, keywords); CP && mnw1.LOSSEXP > 1.001) row.CP = SGWF1MNW1PARSE(*CP, 1).at(0, 0);
+  if (const auto CP = from("CP:", keywords, keywords); CP && mnw1.LOSSEXP > 1.001)
+    row.CP = SGWF1MNW1PARSE(*CP, 1).at(0, 0);
 
   const bool MULTI = options.find("MULTI") != options.npos, further = MULTI || options.find("MN") != options.npos;
   const bool joins = further && std::abs(row.RW) > 1e-25;
@@ -277,9 +282,10 @@ void printWells(const Mnw1& mnw1, const PeriodList& list, Units& units) {
     units.write(IOUT, "('0',A34,G14.5)"_f, "The rejected pumpage totaled: ", list.rejectedRate);
   }
   units.write(IOUT, "('0',10X,I5,' MNW WELLS')"_f, mnw1.rows.size());
-  units.write(IOUT, "(3X,' No.',3X,'Lay',3X,'Row',3X,'Col',4X,'Stress',3X,'QW param',6X,'Rw',7X,'Skin',4X,'WL Limit',4X,"
-                    "'WL Refer',3X,'NonLinear Cp',2X,'QW Group',2X,'Cell-To-Well',2X,'Min-Qoff',2X,'Min-Qon',2X,"
-                    "'Site Identifier ')"_f);
+  units.write(IOUT,
+              "(3X,' No.',3X,'Lay',3X,'Row',3X,'Col',4X,'Stress',3X,'QW param',6X,'Rw',7X,'Skin',4X,'WL Limit',4X,"
+              "'WL Refer',3X,'NonLinear Cp',2X,'QW Group',2X,'Cell-To-Well',2X,'Min-Qoff',2X,'Min-Qon',2X,"
+              "'Site Identifier ')"_f);
   int k = 0;
   for (const Mnw1::Well& w : mnw1.wells)
     for (const WellNode& n : mnw1.nodesOf(w)) {

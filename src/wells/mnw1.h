@@ -19,20 +19,20 @@ struct Mnw1 {
 
   struct Row {
     std::string site = "NO-PRINT";  // 32 characters at most
-    double rate = 0;     // as given with the row
-    double QWVAL = -1;   // 4: concentration of injected water, or a quality to be averaged
-    double RW = 0;       // radius of the well; below 0 the conductance between cell and well
-    double SKIN = 0;     // skin factor, or the linear loss where LOSSEXP is in use
-    double CP = 0;       // nonlinear loss CP |Q|^LOSSEXP
-    int QWGROUP = 0;     // rows whose qualities are averaged
-    double quality = -1;  // 11: that average; or the concentration that solute packages found
+    double rate = 0;                // as given with the row
+    double QWVAL = -1;              // 4: concentration of injected water, or a quality to be averaged
+    double RW = 0;                  // radius of the well; below 0 the conductance between cell and well
+    double SKIN = 0;                // skin factor, or the linear loss where LOSSEXP is in use
+    double CP = 0;                  // nonlinear loss CP |Q|^LOSSEXP
+    int QWGROUP = 0;                // rows whose qualities are averaged
+    double quality = -1;            // 11: that average; or the concentration that solute packages found
   };
   struct Well : WellFlow {
-    double HREF = 0;  // level from which drawdown is counted
-    bool cut = false;  // the pump is turned off and on again:
+    double HREF = 0;                   // level from which drawdown is counted
+    bool cut = false;                  // the pump is turned off and on again:
     double QOFFFRAC = 0, QONFRAC = 0;  // when it could get less than this part of Qdes, and more than that
-    int WELLNUM = 0;  // 18: wells count from 1
-    double quality = 0;  // 12
+    int WELLNUM = 0;                   // 18: wells count from 1
+    double quality = 0;                // 12
     int lastRow() const { return firstNode + NNODES; }  // 7, as a number from 1
   };
   struct Output {
@@ -42,9 +42,9 @@ struct Mnw1 {
 
   int IN;
   Mnw1Lines lines;
-  int mxwel2 = 0;   // rows of the well table, at the most
-  int MNW1CB = 0;   // cell-by-cell flows: above 0 the unit they are saved on, below 0 they are printed
-  int MNW1NOPRINT = 0;  // not 0: the well table isn't printed
+  int mxwel2 = 0;          // rows of the well table, at the most
+  int MNW1CB = 0;          // cell-by-cell flows: above 0 the unit they are saved on, below 0 they are printed
+  int MNW1NOPRINT = 0;     // not 0: the well table isn't printed
   int QFREEZEITER = 9999;  // outer iteration from which the flows stay as they are
   int REFPERIOD = 1;       // last stress period whose first heads are taken for reference levels
   double LOSSEXP = 0;

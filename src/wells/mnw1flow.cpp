@@ -6,8 +6,8 @@
 
 namespace {
 
-double conductance(const Mnw1& mnw1, const Mnw1::Row& row, const WellNode& n, const FlowPackage& aquifer, const Grid& grid,
-                   const Flow& flow, Units& units) {
+double conductance(const Mnw1& mnw1, const Mnw1::Row& row, const WellNode& n, const FlowPackage& aquifer,
+                   const Grid& grid, const Flow& flow, Units& units) {
   if (row.RW < 0) return -row.RW;
   auto [Tx, Ty] = aquifer.transmissivity(n.cell, flow);
   if (Tx < 1e-25) Tx = Ty = 0;
@@ -19,8 +19,9 @@ double conductance(const Mnw1& mnw1, const Mnw1::Row& row, const WellNode& n, co
   const double B = linear ? row.SKIN : row.SKIN / (2 * std::numbers::pi * T);
   const double C = linear ? nonlinearLoss(row.CP, mnw1.LOSSEXP, n.QNODE) : 0;
   if (A + B + C > 0) return 1 / (A + B + C);
-  units.write(units.LIST, "(/,' ***WARNING***  THE MNW1 WELL IN CELL (',I3,',',I5,',',I5,') IS TOO WIDE FOR IT:',/,"
-                          "' NO WATER FLOWS BETWEEN THEM')"_f,
+  units.write(units.LIST,
+              "(/,' ***WARNING***  THE MNW1 WELL IN CELL (',I3,',',I5,',',I5,') IS TOO WIDE FOR IT:',/,"
+              "' NO WATER FLOWS BETWEEN THEM')"_f,
               n.place.layer, n.place.row, n.place.column);
   return 0;
 }
@@ -40,8 +41,10 @@ void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, cons
     for (WellNode& n : nodes)
       if (flow.IBOUND[n.cell] != 0) n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer, grid, flow, units);
   };
-  if (mnw1.LOSSEXP > 1.001) findFlows(w, nodes, mnw1.LOSSEXP, flow, connect);
-  else connect();
+  if (mnw1.LOSSEXP > 1.001)
+    findFlows(w, nodes, mnw1.LOSSEXP, flow, connect);
+  else
+    connect();
 }
 
 void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units) {
@@ -49,8 +52,10 @@ void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const 
     connectMnw1Well(mnw1, w, aquifer, grid, flow, units);
     if (!w.cut || w.Qdes == 0) continue;
     const double share = w.limited ? shareAtLimit(w, Borehole(mnw1.nodesOf(w), flow)) : 1;
-    if (w.QOFFFRAC > std::min(share, 1.)) w.off = true;
-    else if (share > w.QONFRAC) w.off = false;
+    if (w.QOFFFRAC > std::min(share, 1.))
+      w.off = true;
+    else if (share > w.QONFRAC)
+      w.off = false;
   }
 }
 

@@ -41,7 +41,8 @@ void Mnw1Lines::redirect(const std::string& line, Units& units) {
   }
   const int unit = units.firstFree(69);
   if (!units.tryOpen(unit, file, Form::Formatted, Status::Old, Action::Read)) {
-    units.write(0, "(/,'  ERROR opening auxillary input file  ',//,2X,' The file:',2X,A40,' does not exist.',/)"_f, file);
+    units.write(0, "(/,'  ERROR opening auxillary input file  ',//,2X,' The file:',2X,A40,' does not exist.',/)"_f,
+                file);
     USTOP();
   }
   redirected = unit;

@@ -89,8 +89,9 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
   const double TOTIM = time.TOTIM;
   if (print) {
     units.write(IOUT, "(/,1X,A16,' PERIOD =',I5,'  STEP =',I5)"_f, BUDNAM, time.KPER, time.KSTP);
-    units.write(IOUT, "(1X,' Entry',' LAY',' ROW',' COL',9X,'Q',6X,'H-Well',7X,'H-Cell',7X,'DD    ',7X,'QW-Avg',6X,"
-                      "'s-LINEAR',3X,'s-NonLINEAR')"_f);
+    units.write(IOUT,
+                "(1X,' Entry',' LAY',' ROW',' COL',9X,'Q',6X,'H-Well',7X,'H-Cell',7X,'DD    ',7X,'QW-Avg',6X,"
+                "'s-LINEAR',3X,'s-NonLINEAR')"_f);
   }
   const int WEL1 = time.lastStep() ? mnw1.WEL1.unit : 0;
   if (WEL1 > 0) units.write(WEL1, "(I10)"_f, mnw1.rows.size());
@@ -109,8 +110,8 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
         units.write(mnw1.BYNODE.unit, "(A32,1X,2I8,6(1X,G14.8))"_f, padded(row.site, 32), k, n.cell + 1, TOTIM, n.QNODE,
                     w.hwell, h, row.quality);
       if (WEL1 > 0)
-        units.write(WEL1, "(I9,2I10,1X,G10.4,I10,2X,6(1X,G10.4))"_f, n.place.layer, n.place.row, n.place.column, n.QNODE, 0,
-                    &n == &nodes.back() ? w.Qdes : 0, w.hwell, h, w.hwell - w.HREF, w.HREF, row.quality);
+        units.write(WEL1, "(I9,2I10,1X,G10.4,I10,2X,6(1X,G10.4))"_f, n.place.layer, n.place.row, n.place.column,
+                    n.QNODE, 0, &n == &nodes.back() ? w.Qdes : 0, w.hwell, h, w.hwell - w.HREF, w.HREF, row.quality);
     }
     if (writes(mnw1.BYNODE)) {
       Mnw1::Record record{mnw1.rowOf(nodes[0]).site, TOTIM, w.hwell, mnw1.rowOf(nodes[0]).quality, {}, {}};
@@ -123,7 +124,8 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
   if (!several) return;
   if (print) {
     units.write(IOUT, "(/,5X,' Multi-Node Rates & Average QW ')"_f);
-    units.write(IOUT, "(1X,'Site Identifier ',5X,'ENTRY: Begin - End',2X,'Q-Total',7X,'H-Well',7X,'DD    ',7X,'QW-Avg')"_f);
+    units.write(IOUT,
+                "(1X,'Site Identifier ',5X,'ENTRY: Begin - End',2X,'Q-Total',7X,'H-Well',7X,'DD    ',7X,'QW-Avg')"_f);
   }
   for (const Mnw1::Well& w : mnw1.wells) {
     if (w.NNODES == 1) continue;
@@ -144,7 +146,8 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
 
 void GWF1MNW1SITEOT(const Mnw1& mnw1, Units& units) {
   if (mnw1.BYNODE.unit == 0 || mnw1.QSUM.unit == 0) return;
-  for (const int unit : {mnw1.BYNODE.unit, mnw1.QSUM.unit}) units.write(unit, "(A32)"_f, "EndOfFile__EndOfFile__EndOfFile_");
+  for (const int unit : {mnw1.BYNODE.unit, mnw1.QSUM.unit})
+    units.write(unit, "(A32)"_f, "EndOfFile__EndOfFile__EndOfFile_");
 
   std::map<std::string, std::vector<const Mnw1::Record*>> sites;
   for (const Mnw1::Record& record : mnw1.history) sites[record.site].push_back(&record);

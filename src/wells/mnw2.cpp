@@ -59,7 +59,8 @@ void findThresholds(Mnw2::Well& w) {
   const Mnw2::HeadLimit& limit = w.limit;
   w.partOff = -INFINITY, w.partOn = 0;
   if (limit.QCUT < 0) w.partOff = limit.Qfrcmn, w.partOn = limit.Qfrcmx;
-  if (limit.QCUT > 0 && w.Qdes != 0) w.partOff = std::abs(limit.Qfrcmn / w.Qdes), w.partOn = std::abs(limit.Qfrcmx / w.Qdes);
+  if (limit.QCUT > 0 && w.Qdes != 0)
+    w.partOff = std::abs(limit.Qfrcmn / w.Qdes), w.partOn = std::abs(limit.Qfrcmx / w.Qdes);
 }
 
 // What the pump of a well can do in this period.
@@ -124,8 +125,8 @@ void GWF1MNW2RP(Mnw2& mnw2, bool transport, const Grid& grid, const Time& time, 
   }
   for (Mnw2::Well& w : mnw2.wells) w.active = false;
   if (ITMP > 0)
-    units.writeFree(IOUT, "MNW2: ", ITMP, ITMP == 1 ? " active well in stress period " : " active wells in stress period ",
-                    KPER);
+    units.writeFree(IOUT, "MNW2: ", ITMP,
+                    ITMP == 1 ? " active well in stress period " : " active wells in stress period ", KPER);
   units.writeFree(IOUT);
   for (int n = 0; n < ITMP; ++n) readWell(mnw2, transport, KPER, units);
   for (Mnw2::Well& w : mnw2.wells)
@@ -153,8 +154,10 @@ void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const 
   for (WellFlow* w : activeWells(mnw2)) {
     if (!w->limited || w->partOff == -INFINITY || w->Qdes == 0) continue;
     const double share = shareAtLimit(*w, Borehole(nodesOf(*w, mnw2.nodes), flow));
-    if (w->off && share > w->partOn) w->off = false;
-    else if (!time.steady() && w->rule != WellFlow::Wanted && share < w->partOff) w->off = true;
+    if (w->off && share > w->partOn)
+      w->off = false;
+    else if (!time.steady() && w->rule != WellFlow::Wanted && share < w->partOff)
+      w->off = true;
   }
 }
 

@@ -18,15 +18,15 @@
 
 // Wells that are open to several cells. Each of these cells is a node of the well.
 //
-// The nodes share the water level hw of the well. A node gives CWC · (hw − head) to its cell, and all nodes together the
-// discharge of the well: below 0 it takes water out of the aquifer. While the pump stands still the water goes on
+// The nodes share the water level hw of the well. A node gives CWC · (hw − head) to its cell, and all nodes together
+// the discharge of the well: below 0 it takes water out of the aquifer. While the pump stands still the water goes on
 // crossing from one layer to another. Water of a cell whose bottom lies above hw seeps in, as if the well stood at that
 // bottom.
 //
 // A well can take less than is desired of it: when its level reaches a limit, or its pump can't lift more.
 //
-// The numbers behind the members are those of the rows that solute packages know them by: MNW2INFO has a column for each
-// well, MNWNOD one for each node.
+// The numbers behind the members are those of the rows that solute packages know them by: MNW2INFO has a column for
+// each well, MNWNOD one for each node.
 struct Mnw2 {
   enum Loss { NONE, THIEM, SKIN, GENERAL, SPECIFYCWC };
 
@@ -60,19 +60,19 @@ struct Mnw2 {
   };
   // The open part of a cell that isn't open over its whole thickness, and what it costs.
   struct OpenPart {
-    double PP = 1;                            // as given, for listed nodes
+    double PP = 1;  // as given, for listed nodes
     bool placed = false;
-    double PPZTOP = 0, PPZBOT = 0;            // its ends, from the first time step on
-    double b = 0, loss = 0;                   // the loss of head per flow at the thickness b
+    double PPZTOP = 0, PPZBOT = 0;  // its ends, from the first time step on
+    double b = 0, loss = 0;         // the loss of head per flow at the thickness b
     bool converged = false;
   };
   // A node of a well that doesn't go straight down: the well runs from the middle of one cell to that of the next.
   struct Bend {
-    std::array<double, 3> at{};                  // the middle of the cell: along the row, along the column, elevation
-    double lengthAbove = 0, lengthBelow = 0;     // inside the cell, towards the node before and the one behind
+    std::array<double, 3> at{};               // the middle of the cell: along the row, along the column, elevation
+    double lengthAbove = 0, lengthBelow = 0;  // inside the cell, towards the node before and the one behind
     double CWCabove = 0, CWCbelow = 0;
-    double casing = 0;                           // what lies between the two cells on the way to the next node
-    double tilt = 0, angle = 0;                  // of that way, in degrees: from the vertical, and on the map
+    double casing = 0;           // what lies between the two cells on the way to the next node
+    double tilt = 0, angle = 0;  // of that way, in degrees: from the vertical, and on the map
   };
 
   struct Well : WellFlow {
@@ -81,7 +81,7 @@ struct Mnw2 {
     bool byIntervals = false;  // given by open intervals instead of nodes
     int Qlimit = 0;            // there is a head limit: above 0 the same for all stress periods
     HeadLimit limit;
-    int PUMPLOC = 0;           // 0 the pump hangs at the first node
+    int PUMPLOC = 0;  // 0 the pump hangs at the first node
     Place pump{};
     bool PPFLAG = false;
     std::vector<OpenPart> open;  // by node, with PPFLAG
@@ -99,16 +99,16 @@ struct Mnw2 {
     bool vertical() const { return bends.empty(); }
   };
 
-  int IN = 0;       // unit of the package's file
-  int MNWMAX = 0;   // wells
-  int IMNWCB = 0;   // cell-by-cell flows: above 0 the unit they are saved on, below 0 they are printed
-  int MNWPRNT = 0;  // how much is printed, 0 to 2
+  int IN = 0;            // unit of the package's file
+  int MNWMAX = 0;        // wells
+  int IMNWCB = 0;        // cell-by-cell flows: above 0 the unit they are saved on, below 0 they are printed
+  int MNWPRNT = 0;       // how much is printed, 0 to 2
   long MNW2NODEMAX = 0;  // nodes of all wells, at the most
   std::vector<std::string> AUXNAMES;  // upper case, at most 16 characters
   std::vector<Well> wells;
   std::unordered_map<std::string, std::size_t> byName;  // WELLID to position in `wells`
-  std::vector<WellNode> nodes;  // those of a well side by side, from the top down
-  std::vector<Opening> openings;  // of each node
+  std::vector<WellNode> nodes;                          // those of a well side by side, from the top down
+  std::vector<Opening> openings;                        // of each node
   std::vector<Interval> intervals;
   FixedPoint levels;  // water levels of the wells, from one outer iteration to the next
 

@@ -84,7 +84,8 @@ WellTotals totalsOf(std::span<const WellNode> nodes) {
 }
 
 std::string nodeHeading(bool transport) {
-  return "WELLID                NODE   Lay   Row   Col        Totim        Q-node         hwell         hcell   Seepage elev." +
+  return "WELLID                NODE   Lay   Row   Col        Totim        Q-node         hwell         hcell   "
+         "Seepage elev." +
          std::string(transport ? "  Concentration" : "");
 }
 
@@ -95,11 +96,11 @@ void writeNodes(int UNIT, const Mnw2& mnw2, const Mnw2::Well& w, bool transport,
     ++number;
     if (flow.IBOUND[n.cell] == 0 && !isDry(n.cell, aquifer, flow)) continue;
     const bool seeps = w.NNODES > 1 && n.HNODE != w.hwell && n.HNODE != aquifer.HDRY;
-    const std::string line =
-        formatText("(A20,4I6,1X,1P,4E14.6)"_f, w.WELLID, number, n.place.layer, n.place.row, n.place.column,
-                   double{time.TOTIM}, n.QNODE, w.hwell, flow.HNEW[n.cell]);
+    const std::string line = formatText("(A20,4I6,1X,1P,4E14.6)"_f, w.WELLID, number, n.place.layer, n.place.row,
+                                        n.place.column, double{time.TOTIM}, n.QNODE, w.hwell, flow.HNEW[n.cell]);
     const std::string elevation = seeps ? formatText("(1P,E14.6)"_f, n.HNODE) : transport ? std::string(14, ' ') : "";
-    units.write(UNIT, "(A,A,:,1P,E14.6)"_f, line, elevation, std::span<const double>(&n.concentration, transport ? 1 : 0));
+    units.write(UNIT, "(A,A,:,1P,E14.6)"_f, line, elevation,
+                std::span<const double>(&n.concentration, transport ? 1 : 0));
   }
 }
 
@@ -113,8 +114,9 @@ void GWF1MNW2OT(const Mnw2& mnw2, bool transport, const FlowPackage& aquifer, co
     units.write(IOUT, "(A)"_f, nodeHeading(transport));
     for (const Mnw2::Well& w : mnw2.wells)
       if (w.active) writeNodes(IOUT, mnw2, w, transport, aquifer, time, flow, units);
-    units.write(IOUT, "(/,5X,'Summary information for MNW2 wells',/,"
-                      "'WELLID                    Totim            Qin           Qout           Qnet          hwell')"_f);
+    units.write(IOUT,
+                "(/,5X,'Summary information for MNW2 wells',/,"
+                "'WELLID                    Totim            Qin           Qout           Qnet          hwell')"_f);
   }
   for (const Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
@@ -122,8 +124,7 @@ void GWF1MNW2OT(const Mnw2& mnw2, bool transport, const FlowPackage& aquifer, co
     if (mnw2.MNWPRNT > 0 && (w.CAPCONSTR || w.rule != Mnw2::Well::Wanted)) {
       units.writeFree(IOUT);
       units.writeFree(IOUT, w.WELLID, " Qdes has been updated to", t.Qnet,
-                      w.CAPCONSTR ? " because of Well Capacity restraint"
-                                                           : " because of Hlim constraint");
+                      w.CAPCONSTR ? " because of Well Capacity restraint" : " because of Hlim constraint");
     }
     if (print)
       units.write(IOUT, "(A20,5(1X,1P,G14.6))"_f, w.WELLID, double{time.TOTIM}, t.Qin, t.Qout, t.Qnet, w.hwell);

@@ -26,8 +26,8 @@ Connection connect(const Mnw2::Screen& screen, Mnw2::Loss LOSSTYPE, const Surrou
   if (screen.Rw < 1e-25 || Tx < 1e-25 || Ty < 1e-25) return {.CWC = T};
   const double Ro = equivalentRadius(cell.DX, cell.DY, Tx, Ty);
   if (Ro < screen.Rw) {
-    units.writeFree(units.LIST, "     Ro/Rw =  ", Ro / screen.Rw,
-                    "***WARNING*** Ro/Rw < 1, CWC set = 0.0 for well ", WELLID);
+    units.writeFree(units.LIST, "     Ro/Rw =  ", Ro / screen.Rw, "***WARNING*** Ro/Rw < 1, CWC set = 0.0 for well ",
+                    WELLID);
     return {};
   }
   Connection c;
@@ -90,8 +90,10 @@ void placeScreen(const Mnw2& mnw2, const WellNode& n, Mnw2::OpenPart& open, cons
   const Mnw2::Opening& opening = mnw2.openingOf(n);
   if (opening.last >= opening.first) {
     const Mnw2::Interval& last = mnw2.intervals[static_cast<std::size_t>(opening.last)];
-    if (!opening.composite()) open.PPZTOP = std::min(cell.top, last.Ztop);
-    else if (convertible) open.PPZTOP = std::max(cell.bottom, last.Zbotm) + L;
+    if (!opening.composite())
+      open.PPZTOP = std::min(cell.top, last.Ztop);
+    else if (convertible)
+      open.PPZTOP = std::max(cell.bottom, last.Zbotm) + L;
   }
   open.PPZBOT = open.PPZTOP - L;
 }
@@ -106,8 +108,11 @@ double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const 
     const Mnw2::Opening& opening = mnw2.openingOf(n);
     const double Rw =
         w.byIntervals ? mnw2.intervals[static_cast<std::size_t>(opening.last)].screen.Rw : opening.screen.Rw;
-    const PenetrationLoss loss = SGWF1MNW2PP({.b = b, .Kh = Kh, .Kz = verticalConductivity(n.cell, Kh, aquifer, grid),
-                                              .Rw = Rw, .dtop = std::max(0., cell.top - open.PPZTOP),
+    const PenetrationLoss loss = SGWF1MNW2PP({.b = b,
+                                              .Kh = Kh,
+                                              .Kz = verticalConductivity(n.cell, Kh, aquifer, grid),
+                                              .Rw = Rw,
+                                              .dtop = std::max(0., cell.top - open.PPZTOP),
                                               .dbot = cell.top - open.PPZBOT});
     open.b = b, open.loss = loss.perFlow, open.converged = loss.converged;
   }
@@ -126,8 +131,9 @@ double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const 
   }
   if (open.loss >= 0) return open.loss;
   if (tell)
-    units.writeFree(units.LIST, "***WARNING***  Partial penetration term (dpp) set to 0.0 due to misalignment of dhp= ",
-                    dpp, " and Q=", Q);
+    units.writeFree(units.LIST,
+                    "***WARNING***  Partial penetration term (dpp) set to 0.0 due to misalignment of dhp= ", dpp,
+                    " and Q=", Q);
   return 0;
 }
 
@@ -138,15 +144,16 @@ namespace {
 // What the table of conductances tells of a node.
 struct NodeRow {
   Connection connection;
-  double fraction = 1;         // of the thickness that is open
+  double fraction = 1;  // of the thickness that is open
   double screenTop, screenBottom;
 };
 
-NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode& n, const Surroundings& cell,
-                    int KITER, const FlowPackage& aquifer, const Grid& grid, Units& units) {
+NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode& n, const Surroundings& cell, int KITER,
+                    const FlowPackage& aquifer, const Grid& grid, Units& units) {
   NodeRow row{{}, 1, cell.top, cell.bottom};
   double& CWC = row.connection.CWC;
-  Mnw2::OpenPart* open = w.PPFLAG && w.LOSSTYPE != Mnw2::SPECIFYCWC ? &w.open[static_cast<std::size_t>(number) - 1] : nullptr;
+  Mnw2::OpenPart* open =
+      w.PPFLAG && w.LOSSTYPE != Mnw2::SPECIFYCWC ? &w.open[static_cast<std::size_t>(number) - 1] : nullptr;
   double L = cell.b();
   if (w.byIntervals) {
     const Opening all = openIntervals(mnw2, w, n, cell, units);
@@ -186,8 +193,9 @@ void printConductance(const Mnw2& mnw2, const Mnw2::Well& w, int number, const W
                       const Surroundings& cell, Units& units) {
   const std::string_view composite = mnw2.openingOf(n).composite() ? "COMPOSITE" : "";
   if (w.LOSSTYPE == Mnw2::SKIN)
-    units.write(units.LIST, "(A15,I3,1P,7G12.5,G12.4,A9)"_f, w.WELLID, number, row.connection.CWC, cell.top, cell.bottom,
-                row.screenTop, row.screenBottom, row.fraction, row.connection.S, row.connection.B, composite);
+    units.write(units.LIST, "(A15,I3,1P,7G12.5,G12.4,A9)"_f, w.WELLID, number, row.connection.CWC, cell.top,
+                cell.bottom, row.screenTop, row.screenBottom, row.fraction, row.connection.S, row.connection.B,
+                composite);
   else
     units.write(units.LIST, "(A15,I3,1P,6G12.5,2A12,A9)"_f, w.WELLID, number, row.connection.CWC, cell.top, cell.bottom,
                 row.screenTop, row.screenBottom, row.fraction, "     N/A    ", "     N/A    ", composite);
@@ -224,14 +232,15 @@ double largestP(const Mnw2& mnw2, const Mnw2::Well& w) {
 
 void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid& grid, const Time& time,
                   const Flow& flow, Units& units) {
-  const bool print = mnw2.MNWPRNT != 0 && KITER == 1 && (!time.steady() || time.KSTP == 1) &&
-                     (time.KPER == 1 || mnw2.MNWPRNT >= 2);
+  const bool print =
+      mnw2.MNWPRNT != 0 && KITER == 1 && (!time.steady() || time.KSTP == 1) && (time.KPER == 1 || mnw2.MNWPRNT >= 2);
   if (print)
-    units.write(units.LIST, "(/,'MNW2 Well Conductance and Screen (Open Interval) Data',/,"
-                            "'                              M O D E L  L A Y E R     W E L L  S C R E E N   Penetration"
-                            "    SKIN       CALCULATED',/,"
-                            "'WELLID        Node    CWC*    top elev   bot  elev     top elev    bot elev    fraction  "
-                            "   COEFF.          B')"_f);
+    units.write(units.LIST,
+                "(/,'MNW2 Well Conductance and Screen (Open Interval) Data',/,"
+                "'                              M O D E L  L A Y E R     W E L L  S C R E E N   Penetration"
+                "    SKIN       CALCULATED',/,"
+                "'WELLID        Node    CWC*    top elev   bot  elev     top elev    bot elev    fraction  "
+                "   COEFF.          B')"_f);
   for (Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
     if (w.nonlinear)
@@ -240,6 +249,7 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
     connectWell(mnw2, w, KITER, print, aquifer, grid, flow, units);
   }
   if (print)
-    units.write(units.LIST, "('* Cell-to-well conductance values (CWC) may change during the course of a stress period',"
-                            "/)"_f);
+    units.write(units.LIST,
+                "('* Cell-to-well conductance values (CWC) may change during the course of a stress period',"
+                "/)"_f);
 }

@@ -24,10 +24,10 @@ namespace {
 
 using Screen = Mnw2::Screen;
 
-// The values of a loss type, in the order of its record. One that doesn't hold for the whole well is below 0 there (or 0,
-// where 0 makes no sense), and stands in the record of each node or interval.
+// The values of a loss type, in the order of its record. One that doesn't hold for the whole well is below 0 there (or
+// 0, where 0 makes no sense), and stands in the record of each node or interval.
 struct Item {
-  double Screen::* value;
+  double Screen::*value;
   bool canBeZero = false;
 };
 struct LossType {
@@ -39,10 +39,18 @@ const LossType& typeOf(Mnw2::Loss LOSSTYPE) {
   static const std::array<LossType, 5> types = {{
       {"NONE", "      ", " ", {}, "  Row  Col", " Node  Lay  Row  Col"},
       {"THIEM", "      ", " ", {{&Screen::Rw}}, "  Row  Col      Rw     ", " Node  Lay  Row  Col      Rw     "},
-      {"SKIN", "      ", " ", {{&Screen::Rw}, {&Screen::Rskin}, {&Screen::Kskin}},
-       "  Row  Col      Rw     Rskin     Kskin ", " Node  Lay  Row  Col      Rw     Rskin     Kskin"},
-      {"GENERAL", "     ", "  ", {{&Screen::Rw}, {&Screen::B, true}, {&Screen::C, true}, {&Screen::P, true}},
-       "  Row  Col      Rw     B         C         P  ", " Node  Lay  Row  Col      Rw     B         C          P  "},
+      {"SKIN",
+       "      ",
+       " ",
+       {{&Screen::Rw}, {&Screen::Rskin}, {&Screen::Kskin}},
+       "  Row  Col      Rw     Rskin     Kskin ",
+       " Node  Lay  Row  Col      Rw     Rskin     Kskin"},
+      {"GENERAL",
+       "     ",
+       "  ",
+       {{&Screen::Rw}, {&Screen::B, true}, {&Screen::C, true}, {&Screen::P, true}},
+       "  Row  Col      Rw     B         C         P  ",
+       " Node  Lay  Row  Col      Rw     B         C          P  "},
       {"SPECIFYCWC", "  ", "     ", {{&Screen::CWC}}, "  Row  Col      spec.CWC", " Node  Lay  Row  Col    spec.CWC"},
   }};
   return types[LOSSTYPE];
@@ -84,7 +92,7 @@ std::vector<double Screen::*> ownValues(const Screen& common, Mnw2::Loss LOSSTYP
 }
 
 // A node or interval with its own values, of which some would make its losses infinite.
-Screen complete(Screen s, std::span<double Screen::* const> own, std::span<const double> values, Mnw2::Loss LOSSTYPE,
+Screen complete(Screen s, std::span<double Screen::*const> own, std::span<const double> values, Mnw2::Loss LOSSTYPE,
                 Units& units) {
   for (std::size_t i = 0; i < own.size(); ++i) s.*own[i] = values[i];
   if (LOSSTYPE == Mnw2::SKIN && s.Rskin <= 0)
@@ -169,10 +177,11 @@ void readIntervals(Mnw2& mnw2, Mnw2::Well& w, int NNODES, const Screen& common, 
     units.readFree(mnw2.IN, interval.Ztop, interval.Zbotm, at.row, at.column, std::span(values));
     interval.screen = complete(common, own, values, w.LOSSTYPE, units);
     w.nonlinear = w.nonlinear || interval.screen.C != 0;
-    if (n == 0) first = at;
+    if (n == 0)
+      first = at;
     else if (interval.Ztop > mnw2.intervals.back().Zbotm)
-      refuse("MNW2 ERROR - Intervals", {"***ERROR*** Top of interval is above bottom of last interval", "Well: " + w.WELLID},
-             units);
+      refuse("MNW2 ERROR - Intervals",
+             {"***ERROR*** Top of interval is above bottom of last interval", "Well: " + w.WELLID}, units);
     if (at.row != first.row || at.column != first.column)
       refuse("MNW2 ERROR - Vertical", {"***ERROR*** Row,Col must be constant in a vertical well (NNODES < 0)"}, units);
     requireInGrid(at, grid, units);
@@ -204,14 +213,15 @@ void listIntervals(const Mnw2& mnw2, const Mnw2::Well& w, Units& units) {
   for (int I = first; I <= last; ++I) {
     const Mnw2::Interval& interval = mnw2.intervals[static_cast<std::size_t>(I)];
     const std::vector<double> values = valuesOf(interval.screen, w.LOSSTYPE);
-    units.write(IOUT, "(1X,I4,6X,1P,2G12.5,2(1X,I4),:,2X,4G10.4)"_f, I - first + 1, interval.Ztop,
-                interval.Zbotm, at.row, at.column, std::span<const double>(values));
+    units.write(IOUT, "(1X,I4,6X,1P,2G12.5,2(1X,I4),:,2X,4G10.4)"_f, I - first + 1, interval.Ztop, interval.Zbotm,
+                at.row, at.column, std::span<const double>(values));
   }
 }
 
 void listOpenedNodes(const Mnw2& mnw2, const Mnw2::Well& w, Units& units) {
-  units.write(units.LIST, "(' The following nodes were assigned to this well based on above open interval information',/,"
-                          "' Node  Lay  Row  Col ')"_f);
+  units.write(units.LIST,
+              "(' The following nodes were assigned to this well based on above open interval information',/,"
+              "' Node  Lay  Row  Col ')"_f);
   int number = 0;
   for (const WellNode& n : mnw2.nodesOf(w))
     units.write(units.LIST, "(4(1X,I4),2X,A)"_f, ++number, n.place.layer, n.place.row, n.place.column,
@@ -249,7 +259,9 @@ void readCapacity(Mnw2& mnw2, Mnw2::Well& w, Units& units) {
   if (disordered([](const WellFlow::Capacity& a, const WellFlow::Capacity& b) { return b.lift > a.lift; }))
     refuse("MNW2 ERROR - CapTable", {"***ERROR*** Lift values in capacity table must be in descending order"}, units);
   const auto last = &w.CapTable.back();  // its discharge comes with the first stress period that wants water
-  if (disordered([&](const WellFlow::Capacity& a, const WellFlow::Capacity& b) { return &b != last && b.discharge < a.discharge; }))
+  if (disordered([&](const WellFlow::Capacity& a, const WellFlow::Capacity& b) {
+        return &b != last && b.discharge < a.discharge;
+      }))
     refuse("MNW2 ERROR - CapTable", {"***ERROR*** Q values in capacity table must be in ascending order"}, units);
 }
 
@@ -277,8 +289,7 @@ void defineWell(Mnw2& mnw2, const Grid& grid, const Flow& flow, Units& units) {
               type.behind, w.PUMPLOC, w.Qlimit, PPFLAG, w.PUMPCAP);
   if (!mnw2.byName.emplace(w.WELLID, mnw2.wells.size() - 1).second)
     refuse("MNW2 ERROR - WELLID", {"***ERROR*** (MNW2) non-unique MNWID:," + w.WELLID}, units);
-  if (w.PUMPCAP > 25)
-    refuse("MNW2 ERROR - PUMPCAP", {"***ERROR*** PUMPCAP cannot be greater than 25"}, units);
+  if (w.PUMPCAP > 25) refuse("MNW2 ERROR - PUMPCAP", {"***ERROR*** PUMPCAP cannot be greater than 25"}, units);
   if (w.LOSSTYPE == Mnw2::NONE && NNODES != 1) USTOP("MNW2 ERROR -  OPTION: NONE REQUIRES NNODES=1");
   if (NNODES == 0) refuse("MNW2 ERROR - NNODES", {"***ERROR*** A WELL NEEDS A NODE: NNODES IS 0"}, units);
   w.PPFLAG = PPFLAG > 0 && w.LOSSTYPE != Mnw2::SPECIFYCWC;

@@ -6,8 +6,8 @@
 #include "wells/cwc.h"
 #include "wells/mnw2cwc.h"
 
-// A well that leaves its column of cells goes on a straight line from the middle of one cell to that of the next. Of each
-// line a piece belongs to either cell; what runs through other cells is closed casing.
+// A well that leaves its column of cells goes on a straight line from the middle of one cell to that of the next. Of
+// each line a piece belongs to either cell; what runs through other cells is closed casing.
 
 namespace {
 
@@ -53,8 +53,8 @@ double mapAngle(double dx, double dy) {
   return dx <= 0 ? 180 - a : a;
 }
 
-// A well in the cell that would run along one of its axes, over the length l, loses this much head for each unit of flow
-// and length. Kx and Ky are the conductivities across it, DX and DY the widths of the cell there.
+// A well in the cell that would run along one of its axes, over the length l, loses this much head for each unit of
+// flow and length. Kx and Ky are the conductivities across it, DX and DY the widths of the cell there.
 struct Axis {
   double l, DX, DY, Kx, Ky;
   double Ro() const { return equivalentRadius(DX, DY, Kx, Ky); }
@@ -74,8 +74,9 @@ double SGWF1MNW2SLANTRO(double L, double angle, double tilt, Mnw2::Loss LOSSTYPE
   if (L <= 0 || cell.T.alongRow < 1e-25 || cell.T.alongColumn < 1e-25) return 0;
   const Axis x{cell.DX, cell.DY, b, Ky, Kz}, y{cell.DY, cell.DX, b, Kx, Kz}, z{b, cell.DX, cell.DY, Kx, Ky};
   if (std::min({x.Ro(), y.Ro(), z.Ro()}) < s.Rw) {
-    units.writeFree(units.LIST, "     Ro_x/Rw =  ", x.Ro() / s.Rw, "     Ro_y/Rw =  ", y.Ro() / s.Rw, "     Ro_z/Rw =  ",
-                    z.Ro() / s.Rw, "***WARNING*** At least one value of Ro/Rw < 1, CWC set = 0.0 for well ", WELLID);
+    units.writeFree(units.LIST, "     Ro_x/Rw =  ", x.Ro() / s.Rw, "     Ro_y/Rw =  ", y.Ro() / s.Rw,
+                    "     Ro_z/Rw =  ", z.Ro() / s.Rw,
+                    "***WARNING*** At least one value of Ro/Rw < 1, CWC set = 0.0 for well ", WELLID);
     return 0;
   }
   const double radians = std::numbers::pi / 180, across = std::pow(std::sin(tilt * radians), 2);
@@ -95,8 +96,8 @@ void printBends(const Mnw2& mnw2, const Mnw2::Well& w, const FlowPackage& aquife
   const auto nodes = mnw2.nodesOf(w);
   for (std::size_t i = 0; i < nodes.size(); ++i) {
     const Surroundings cell = surroundings(nodes[i].cell, aquifer, grid, flow);
-    units.write(IOUT, "(A15,I3,1P,6G12.5)"_f, w.WELLID, i + 1, nodes[i].CWC, cell.top, cell.bottom, cell.top, cell.bottom,
-                1.);
+    units.write(IOUT, "(A15,I3,1P,6G12.5)"_f, w.WELLID, i + 1, nodes[i].CWC, cell.top, cell.bottom, cell.top,
+                cell.bottom, 1.);
   }
   units.writeFree(IOUT);
   units.writeFree(IOUT, "MNW2 Non-vertical Well:   Segment Information");
@@ -107,8 +108,10 @@ void printBends(const Mnw2& mnw2, const Mnw2::Well& w, const FlowPackage& aquife
     const Place p = nodes[i].place;
     const std::size_t node = static_cast<std::size_t>(w.firstNode) + i + 1;
     const Format& row = "(4I4,I8,1P,G16.6,3G12.5)"_f;
-    units.write(IOUT, row, node, p.layer, p.row, p.column, 1, here.lengthAbove, before.tilt, before.angle, here.CWCabove);
-    units.write(IOUT, row, node, p.layer, p.row, p.column, 2, here.lengthBelow, behind.tilt, behind.angle, here.CWCbelow);
+    units.write(IOUT, row, node, p.layer, p.row, p.column, 1, here.lengthAbove, before.tilt, before.angle,
+                here.CWCabove);
+    units.write(IOUT, row, node, p.layer, p.row, p.column, 2, here.lengthBelow, behind.tilt, behind.angle,
+                here.CWCbelow);
     if (here.casing > 0) units.write(IOUT, "('   Closed casing length ',1P,G16.6)"_f, here.casing);
   }
 }
@@ -126,7 +129,8 @@ void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aq
   // A vertical piece conducts half as much as a well through the whole cell, whatever its length.
   const auto conductance = [&](std::size_t i, double L, const Bend& line) {
     if (L <= 0 || w.LOSSTYPE == Mnw2::SPECIFYCWC) return 0.;
-    if (line.tilt == 0) return connect(mnw2.openingOf(nodes[i]).screen, w.LOSSTYPE, cells[i], nodes[i].QNODE, w.WELLID, units).CWC / 2;
+    if (line.tilt == 0)
+      return connect(mnw2.openingOf(nodes[i]).screen, w.LOSSTYPE, cells[i], nodes[i].QNODE, w.WELLID, units).CWC / 2;
     const double Kh = std::sqrt(cells[i].T.alongRow * cells[i].T.alongColumn) / cells[i].b();
     return SGWF1MNW2SLANTRO(L, line.angle, line.tilt, w.LOSSTYPE, mnw2.openingOf(nodes[i]).screen, cells[i],
                             verticalConductivity(nodes[i].cell, Kh, aquifer, grid), nodes[i].QNODE, w.WELLID, units);
@@ -155,7 +159,8 @@ void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aq
   last.CWCbelow = last.CWCabove;
 
   for (std::size_t i = 0; i < nodes.size(); ++i) {
-    if (w.LOSSTYPE == Mnw2::SPECIFYCWC) w.bends[i].CWCabove = w.bends[i].CWCbelow = mnw2.openingOf(nodes[i]).screen.CWC / 2;
+    if (w.LOSSTYPE == Mnw2::SPECIFYCWC)
+      w.bends[i].CWCabove = w.bends[i].CWCbelow = mnw2.openingOf(nodes[i]).screen.CWC / 2;
     nodes[i].CWC = flow.IBOUND[nodes[i].cell] > 0 ? w.bends[i].CWCabove + w.bends[i].CWCbelow : 0;
   }
   if (print) printBends(mnw2, w, aquifer, grid, flow, units);

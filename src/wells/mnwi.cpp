@@ -37,15 +37,19 @@ std::unique_ptr<Mnwi> GWF1MNWIAL(int IN, const Mnw2* mnw2, Space& space, Units& 
 void GWF1MNWIRP(Mnwi& mnwi, const Mnw2& mnw2, bool transport, Units& units) {
   const int IOUT = units.LIST, MNWOBS = mnwi.MNWOBS;
   if (MNWOBS == 0) return;
-  if (MNWOBS == 1) units.write(IOUT, "(///,'SITE ID FOR',I4,' MNW2 WELL DESIGNATED FOR OBSERVATION:')"_f, MNWOBS);
-  else units.write(IOUT, "(///,'SITE IDS FOR',I4,' MNW2 WELLS DESIGNATED FOR OBSERVATION:')"_f, MNWOBS);
+  if (MNWOBS == 1)
+    units.write(IOUT, "(///,'SITE ID FOR',I4,' MNW2 WELL DESIGNATED FOR OBSERVATION:')"_f, MNWOBS);
+  else
+    units.write(IOUT, "(///,'SITE IDS FOR',I4,' MNW2 WELLS DESIGNATED FOR OBSERVATION:')"_f, MNWOBS);
   units.write(IOUT, "(/,'  WELL #   SITE ID         UNIT  QNDflag QBHflag')"_f);
   if (MNWOBS > mnw2.MNWMAX) refuse("***ERROR*** MNWOBS > MNWMAX", "MNWI ERROR", units);
   for (int i = 1; i <= MNWOBS; ++i) {
     std::string site;
     Mnwi::Observed o{};
-    if (transport) units.readFree(mnwi.IN, site, o.unit, o.QNDflag, o.QBHflag, o.solute);
-    else units.readFree(mnwi.IN, site, o.unit, o.QNDflag, o.QBHflag);
+    if (transport)
+      units.readFree(mnwi.IN, site, o.unit, o.QNDflag, o.QBHflag, o.solute);
+    else
+      units.readFree(mnwi.IN, site, o.unit, o.QNDflag, o.QBHflag);
     site = wellName(site);
     units.write(IOUT, "(I8,3X,A12,3I8)"_f, i, site, o.unit, o.QNDflag, o.QBHflag);
     const auto found = mnw2.byName.find(site);
@@ -54,7 +58,8 @@ void GWF1MNWIRP(Mnwi& mnwi, const Mnw2& mnw2, bool transport, Units& units) {
     o.well = found->second;
     mnwi.observed.push_back(o);
   }
-  units.write(IOUT, "('DATA FOR MNW WELLS DESIGNATED FOR OBSERVATION WILL BE WRITTEN ON UNIT NUMBERS LISTED ABOVE',/)"_f);
+  units.write(IOUT,
+              "('DATA FOR MNW WELLS DESIGNATED FOR OBSERVATION WILL BE WRITTEN ON UNIT NUMBERS LISTED ABOVE',/)"_f);
 }
 
 // ---- Files with all wells ----
@@ -74,23 +79,27 @@ void writeWellFile(const Mnwi& mnwi, const Mnw2& mnw2, const Time& time, Units& 
 void writeTotals(const Mnwi& mnwi, const Mnw2& mnw2, bool transport, const Time& time, Units& units) {
   const int UNIT = mnwi.QSUMflag;
   if (!mnwi.begun)
-    units.write(UNIT, "('WELLID                    Totim            Qin           Qout           Qnet          hwell',A)"_f,
+    units.write(UNIT,
+                "('WELLID                    Totim            Qin           Qout           Qnet          hwell',A)"_f,
                 transport ? "       Conc" : "");
   for (const Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
     const WellTotals t = totalsOf(mnw2.nodesOf(w));
     const std::string line =
         formatText("(A20,5(1X,1P,G14.6))"_f, w.WELLID, double{time.TOTIM}, t.Qin, t.Qout, t.Qnet, w.hwell);
-    if (!transport) units.write(UNIT, "(A)"_f, line);
-    else if (w.routed) units.write(UNIT, "(A,1X,1P,G14.6)"_f, line, w.concentration);
-    else units.write(UNIT, "(A,A11)"_f, line, " N/A");
+    if (!transport)
+      units.write(UNIT, "(A)"_f, line);
+    else if (w.routed)
+      units.write(UNIT, "(A,1X,1P,G14.6)"_f, line, w.concentration);
+    else
+      units.write(UNIT, "(A,A11)"_f, line, " N/A");
   }
 }
 
 // ---- Files of observed wells ----
 
-// What stands above the columns of solutes, by what stands before them: neither kind of flows, those of nodes, those in the
-// borehole, both; and by Observed::solute.
+// What stands above the columns of solutes, by what stands before them: neither kind of flows, those of nodes, those in
+// the borehole, both; and by Observed::solute.
 struct SoluteHeading {
   std::string_view first, second;
 };
@@ -132,8 +141,8 @@ std::string numbers(int N) {  // 2 to N
 void writeHeading(const Mnwi::Observed& o, int N, bool transport, Units& units) {
   const std::string columns = "WELLID                       TOTIM           Qin          Qout          Qnet";
   const bool nodes = o.QNDflag > 0 && N > 1, borehole = o.QBHflag > 0 && N > 1;
-  std::string first = columns + (transport || nodes || borehole || N == 1 ? "         QCumu" : "      Cum.Vol.") +
-                      "         hwell";
+  std::string first =
+      columns + (transport || nodes || borehole || N == 1 ? "         QCumu" : "      Cum.Vol.") + "         hwell";
   if (nodes) first += " Flow@Nd-->1" + numbers(N);
   if (borehole) first += " QBH_seg-->1" + numbers(N);
   if (!transport) {
@@ -159,8 +168,9 @@ void writeObserved(const Mnwi::Observed& o, const Mnw2& mnw2, const Mnw2::Well& 
   const bool several = nodes.size() > 1, byNode = several && (o.QNDflag > 0 || o.QBHflag > 0);
   std::string line = w.WELLID + (byNode ? "" : " ") +
                      formatText("(1P,6E14.6)"_f, double{time.TOTIM}, t.Qin, t.Qout, t.Qnet, o.QCumu, w.hwell);
-  const auto add = [&](double WellNode::* value, bool wide) {
-    for (const WellNode& n : nodes) line += wide ? formatText("(1P,E14.6)"_f, n.*value) : formatText("(1P,E12.4)"_f, n.*value);
+  const auto add = [&](double WellNode::*value, bool wide) {
+    for (const WellNode& n : nodes)
+      line += wide ? formatText("(1P,E14.6)"_f, n.*value) : formatText("(1P,E12.4)"_f, n.*value);
   };
   if (several && o.QNDflag > 0) add(&WellNode::QNODE, false);
   if (several && o.QBHflag > 0) add(&WellNode::QBH, false);

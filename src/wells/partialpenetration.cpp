@@ -12,8 +12,10 @@ namespace {
 // c0 + c1 x + c2 x² + ...
 template <class... T>
 double polynomial(double x, double c0, T... c) {
-  if constexpr (sizeof...(c) == 0) return c0;
-  else return c0 + x * polynomial(x, c...);
+  if constexpr (sizeof...(c) == 0)
+    return c0;
+  else
+    return c0 + x * polynomial(x, c...);
 }
 
 }  // namespace
@@ -43,16 +45,16 @@ double UBESSELI1(double x) {
 namespace {
 
 double K0(double x) {  // up to 2
-  return -std::log(x / 2) * UBESSELI0(x) + polynomial(x * x / 4, -0.57721566, 0.42278420, 0.23069756, 0.03488590,
-                                                      0.00262698, 0.00010750, 0.00000740);
+  return -std::log(x / 2) * UBESSELI0(x) +
+         polynomial(x * x / 4, -0.57721566, 0.42278420, 0.23069756, 0.03488590, 0.00262698, 0.00010750, 0.00000740);
 }
 
 // K0(x) / (x K1(x))
 double ratio(double x) {
   if (x > 2)  // both decrease as exp(−x)/√x
     return polynomial(2 / x, 1.25331414, -0.07832358, 0.02189568, -0.01062446, 0.00587872, -0.00251540, 0.00053208) /
-           (x * polynomial(2 / x, 1.25331414, 0.23498619, -0.03655620, 0.01504268, -0.00780353, 0.00325614,
-                           -0.00068245));
+           (x *
+            polynomial(2 / x, 1.25331414, 0.23498619, -0.03655620, 0.01504268, -0.00780353, 0.00325614, -0.00068245));
   return K0(x) / (x * std::log(x / 2) * UBESSELI1(x) + polynomial(x * x / 4, 1, 0.15443144, -0.67278579, -0.18156897,
                                                                   -0.01919402, -0.00110404, -0.00004686));
 }

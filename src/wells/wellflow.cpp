@@ -43,8 +43,8 @@ double Borehole::level(double Q, double slope) const {
 
 namespace {
 
-// The pump does less the higher it must lift. Between two entries of its table the discharge is a line, which crosses what
-// the well gives at that level; the search goes from the highest lift down.
+// The pump does less the higher it must lift. Between two entries of its table the discharge is a line, which crosses
+// what the well gives at that level; the search goes from the highest lift down.
 struct PumpLevel {
   double hw;
   double slope = 0;  // how much less the pump does for each unit that the level falls
@@ -105,9 +105,10 @@ bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
 
 // ---- Levels that follow the heads ----
 
-// Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever comes
-// of it, and so two kinds of wells had better go step by step: one whose cells can go dry, until it has got nearly what it
-// wants; and one that keeps changing in this time step, from all cells to some of them or from rule to rule.
+// Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever
+// comes of it, and so two kinds of wells had better go step by step: one whose cells can go dry, until it has got
+// nearly what it wants; and one that keeps changing in this time step, from all cells to some of them or from rule to
+// rule.
 bool mayFollow(const WellFlow& w, std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
   return flow.levelsFollow && w.changes < 3 && (w.served || !canGoDry(nodes, aquifer));
 }
@@ -143,9 +144,9 @@ void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nod
 
 // ---- Levels that go step by step ----
 
-// The heads follow the fixed levels of the wells, and those of one well the level of another. What was found for each of
-// them alone is therefore not yet the level that gives the right discharge when the heads have answered; the steps so far
-// tell how they answer. Where that leads a well across its limit, other rules begin to hold.
+// The heads follow the fixed levels of the wells, and those of one well the level of another. What was found for each
+// of them alone is therefore not yet the level that gives the right discharge when the heads have answered; the steps
+// so far tell how they answer. Where that leads a well across its limit, other rules begin to hold.
 void goOn(std::span<WellFlow* const> wells, const std::vector<double>& before, FixedPoint& levels) {
   std::vector<double> found;
   for (const WellFlow* w : wells) found.push_back(w->hwell);
@@ -161,18 +162,22 @@ void goOn(std::span<WellFlow* const> wells, const std::vector<double>& before, F
 
 // ---- The equations of the cells ----
 
-// The first iteration of a solver that keeps the levels takes the flows as they are. Their sum is right then even when it makes
-// no other; but where cells can go dry, they would do so at once wherever a flow is too large.
+// The first iteration of a solver that keeps the levels takes the flows as they are. Their sum is right then even when
+// it makes no other; but where cells can go dry, they would do so at once wherever a flow is too large.
 void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, Flow& flow) {
   const Borehole hole(nodes, flow);
   w.levelWasGiven = flow.KOUTER > 1 || flow.levelsFollow || canGoDry(nodes, aquifer);
   for (WellNode& n : nodes) {
     const bool open = hole.isOpen(n);
     n.HNODE = open ? std::max(w.hwell, hole.lip(n)) : aquifer.HDRY;
-    if (!open) n.term = {};
-    else if (dischargeIsKnown(w)) n.term = {.rate = w.rule == WellFlow::Resting ? 0 : w.Qdes};
-    else if (w.levelWasGiven) n.term = {.slope = n.CWC, .level = n.HNODE};
-    else n.term = {.rate = hole.flowOf(n, w.hwell)};
+    if (!open)
+      n.term = {};
+    else if (dischargeIsKnown(w))
+      n.term = {.rate = w.rule == WellFlow::Resting ? 0 : w.Qdes};
+    else if (w.levelWasGiven)
+      n.term = {.slope = n.CWC, .level = n.HNODE};
+    else
+      n.term = {.rate = hole.flowOf(n, w.hwell)};
     n.QNODE = n.term.at(hole.head(n));
     if (open && flow.IBOUND[n.cell] > 0) addInflow(n.term, n.cell, flow);
   }
@@ -193,8 +198,10 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
     const double last = w.hwell;
     const auto rule = w.rule;
     if (KITER > 1) noteService(w, hole, nodes);
-    if (hole.anyOpen()) findLevel(w, hole, KITER);
-    else w.hwell = hole.head(nodes.back());
+    if (hole.anyOpen())
+      findLevel(w, hole, KITER);
+    else
+      w.hwell = hole.head(nodes.back());
     noteChange(w, hole, nodes);
     if (KITER == 1) w.served = false, w.changes = 0;
     if (w.rule != rule) levels.restart();
@@ -216,22 +223,26 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
 
 namespace {
 
-// The level followed the heads while they were solved.
-void followHeads(std::span<WellNode> nodes, WellFlow& w, const Flow& flow) {
-  const auto shares = [&](const WellNode& n) { return n.term.slope > 0 && n.HNODE == w.hwell; };
+// Whether the node is one of those whose level followed the heads.
+bool shares(const WellFlow& w, const WellNode& n) { return w.stiffness > 0 && n.term.slope > 0 && n.HNODE == w.hwell; }
+
+// How far the level followed them.
+double rise(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
+  if (w.stiffness == 0) return 0;
   double weighted = 0;
   for (const WellNode& n : nodes)
-    if (shares(n)) weighted += n.CWC * flow.HNEW[n.cell];
-  const double hwell = w.hwell + (weighted - w.weighted) / w.stiffness;
-  for (WellNode& n : nodes)
-    if (shares(n)) n.HNODE = n.term.level = hwell;
-  w.hwell = hwell;
+    if (shares(w, n)) weighted += n.CWC * flow.HNEW[n.cell];
+  return (weighted - w.weighted) / w.stiffness;
 }
 
 }  // namespace
 
 void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  if (w.stiffness > 0) followHeads(nodes, w, flow);
+  const double hwell = w.hwell + rise(w, nodes, flow);
+  for (WellNode& n : nodes)
+    if (shares(w, n)) n.HNODE = n.term.level = hwell;
+  w.hwell = hwell;
+  w.stiffness = 0;
   w.Qact = 0;
   bool alive = false;
   for (WellNode& n : nodes) {
@@ -239,17 +250,22 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
     w.Qact += n.QNODE;
     alive = alive || flow.IBOUND[n.cell] != 0;
   }
-  if (!alive) w.hwell = aquifer.HDRY;
-  else if (nodes.size() == 1 && nodes[0].CWC > 1e-20) w.hwell = flow.HNEW[nodes[0].cell] + w.Qact / nodes[0].CWC;
+  if (!alive)
+    w.hwell = aquifer.HDRY;
+  else if (nodes.size() == 1 && nodes[0].CWC > 1e-20)
+    w.hwell = flow.HNEW[nodes[0].cell] + w.Qact / nodes[0].CWC;
 }
 
 bool atRest(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE) {
   const Borehole hole(nodes, flow);
-  if (w.stiffness > 0 || dischargeIsKnown(w) || !hole.anyOpen()) return true;
+  if (dischargeIsKnown(w) || !hole.anyOpen()) return !isBeyond(w, hole.level(w.Qdes)) || w.rule != WellFlow::Wanted;
   const double hw = w.rule == WellFlow::AtLimit ? w.Hlim
                     : w.CAPCONSTR               ? pumpLevel(w, hole).hw
                                                 : hole.level(w.rule == WellFlow::Resting ? 0 : w.Qdes);
+  if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) return false;
+  const double followed = rise(w, nodes, flow);
   return std::ranges::all_of(nodes, [&](const WellNode& n) {
-    return std::abs(hole.flowOf(n, hw) - n.term.at(hole.head(n))) <= n.CWC * HCLOSE;
+    const double Q = n.term.at(hole.head(n)) + (shares(w, n) ? n.CWC * followed : 0);
+    return std::abs(hole.flowOf(n, hw) - Q) <= n.CWC * HCLOSE;
   });
 }

@@ -13,8 +13,8 @@
 // The water of wells that are open to several cells, whatever package they come from.
 //
 // All nodes of a well share its water level hw. A node gives CWC · (hw − head) to its cell, and all together give the
-// discharge of the well: below 0 it takes water out of the aquifer. The heads depend on the levels of the wells, and the
-// levels on the heads: the discharge is right when both have come to rest.
+// discharge of the well: below 0 it takes water out of the aquifer. The heads depend on the levels of the wells, and
+// the levels on the heads: the discharge is right when both have come to rest.
 //
 // The numbers behind some members are rows of MNWNOD and MNW2INFO, by which solute packages know them.
 
@@ -39,9 +39,9 @@ struct WellFlow {
   bool active = false;  // 1
   double Qdes = 0;      // desired discharge
   bool limited = false;
-  double Hlim = 0;                       // level that the pump doesn't pass
-  double partOff = -INFINITY, partOn = 0;  // it is turned off when it gets a smaller part of Qdes than the first, and on again
-                                         // when it could get more than the second
+  double Hlim = 0;                         // level that the pump doesn't pass
+  double partOff = -INFINITY, partOn = 0;  // it is turned off when it gets a smaller part of Qdes than the first, and
+                                           // on again when it could get more than the second
   struct Capacity {
     double lift, discharge;
   };
@@ -53,8 +53,12 @@ struct WellFlow {
   // In this time step:
   double hwell = 0;  // water level
   double Qact = 0;   // 18: discharge, the sum of all nodes
-  enum { Wanted, AtLimit, Resting } rule = Wanted;  // what hwell follows from: the discharge that is wanted, the limit,
-                                                    // or no discharge at all, because there is no water at the limit
+  enum {
+    Wanted,
+    AtLimit,
+    Resting
+  } rule = Wanted;         // what hwell follows from: the discharge that is wanted, the limit,
+                           // or no discharge at all, because there is no water at the limit
   bool CAPCONSTR = false;  // wanted is more than the pump can do
   bool off = false;        // turned off, until there is enough water again
 
@@ -79,7 +83,9 @@ class Borehole {
 
   bool several() const { return nodes.size() > 1; }
   double head(const WellNode& n) const { return flow.HNEW[n.cell]; }
-  double lip(const WellNode& n) const { return several() ? n.bottom : -INFINITY; }  // one cell gives what it is asked for
+  double lip(const WellNode& n) const {
+    return several() ? n.bottom : -INFINITY;
+  }  // one cell gives what it is asked for
   bool isOpen(const WellNode& n) const { return flow.IBOUND[n.cell] != 0 && n.CWC > 1e-20 && head(n) > lip(n); }
   bool anyOpen() const;
 
@@ -96,9 +102,9 @@ class Borehole {
 // What a well can get with its water at the limit, as a part of what is desired.
 inline double shareAtLimit(const WellFlow& w, const Borehole& hole) { return hole.discharge(w.Hlim) / w.Qdes; }
 
-// Finds the flows of nodes whose conductances depend on them, as losses do that grow with the flow to the power P. `connect`
-// finds the conductances for the flows in QNODE. Each step goes only a part of the way, since a flow that is taken for too
-// large comes out too small.
+// Finds the flows of nodes whose conductances depend on them, as losses do that grow with the flow to the power P.
+// `connect` finds the conductances for the flows in QNODE. Each step goes only a part of the way, since a flow that is
+// taken for too large comes out too small.
 template <class Connect>
 void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flow, Connect connect) {
   const Borehole hole(nodes, flow);
@@ -127,9 +133,8 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& nod
 bool atRest(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE);
 template <class Package>
 bool atRest(const Package& package, const Flow& flow, double HCLOSE) {
-  return std::ranges::all_of(package.wells, [&](const auto& w) {
-    return !w.active || atRest(w, package.nodesOf(w), flow, HCLOSE);
-  });
+  return std::ranges::all_of(package.wells,
+                             [&](const auto& w) { return !w.active || atRest(w, package.nodesOf(w), flow, HCLOSE); });
 }
 // Finds the level of a well, the flows of its nodes and its discharge from the heads that were solved.
 void settleWell(WellFlow& well, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow);
@@ -139,6 +144,6 @@ inline bool isDry(int cell, const FlowPackage& aquifer, const Flow& flow) {
   return flow.IBOUND[cell] == 0 && flow.HNEW[cell] == aquifer.HDRY;
 }
 
-// What a node brings into the aquifer. Constant-head cells give and take whatever is asked of them: the budget counts the flow
-// to their neighbours.
+// What a node brings into the aquifer. Constant-head cells give and take whatever is asked of them: the budget counts
+// the flow to their neighbours.
 inline double intoAquifer(const WellNode& n, const Flow& flow) { return flow.IBOUND[n.cell] > 0 ? n.QNODE : 0; }
