@@ -17,6 +17,8 @@
 #include "surface/gage.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
+#include "wells/mnw1.h"
+#include "wells/mnwi.h"
 
 // The order of the calls is the order of the budget table.
 void accountFlows(Run& r) {
@@ -45,4 +47,10 @@ void accountFlows(Run& r) {
   if (p.gage && p.lak) SGWF1GAGELAKOT(*p.gage, *p.lak, p.time, units);
   if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);
+  if (p.mnw1) GWF1MNW1BD(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
+  if (p.mnw2) GWF1MNW2BD(*p.mnw2, p.mnwi && p.mnwi->MNWOBS > 0, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
+
+  if (p.mnw1) GWF1MNW1OT(*p.mnw1, false, *p.flowPackage, p.time, p.flow, budget.saving, units);
+  if (p.mnw2) GWF1MNW2OT(*p.mnw2, false, *p.flowPackage, p.time, p.flow, budget.saving, units);
+  if (p.mnwi) GWF1MNWIOT(*p.mnwi, *p.mnw2, false, false, *p.flowPackage, p.time, p.flow, units);
 }

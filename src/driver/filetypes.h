@@ -63,14 +63,14 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"GAGE",  true,  true,  FileRole::Other, true},
     {"LVDA",  true,  false, FileRole::Other, true},
     {"LMT6",  true,  true,  FileRole::Other, true},
-    {"MNW1",  false, true},
+    {"MNW1",  true,  true},
     {"BRQ",   false, true},
     {"BRQG",  false, true},
     {"KDEP",  true,  false, FileRole::Other, true},
     {"SUB",   true,  true,  FileRole::Other, true},
     {"SWT",   true,  true,  FileRole::Other, true},
-    {"MNW2",  false, true},
-    {"MNWI",  false, true},
+    {"MNW2",  true,  true},
+    {"MNWI",  true,  true},
 });
 
 // The row of a type, CUNIT.size() when there is none.

@@ -27,6 +27,8 @@
 #include "surface/lak.h"
 #include "surface/sfr.h"
 #include "transport/transport.h"
+#include "wells/mnw1.h"
+#include "wells/mnwi.h"
 
 Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {}
 Pass::~Pass() = default;
@@ -60,6 +62,9 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("GAGE")) p.gage = GWF1GAGEAL(IN, p.sfr.get(), p.lak.get(), p.space, units);
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("MNW1")) p.mnw1 = GWF1MNW1AL(IN, r.names.path, r.grid, p.space, units);
+  if (int IN = r.names.unit("MNW2")) p.mnw2 = GWF1MNW2AL(IN, r.grid, p.space, units);
+  if (int IN = r.names.unit("MNWI")) p.mnwi = GWF1MNWIAL(IN, p.mnw2.get(), p.space, units);
   if (int IN = r.names.unit("HYD")) p.hyd = GWF1HYDAL(IN, p.space, units);
   allocateSolute(r);
   USPACERX(p.space, units);

@@ -18,6 +18,8 @@
 #include "surface/gage.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
+#include "wells/mnw1.h"
+#include "wells/mnwi.h"
 
 void preparePeriod(Run& r) {
   Pass& p = *r.pass;
@@ -42,6 +44,10 @@ void preparePeriod(Run& r) {
   if (p.gage && p.time.KPER == 1) GWF1GAGELOC(*p.gage, p.sfr.get(), p.lak.get(), r.grid, units);
   if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
+  if (p.mnw1) GWF1MNW1RP(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, units);
+  const bool transport = r.names.unit("QSL") > 0;
+  if (p.mnw2) GWF1MNW2RP(*p.mnw2, transport, r.grid, p.time, p.flow, units);
+  if (p.mnwi && p.time.KPER == 1) GWF1MNWIRP(*p.mnwi, *p.mnw2, transport, units);
   if (p.hyd && p.time.KPER == 1) {
     if (p.str) GWF1HYDSTRRP(*p.hyd, *p.str, r.grid, units);
     GWF1HYDOT(*p.hyd, 0, p.ibs.get(), p.str.get(), r.grid, p.time, p.flow, units);

@@ -10,6 +10,7 @@
 #include "solvers/report.h"
 #include "subsidence/sub.h"
 #include "surface/lak.h"
+#include "wells/mnw1.h"
 
 namespace {
 
@@ -71,6 +72,7 @@ void runPass(Run& r, int ITERP) {
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units);
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
+  if (r.pass->mnw1) GWF1MNW1SITEOT(*r.pass->mnw1, r.units);
   if (r.names.SHOWPROGFLAG) r.units.write(0, "('+',77X)"_f);  // over the last progress line
 }
 

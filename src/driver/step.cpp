@@ -20,6 +20,8 @@
 #include "subsidence/swt.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
+#include "wells/mnw1.h"
+#include "wells/mnw2.h"
 
 void advance(Run& r) {
   Pass& p = *r.pass;
@@ -30,6 +32,8 @@ void advance(Run& r) {
   if (r.huf) GWF1HUF2AD(*r.huf, p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
+  if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
+  if (p.mnw2) GWF1MNW2AD(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
   if (p.lak) GWF1LAK3AD(*p.lak, p.sfr.get(), p.time);
   if (p.lak && p.rch) SGWF1LAK3FLAG(*p.lak, *p.rch, r.grid);
   if (p.lak && p.evt) SGWF1LAK3FLAG(*p.lak, *p.evt, r.grid);
@@ -60,6 +64,8 @@ void formulate(Run& r, Pass& p) {
   if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow, r.units);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
+  if (p.mnw1) GWF1MNW1FM(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
+  if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
 }
 
 // A solution that can't be the last one is not reported.
@@ -75,6 +81,10 @@ bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
   return closed;
 }
 
+bool wellsAtRest(const Pass& p, double HCLOSE) {
+  return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
+}
+
 }  // namespace
 
 StepResult solveHeads(Run& r) {
@@ -82,15 +92,20 @@ StepResult solveHeads(Run& r) {
   const int MXITER = r.solvers.front()->MXITER;
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
+  bool closed = false;
+  p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
-    const bool closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
-    if (closed && lakesRest) return {.converged = true};
-    if (closed) requireBounds(*p.lak, r.units);
+    closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
+    if (closed && lakesRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
+  if (closed && !wellsAtRest(p, HCLOSE))
+    r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT NOT THE FLOWS OF WELLS THROUGH SEVERAL LAYERS:',/,"
+                                "' THE SOLVER NEEDS MORE OUTER ITERATIONS. DE4 MAKES THEM WHEN IFREQ IS 3.')"_f);
   KOUTER = MXITER;
   return {.converged = false};
 }

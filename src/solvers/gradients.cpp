@@ -95,6 +95,17 @@ ALSO_WIDE void Gradients::subtractRow(int n, const Cells<double>& heads, const C
             lastLayer[j] * (h[j - plane] - h[j]);
 }
 
+double Gradients::followLevels(const Flow& flow, const Cells<double>* scale) {
+  double pw = 0;
+  for (const SharedLevel& level : flow.levels) {
+    double rise = 0;
+    for (const auto& [n, C] : level.cells) rise += C * p[n] * (scale ? (*scale)[n] : 1);
+    for (const auto& [n, C] : level.cells) w[n] += C * rise / level.stiffness * (scale ? (*scale)[n] : 1);
+    pw += rise * rise / level.stiffness;
+  }
+  return pw;
+}
+
 // ---- incomplete Cholesky factor
 
 CholeskyGradients::CholeskyGradients(const Grid& grid, double RELAXFAC)
@@ -107,9 +118,22 @@ bool CholeskyGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Fl
   given.clear();
   for (int n = 0; n < nodes; ++n)
     if (flow.IBOUND[n] < 0) given.push_back(n);
-  for (double raise = 0; raise <= 0.5; raise = 1.5 * raise + 0.001)
-    if (factor(raise, flow)) return true;
-  return false;
+  return factor(flow);
+}
+
+// M doesn't know that cells share a level. It would have each of them held to a fixed one, while a level holds nothing but
+// their differences: M is much closer to A when only a small part of that remains.
+bool CholeskyGradients::factor(Flow& flow) {
+  std::vector<std::pair<int, Real>> held;
+  for (const SharedLevel& level : flow.levels)
+    for (const auto& [n, C] : level.cells) {
+      held.emplace_back(n, flow.HCOEF[n]);
+      flow.HCOEF[n] += 0.97 * C;
+    }
+  bool sound = false;
+  for (double raise = 0; raise <= 0.5 && !sound; raise = 1.5 * raise + 0.001) sound = factor(raise, flow);
+  for (; !held.empty(); held.pop_back()) flow.HCOEF[held.back().first] = held.back().second;
+  return sound;
 }
 
 // Pivots must all have the same sign and be more than the rounding errors of their parts. In a region without any given
@@ -193,6 +217,7 @@ double CholeskyGradients::turn(double beta, const Flow& flow) {
     // A·p needs p in the slab before, too, and takes the place of z, which only this slab has still asked for.
     if (slab + 1 < slabs) forRowsBackwards(slab + 1, [&](int n) { pw += multiply(n, flow); });
   }
+  pw += followLevels(flow);
   for (int n : given) w[n] = 0;  // there is no equation for them
   return pw;
 }
@@ -304,7 +329,7 @@ Gradients::Step PolynomialGradients::advance(double alpha, Cells<double>& h, con
   return step;
 }
 
-double PolynomialGradients::turn(double beta, const Flow&) {
+double PolynomialGradients::turn(double beta, const Flow& flow) {
   double pw = 0;
   for (int slab = slabs - 1; slab >= -1; --slab) {
     if (slab >= 0)
@@ -317,5 +342,5 @@ double PolynomialGradients::turn(double beta, const Flow&) {
     multiply(slab + 1, 0, p, w);
     if (slab + 1 < slabs) forRowsBackwards(slab + 1, [&](int n) { pw += dot(&p[n], &w[n], NCOL); });
   }
-  return pw;
+  return pw + followLevels(flow, &scale);
 }

@@ -44,6 +44,8 @@ class Gradients {
  protected:
   explicit Gradients(const Grid& grid);
 
+  // Adds to w what the levels that cells share make of p, and returns its part of p·w. `scale` is that of p.
+  double followLevels(const Flow& flow, const Cells<double>* scale = nullptr);
   void findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow);
   void subtractRow(int n, const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
 
@@ -79,6 +81,7 @@ class CholeskyGradients : public Gradients {
   double turn(double beta, const Flow& flow) override;
 
  private:
+  bool factor(Flow& flow);
   bool factor(double raise, const Flow& flow);
   // Along the row that begins with cell n:
   void move(int n, double alpha, Cells<double>& h);

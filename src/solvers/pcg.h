@@ -26,6 +26,7 @@ struct Pcg : Solver {
   // Once the settings above are complete.
   void prepare(const Grid& grid);
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+  bool followsLevels() const override { return true; }
   Largest lastChange() const override { return decidingIteration().change; }
   Largest lastResidual() const override { return decidingIteration().residual; }
   Inner decidingIteration() const;  // the latest one that could have closed the heads

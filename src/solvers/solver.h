@@ -37,6 +37,9 @@ struct Solver {
   // clears what belongs to no-flow cells in the matrix.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
+  // Whether the levels that cells share follow their heads while the equations are solved.
+  virtual bool followsLevels() const { return false; }
+
   // The largest change of the last iteration, and the largest residual where the solver looks at it: what there is to
   // tell about a solution that didn't close. `whatIsOpen` puts it into words.
   virtual Largest lastChange() const = 0;

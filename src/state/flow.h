@@ -1,9 +1,22 @@
 #pragma once
 #include <algorithm>
+#include <vector>
 
 #include "state/cells.h"
 #include "state/grid.h"
 #include "state/real.h"
+
+// A water level that cells have in common, as those do that a well is open to. HCOEF and RIGHTSIDE bring
+// conductance · (level − head) into each of them, with the level that belongs to the last heads. It follows the heads: by
+// the sum of conductance · change over its cells, divided by its stiffness.
+struct SharedLevel {
+  struct Member {
+    int cell;
+    double conductance;
+  };
+  std::vector<Member> cells;
+  double stiffness;
+};
 
 // Heads, and the flow equation that every cell n with IBOUND above 0 must meet:
 //
@@ -22,6 +35,8 @@ struct Flow {
   Cells<Real> CONDVERT;    // conductance to the next layer
   Cells<Real> HCOEF;       // factor of the cell's own head
   Cells<Real> RIGHTSIDE;
+  std::vector<SharedLevel> levels;
+  bool levelsFollow = false;  // the solver lets them: with others they move from one outer iteration to the next
   Real HNOFLO = 0;         // head shown in cells that were no-flow cells from the start
   bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too
   int KOUTER = 0;             // outer iteration of the time step, from 1

@@ -1,0 +1,77 @@
+#include <cmath>
+#include <numbers>
+
+#include "wells/cwc.h"
+#include "wells/mnw1.h"
+
+namespace {
+
+double conductance(const Mnw1& mnw1, const Mnw1::Row& row, const WellNode& n, const FlowPackage& aquifer,
+                   const Grid& grid, const Flow& flow, Units& units) {
+  if (row.RW < 0) return -row.RW;
+  auto [Tx, Ty] = aquifer.transmissivity(n.cell, flow);
+  if (Tx < 1e-25) Tx = Ty = 0;
+  const double T = std::sqrt(Tx * Ty);
+  if (row.RW < 1e-25) return 1000 * T;
+  if (T < 1e-25) return T;
+  const double A = aquiferLoss(equivalentRadius(grid.DELR[n.place.column], grid.DELC[n.place.row], Tx, Ty), row.RW, T);
+  const bool linear = mnw1.LOSSEXP > 0.99;  // losses are given, not a skin factor
+  const double B = linear ? row.SKIN : row.SKIN / (2 * std::numbers::pi * T);
+  const double C = linear ? nonlinearLoss(row.CP, mnw1.LOSSEXP, n.QNODE) : 0;
+  if (A + B + C > 0) return 1 / (A + B + C);
+  units.write(units.LIST,
+              "(/,' ***WARNING***  THE MNW1 WELL IN CELL (',I3,',',I5,',',I5,') IS TOO WIDE FOR IT:',/,"
+              "' NO WATER FLOWS BETWEEN THEM')"_f,
+              n.place.layer, n.place.row, n.place.column);
+  return 0;
+}
+
+std::vector<WellFlow*> allWells(Mnw1& mnw1) {
+  std::vector<WellFlow*> all;
+  for (Mnw1::Well& w : mnw1.wells) all.push_back(&w);
+  return all;
+}
+
+}  // namespace
+
+void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
+                     Units& units) {
+  const std::span<WellNode> nodes = mnw1.nodesOf(w);
+  const auto connect = [&] {
+    for (WellNode& n : nodes)
+      if (flow.IBOUND[n.cell] != 0) n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer, grid, flow, units);
+  };
+  if (mnw1.LOSSEXP > 1.001)
+    findFlows(w, nodes, mnw1.LOSSEXP, flow, connect);
+  else
+    connect();
+}
+
+void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units) {
+  for (Mnw1::Well& w : mnw1.wells) {
+    connectMnw1Well(mnw1, w, aquifer, grid, flow, units);
+    if (!w.cut || w.Qdes == 0) continue;
+    const double share = w.limited ? shareAtLimit(w, Borehole(mnw1.nodesOf(w), flow)) : 1;
+    if (w.QOFFFRAC > std::min(share, 1.))
+      w.off = true;
+    else if (share > w.QONFRAC)
+      w.off = false;
+  }
+}
+
+void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, Flow& flow, Units& units) {
+  const int KITER = flow.KOUTER;
+  if (KITER == 1 || KITER < mnw1.QFREEZEITER) {
+    for (Mnw1::Well& w : mnw1.wells) connectMnw1Well(mnw1, w, aquifer, grid, flow, units);
+    formulateWells(allWells(mnw1), mnw1.nodes, mnw1.levels, aquifer, flow);
+    return;
+  }
+  for (Mnw1::Well& w : mnw1.wells) {  // the flows stay as they are
+    settleWell(w, mnw1.nodesOf(w), aquifer, flow);
+    w.stiffness = 0;
+    for (WellNode& n : mnw1.nodesOf(w)) {
+      n.term = {.rate = n.QNODE};
+      if (flow.IBOUND[n.cell] > 0) addInflow(n.term, n.cell, flow);
+    }
+  }
+}

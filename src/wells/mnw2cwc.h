@@ -1,0 +1,29 @@
+#pragma once
+#include "wells/mnw2.h"
+
+// The conductances between the nodes of MNW2 wells and their cells.
+
+// A cell as the water level in it leaves it.
+struct Surroundings {
+  double top, bottom;  // of the saturated part, in a layer whose conductances follow the head
+  double DX, DY;       // widths
+  Horizontal T;        // transmissivity
+  double b() const { return top - bottom; }
+};
+Surroundings surroundings(int cell, const FlowPackage& aquifer, const Grid& grid, const Flow& flow);
+double verticalConductivity(int cell, double Kh, const FlowPackage& aquifer, const Grid& grid);
+
+// A well that goes straight through a cell. Q is the flow of the node, which nonlinear losses depend on.
+struct Connection {
+  double CWC = 0;
+  double S = 0, B = 0;  // SKIN: the coefficient of the skin, and the loss that it causes
+};
+Connection connect(const Mnw2::Screen& screen, Mnw2::Loss LOSSTYPE, const Surroundings& cell, double Q,
+                   const std::string& WELLID, Units& units);
+
+// Finds the conductances of all nodes in use. KITER is the outer iteration, or 0 before the first.
+void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid& grid, const Time& time,
+                  const Flow& flow, Units& units);
+// The same for a well that isn't vertical; `print` asks for its lines in the table.
+void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& well, bool print, const FlowPackage& aquifer, const Grid& grid,
+                    const Flow& flow, Units& units);

@@ -1,0 +1,149 @@
+#pragma once
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <vector>
+
+#include "flow/flowpackage.h"
+#include "state/flow.h"
+#include "state/grid.h"
+#include "state/inflow.h"
+#include "wells/fixedpoint.h"
+
+// The water of wells that are open to several cells, whatever package they come from.
+//
+// All nodes of a well share its water level hw. A node gives CWC · (hw − head) to its cell, and all together give the
+// discharge of the well: below 0 it takes water out of the aquifer. The heads depend on the levels of the wells, and
+// the levels on the heads: the discharge is right when both have come to rest.
+//
+// The numbers behind some members are rows of MNWNOD and MNW2INFO, by which solute packages know them.
+
+// Where a well is open to a cell.
+struct WellNode {
+  Place place{};  // 1 to 3: layer, row, column
+  int cell = 0;
+  double bottom = 0;  // below this level of the well the water of the cell seeps in, and no deeper one draws more of it
+  double CWC = 0;     // conductance between cell and well
+  Inflow term;        // what the node brings into its cell, as the flow equation has it
+  double QNODE = 0;   // 4: that flow at the end of the time step
+  double HNODE = 0;   // level in the well that the cell feels: hwell, or where its water seeps in
+  double QBH = 0;     // 27: flow in the borehole at the node, upwards
+  bool PUMPNODE = false;
+  double concentration = 0;  // 32
+};
+
+struct WellFlow {
+  int firstNode = 0, NNODES = 0;  // 4 and 2
+
+  // In this stress period:
+  bool active = false;  // 1
+  double Qdes = 0;      // desired discharge
+  bool limited = false;
+  double Hlim = 0;                         // level that the pump doesn't pass
+  double partOff = -INFINITY, partOn = 0;  // it is turned off when it gets a smaller part of Qdes than the first, and
+                                           // on again when it could get more than the second
+  struct Capacity {
+    double lift, discharge;
+  };
+  std::vector<Capacity> CapTable;  // what the pump can do, from the highest lift to the lowest
+  double LiftRef = 0;              // level from which the lift is counted
+  double CapMultiplier = 0;        // factor of what it can do
+  bool CAPACTIVE = false;          // it may be able to do less than is desired
+
+  // In this time step:
+  double hwell = 0;  // water level
+  double Qact = 0;   // 18: discharge, the sum of all nodes
+  enum {
+    Wanted,
+    AtLimit,
+    Resting
+  } rule = Wanted;         // what hwell follows from: the discharge that is wanted, the limit,
+                           // or no discharge at all, because there is no water at the limit
+  bool CAPCONSTR = false;  // wanted is more than the pump can do
+  bool off = false;        // turned off, until there is enough water again
+
+  // From one outer iteration to the next:
+  double slope = 0;            // how much less the pump does for each unit that hwell falls
+  bool levelWasGiven = false;  // the heads were solved for hwell, not for flows
+  bool served = false;         // the well has got nearly what it wants
+  int state = 0, changes = 0;  // which of its cells share hwell by which rule, and how often that has changed
+  double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
+  double weighted = 0;         // from where the sum of CWC · head was this
+};
+
+template <class Nodes>
+auto nodesOf(const WellFlow& well, Nodes& nodes) {
+  return std::span(nodes).subspan(static_cast<std::size_t>(well.firstNode), static_cast<std::size_t>(well.NNODES));
+}
+
+// The nodes of a well while the heads are as they are.
+class Borehole {
+ public:
+  Borehole(std::span<const WellNode> nodes, const Flow& flow) : nodes(nodes), flow(flow) {}
+
+  bool several() const { return nodes.size() > 1; }
+  double head(const WellNode& n) const { return flow.HNEW[n.cell]; }
+  double lip(const WellNode& n) const {
+    return several() ? n.bottom : -INFINITY;
+  }  // one cell gives what it is asked for
+  bool isOpen(const WellNode& n) const { return flow.IBOUND[n.cell] != 0 && n.CWC > 1e-20 && head(n) > lip(n); }
+  bool anyOpen() const;
+
+  double flowOf(const WellNode& n, double hw) const;  // into its cell, with the well's water at hw
+  double discharge(double hw) const;                  // the sum of that
+  double conductance(double hw) const;                // and how it changes with hw
+  double level(double Q, double slope = 0) const;     // at which the discharge is Q − slope · hw
+
+ private:
+  std::span<const WellNode> nodes;
+  const Flow& flow;
+};
+
+// What a well can get with its water at the limit, as a part of what is desired.
+inline double shareAtLimit(const WellFlow& w, const Borehole& hole) { return hole.discharge(w.Hlim) / w.Qdes; }
+
+// Finds the flows of nodes whose conductances depend on them, as losses do that grow with the flow to the power P.
+// `connect` finds the conductances for the flows in QNODE. Each step goes only a part of the way, since a flow that is
+// taken for too large comes out too small.
+template <class Connect>
+void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flow, Connect connect) {
+  const Borehole hole(nodes, flow);
+  const bool wanted = w.rule == WellFlow::Wanted && !w.CAPCONSTR;
+  if (!hole.several() && wanted) nodes[0].QNODE = w.Qdes;
+  connect();
+  if (!hole.several() && wanted) return;
+  double change = 1;
+  for (int step = 0; change > 1e-12 && step < 200; ++step) {
+    const double hw = wanted ? hole.level(w.Qdes) : w.hwell;
+    change = 0;
+    for (WellNode& n : nodes) {
+      const double Q = hole.flowOf(n, hw), last = n.QNODE;
+      n.QNODE = last == 0 ? Q : std::copysign(std::pow(std::abs(last), 1 - 1 / P) * std::pow(std::abs(Q), 1 / P), Q);
+      change = std::max(change, std::abs(n.QNODE - last) / std::max(1e-30, std::abs(n.QNODE)));
+    }
+    connect();
+  }
+}
+
+// Adds what the wells of a package bring into their cells to the flow equation.
+void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& nodes, FixedPoint& levels,
+                    const FlowPackage& aquifer, Flow& flow);
+// Whether the flows that the heads were solved with are those that belong to these heads, as far as HCLOSE tells heads
+// apart. A solver that looks at the heads alone can close before that.
+bool atRest(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE);
+template <class Package>
+bool atRest(const Package& package, const Flow& flow, double HCLOSE) {
+  return std::ranges::all_of(package.wells,
+                             [&](const auto& w) { return !w.active || atRest(w, package.nodesOf(w), flow, HCLOSE); });
+}
+// Finds the level of a well, the flows of its nodes and its discharge from the heads that were solved.
+void settleWell(WellFlow& well, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow);
+
+// Whether a cell has gone dry.
+inline bool isDry(int cell, const FlowPackage& aquifer, const Flow& flow) {
+  return flow.IBOUND[cell] == 0 && flow.HNEW[cell] == aquifer.HDRY;
+}
+
+// What a node brings into the aquifer. Constant-head cells give and take whatever is asked of them: the budget counts
+// the flow to their neighbours.
+inline double intoAquifer(const WellNode& n, const Flow& flow) { return flow.IBOUND[n.cell] > 0 ? n.QNODE : 0; }
