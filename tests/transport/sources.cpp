@@ -82,11 +82,11 @@ TEST_F(Packages, BothKindsOfEvapotranspirationAddUp) {
   b.flow.IBOUND[0] = 0;
   const auto evt = GWF1EVT6AL(b.files.input(11, "3 0\n1 1 1\nCONSTANT -9\nCONSTANT 1\nCONSTANT 1\n"), true, b.grid,
                               space, b.units);
-  GWF1EVT6RPSS(*evt, b.grid, parameters, b.units);
+  GWF1EVT6RPSS(*evt, b.grid, parameters, b.flow.IBOUND, b.units);
   GWF1EVT6BD(*evt, b.grid, b.time, b.flow, budget, b.units);
   const auto ets = GWF1ETS1ALP(b.files.input(12, "2 0 0 1\n1 1 1 1\nCONSTANT -9\nCONSTANT 2\nCONSTANT 1\nCONSTANT 2\n"),
                                true, b.grid, space, b.units);
-  GWF1ETS1RPSS(*ets, b.grid, parameters, b.units);
+  GWF1ETS1RPSS(*ets, b.grid, parameters, b.flow.IBOUND, b.units);
   GWF1ETS1BD(*ets, b.grid, b.time, b.flow, budget, b.units);
   b.transport.options.IEVTTP = 1;
   QSL1EVT6BD(*evt, b.grid, b.flow, b.transport, b.units);
