@@ -410,6 +410,7 @@ TEST_F(UnitsOfFiles, SlipsInRecords) {
         else units.readFree(11, values);
         units.rewind(11);
       }
+      units.replaceFiles();  // without a warning the listing is empty
       units.close(10);
       const std::string warning = " \n ***WARNING***  LINE " + std::to_string(c.line) + " OF FILE \"" + in("a.txt") +
                                   "\" ON UNIT 11" + c.what;
