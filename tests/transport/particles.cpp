@@ -98,6 +98,30 @@ TEST(Particles, NothingComesAgainstTheWater) {
     }
 }
 
+// A little water seeps in from above all along a stream that is clean at first: its concentration is the share of that
+// water. In a flow that is nearly along the edge of the subgrid the same holds for its outermost row.
+TEST(Particles, LittleWaterAcrossTheBoundary) {
+  for (const Side side : {Side::Upper, Side::Back}) {
+    Moving m(42, 3, 3, {2, 2, 2}, {2, 2, 41});
+    const double Q = 0.05, seeps = 5e-4;
+    for (int n = 0; n < 40; ++n) {
+      m.t.water.flows[n][COLUMN] = {Q + n * seeps, Q + (n + 1) * seeps};
+      m.t.water.addInflow(n, side, seeps);
+      // The stream brings clean water to its first cell, C' of the others is that of what seeps in.
+      m.t.sources.CBDYLAT[n] = n > 0 && side == Side::Back;
+    }
+    m.t.sources.CBDYABOVE.assign(40, 1);
+    m.t.moves.velocities.TCOLMIN = 1 / 0.28;
+    m.start(4);
+    m.move(300, 1.5);
+    for (int n = 1; n < 40; ++n) {
+      const double share = (n + (side == Side::Upper)) * seeps / (Q + (n + 1) * seeps);
+      EXPECT_NEAR(m.t.solute.CONC[n], share, 0.02 * share + 0.003) << n;
+    }
+    EXPECT_FALSE(m.block.lists("REGENERATING"));
+  }
+}
+
 // Rain on 20 cells, no flow at the left and a constant head at the right: x = x0·exp(rain·t/porosity).
 TEST(Particles, PathUnderRain) {
   const double rain = 0.01;

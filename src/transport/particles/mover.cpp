@@ -22,9 +22,10 @@ void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const
 
 // One move of all particles.
 //
-// Where water enters or leaves, so do particles: one that leaves a source, or a cell at the boundary of the subgrid, is
-// replaced by another; one that enters a sink takes the place of one that the sink has swallowed. Among the sources and
-// sinks only constant heads and those that the user has marked are worth it; the others just dilute (SMOC5SRC).
+// Where water enters or leaves, so do particles: one that leaves a source, or a cell into which water comes across the
+// boundary of the subgrid, is replaced by another; one that enters a sink takes the place of one that the sink has
+// swallowed. Among the sources and sinks only constant heads and those that the user has marked are worth it; the others
+// just dilute (SMOC5SRC).
 class Advection {
  public:
   Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
@@ -134,17 +135,17 @@ class Advection {
   }
 
   bool replaceAtBoundary(int from, const std::array<int, 3>& moved, const Particle& gone) {
-    if (!subgrid.SGSMALLER() || !gone.atHome) return true;
-    const auto next = newcomer(from, moved, subgrid, water);
-    const bool marked = particles.ISRCFLAG[from] != 0 &&
-                        std::ranges::any_of(SIDES, [&](Side side) { return !subgrid.has(from, side); });
-    if (!next && !marked) return true;
+    if (!subgrid.atBoundary(from)) return true;
+    const BoundaryWater inflow = boundaryWater(from, subgrid, water, sources);
+    if (inflow.Q == 0) return true;
+    if (particles.NPOLD[from] >= static_cast<int>(particles.pattern.size())) return true;  // it has more than at first
     const double REMAINS = particles.REMAINS[from];
-    const double PCONC =
-        next ? std::sqrt(REMAINS) * sources.CPRIME(from, next->side, subgrid) : REMAINS * solute.CONC[from];
+    const double PCONC = inflow.alone ? std::sqrt(REMAINS) * inflow.mass / inflow.Q : REMAINS * solute.CONC[from];
     count(from, PCONC, 1);
     if (!append(from, gone.IPTPND, true, PCONC)) return false;
-    if (next && next->along && !marked) particles.table.back().at[*next->along] = gone.at[*next->along];
+    // It has come in as far as the other one has gone on.
+    const Axis axis = axisOf(inflow.main);
+    if (isHigh(inflow.main) ? moved[axis] < 0 : moved[axis] > 0) particles.table.back().at[axis] = gone.at[axis];
     return true;
   }
 
@@ -209,22 +210,29 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
 }
 
 // What sources, sinks and evapotranspiration do to the solute of a cell in a unit of time. Calls change(cell, mass,
-// flow): a sink takes water as it is in the cell, a source mixes with it, evapotranspiration leaves solute behind.
+// flow): a sink takes water as it is in the cell, a source mixes with it, evapotranspiration leaves solute behind. Water
+// across the boundary of the subgrid is a source where particles don't bring its solute.
 template <class Change>
 void changeBySources(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                      const Sources& sources, const Moves& moves, const Solute& solute, SoluteBudget& budget,
                      Change change) {
   const double A = std::exp(-0.5 * options.DECAY * moves.TIMV);  // for half of the move, on average
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double ET = sources.ETFLOW[n], SRCFLO = sources.SRCFLO[n], SNKFLO = sources.SNKFLO[n];
+    const double ET = sources.ETFLOW[n], SNKFLO = sources.SNKFLO[n];
+    double SRCFLO = sources.SRCFLO[n], SRCMASS = sources.SRCMASS[n];
+    if (water.IBOUND[n] != 0 && subgrid.atBoundary(n)) {
+      const BoundaryWater inflow = boundaryWater(n, subgrid, water, sources);
+      if (!inflow.alone) SRCFLO += inflow.Q, SRCMASS += inflow.mass;
+      else budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;  // particles have brought it
+    }
     if (water.IBOUND[n] == 0 || (SRCFLO == 0 && SNKFLO == 0 && ET == 0)) continue;
     const double CAVG = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
     const double net = SRCFLO + SNKFLO + ET;
     double C = CAVG;
     if (A <= 0.9 && net > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
       C = std::sqrt(double{solute.CONCOLD[n]} * solute.CONC[n]);
-    const double comes = A * sources.SRCMASS[n], goes = SNKFLO + (options.AGER ? ET : 0);
-    budget.SRCTERMDECAY += (comes - sources.SRCMASS[n]) * moves.TIMV;
+    const double comes = A * SRCMASS, goes = SNKFLO + (options.AGER ? ET : 0);
+    budget.SRCTERMDECAY += (comes - SRCMASS) * moves.TIMV;
     change(n, comes + goes * CAVG - net * C, SRCFLO + (options.AGER ? 0 : ET));
   }
 }
