@@ -110,6 +110,7 @@ void open(const Entry& entry, Units& units) {
               entry.path, entry.type, entry.unit, padded(status, 7),
               padded(entry.form == Form::Binary ? "BINARY" : "FORMATTED", 20), padded("SEQUENTIAL", 20));
   units.open(entry.unit, entry.path, entry.form, entry.status, entry.action);
+  if (entry.form == Form::Formatted) units.setFree(entry.unit);
 }
 
 [[noreturn]] void stopOnScreen(std::string_view text, Units& units) {
