@@ -108,6 +108,36 @@ TEST(Solute, OrderOfTheSolver) {
   }
 }
 
+// A well pours water into still ground, with the settings that the guide gives: after 20 days it fills a circle of
+// √(20/(π·0.25)) = 5 cells.
+TEST(Solute, WellInStillGround) {
+  std::string status, strong;
+  for (int i = 0; i < 31; ++i) {
+    const bool edge = i == 0 || i == 30;
+    status += edge ? "31*-1\n" : "-1 29*1 -1\n";
+    strong += i == 15 ? "15*0 1 15*0\n" : "31*0\n";
+  }
+  Model m("still");
+  m.package("DIS", "1 31 31 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n20 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + status + "-999\nCONSTANT 10\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+      .package("WEL", "1 0 CBC AUX CONC\n1\n1 16 16 1 1\n")
+      .package("PCG", "50 50 1\n1E-9 1E-9 1 2 1 1 1\n");
+  Plume plume(m, {.subgrid = "1 1 1 31 1 31", .particles = "0 9", .moves = "0.5 0 1",
+                  .strong = "INTERNAL 1 (FREE) -1\n" + strong});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  const std::vector<double> C = plume.last();
+  double mass = 0;
+  for (double c : C) mass += 0.25 * c;
+  EXPECT_NEAR(mass, 20, 2);
+  for (int i = 0; i < 31; ++i)
+    for (int j = 0; j < 31; ++j) {
+      const double r = std::hypot(i - 15, j - 15);
+      EXPECT_GT(C[i * 31 + j], r < 3.5 ? 0.9 : -1e-9) << i << ' ' << j;
+      EXPECT_LT(C[i * 31 + j], r > 8 ? 0.1 : 1.1) << i << ' ' << j;
+    }
+}
+
 // Both files have all particles at the start and at the end of each time step. Water stands in the lowest eighth of the
 // cells: so do particles when the user wants them shown there.
 TEST(Solute, ParticleFiles) {
