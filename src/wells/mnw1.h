@@ -77,6 +77,7 @@ void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const 
                 Units& units);
 void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units);
 void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, Flow& flow, Units& units);
+bool atRest(const Mnw1& mnw1, const Flow& flow, double HCLOSE);
 void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
                 Budget& budget, Units& units);
 void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,

@@ -75,3 +75,8 @@ void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, Flow& 
     }
   }
 }
+
+// Flows that stay as they are, as was asked for, need no more iterations.
+bool atRest(const Mnw1& mnw1, const Flow& flow, double HCLOSE) {
+  return flow.KOUTER >= mnw1.QFREEZEITER || atRest<Mnw1>(mnw1, flow, HCLOSE);
+}

@@ -114,7 +114,8 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
                     n.QNODE, 0, &n == &nodes.back() ? w.Qdes : 0, w.hwell, h, w.hwell - w.HREF, w.HREF, row.quality);
     }
     if (writes(mnw1.BYNODE)) {
-      Mnw1::Record record{mnw1.rowOf(nodes[0]).site, TOTIM, w.hwell, mnw1.rowOf(nodes[0]).quality, {}, {}};
+      const Mnw1::Row& row = mnw1.rowOf(nodes[0]);
+      Mnw1::Record record{row.site, TOTIM, w.hwell, w.NNODES > 1 ? w.quality : row.quality, {}, {}};
       for (const WellNode& n : nodes) record.cells.push_back(n.cell), record.flows.push_back(n.QNODE);
       if (record.site != "NO-PRINT") mnw1.history.push_back(std::move(record));
     }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <iterator>
 #include <numbers>
 #include <regex>
 
@@ -256,6 +257,65 @@ TEST(Examples, GlenAndItsResiduals) {
   m.file("glen.lpf", std::regex_replace(lpf, std::regex("EAST HK 9.5"), "EAST HK 3.2"));
   ASSERT_EQ(m.command("glen"), 0) << m.screen;
   EXPECT_NEAR(squares(residuals(m)), 13, 0.5);
+}
+
+// The lines of a well in a file of time series, number by number.
+std::vector<std::vector<double>> linesOf(const Model& m, const std::string& file, const std::string& well) {
+  std::istringstream lines(m.read(file));
+  std::vector<std::vector<double>> all;
+  for (std::string line; std::getline(lines, line);) {
+    if (!line.starts_with(well)) continue;
+    std::istringstream numbers(line.substr(well.size()));
+    all.emplace_back(std::istream_iterator<double>(numbers), std::istream_iterator<double>());
+  }
+  return all;
+}
+
+// Between two lines of its table the town's pump does 100 m³ a day less for each meter of lift.
+TEST(Examples, WellsOfTheTown) {
+  Model m = solved("town");
+  enum { Totim, Qin, Qout, Qnet, hwell };
+  const auto town = linesOf(m, "wells.txt", "TOWN"), farm = linesOf(m, "wells.txt", "FARM"),
+             old = linesOf(m, "wells.txt", "OLD");
+  ASSERT_EQ(town.size(), 16u);
+  ASSERT_EQ(farm.size(), 15u);
+  EXPECT_EQ(town[0][Qnet], -1500);
+  for (std::size_t n = 1; n < 16; ++n) {
+    EXPECT_NEAR(-town[n][Qnet], 2600 - 100 * (65 - town[n][hwell] - 25), 0.01) << n;
+    EXPECT_GE(farm[n - 1][hwell], 45) << n;
+    EXPECT_TRUE(farm[n - 1][Qnet] == -400 || farm[n - 1][hwell] == 45) << n;
+    EXPECT_EQ(old.at(n)[Qnet], 0) << n;
+  }
+  EXPECT_NEAR(town[15][Qnet], -2365, 0.5);  // the guide's figures
+  EXPECT_NEAR(farm[14][Qnet], -301, 0.5);
+  EXPECT_NEAR(old[15][Qout], 384, 0.5);
+  m.file("town.mnw2", std::regex_replace(m.read("town.mnw2"), std::regex("\n3  ([^]+)\nOld 0\\."), "\n2  $1"));
+  ASSERT_EQ(m.command("town"), 0) << m.screen;
+  EXPECT_EQ(linesOf(m, "wells.txt", "OLD").size(), 1u);
+  EXPECT_NEAR(linesOf(m, "wells.txt", "TOWN").at(15)[Qnet] - town[15][Qnet], 23, 0.5);
+}
+
+// Salt mixes with the water that brings it. Smith's pump stands still in the steps after those in which it got too little.
+TEST(Examples, WellsOfTheFields) {
+  const Model m = solved("fields");
+  enum { TIME, Discharge, level, quality, in, out, sand, gravel };
+  int stops = 0;
+  for (const std::string farm : {"Miller", "Weber", "Smith"}) {
+    const auto lines = linesOf(m, "fields." + farm + ".txt", " ");
+    ASSERT_EQ(lines.size(), 24u) << farm;
+    for (std::size_t n = 0; n < 24; ++n) {
+      const std::vector<double>& l = lines[n];
+      const bool off = n > 0 && lines[n - 1][Discharge] > -0.85 * 1500 && lines[n - 1][Discharge] < -1;
+      stops += off;
+      if (off) {
+        EXPECT_NEAR(l[Discharge], 0, 1e-6) << farm << n;
+        continue;
+      }
+      EXPECT_TRUE(l[Discharge] == -1500 || l[level] == 17) << farm << n;
+      EXPECT_NEAR(l[quality], (l[sand] * 900 + l[gravel] * 150) / l[Discharge], 1e-3) << farm << n;
+    }
+  }
+  EXPECT_EQ(stops, 2);
 }
 
 }  // namespace
