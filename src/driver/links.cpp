@@ -13,6 +13,7 @@
 #include "stress/str.h"
 #include "stress/wel.h"
 #include "subsidence/ibs.h"
+#include "wells/mnw1.h"
 
 namespace {
 
@@ -48,5 +49,6 @@ void writeLinks(Run& r) {
   if (p.str && lmt.LINKHEADER) GWF1LMT6STR(lmt, *p.str, r.grid, p.time, units);
   if (p.res) GWF1LMT6RES(lmt, *p.res, r.grid, p.time, units);
   if (p.fhb) GWF1LMT6FHB(lmt, *p.fhb, r.grid, p.time, units);
+  if (p.mnw1) GWF1LMT6MNW(lmt, *p.mnw1, r.grid, p.time, p.flow, units);
   if (p.drt) GWF1LMT6DRT(lmt, *p.drt, r.grid, p.time, units);
 }

@@ -15,6 +15,7 @@
 #include "stress/wel.h"
 #include "util/budgetrecords.h"
 #include "util/words.h"
+#include "wells/mnw1.h"
 
 // ---- Options and header ----
 
@@ -243,6 +244,11 @@ void GWF1LMT6STR(const Lmt& lmt, const Str& str, const Grid& grid, const Time& t
 }
 void GWF1LMT6FHB(const Lmt& lmt, const Fhb& fhb, const Grid& grid, const Time& time, Units& units) {
   putList(lmt, "FHB", fhb.flows.cells, &Fhb::Cell::flow, grid, time, units);
+}
+void GWF1LMT6MNW(const Lmt& lmt, const Mnw1& mnw1, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+  begin(lmt, "MNW", grid, time, units, static_cast<int>(mnw1.nodes.size()));
+  for (const Mnw1::Well& w : mnw1.wells)
+    for (const WellNode& n : mnw1.nodesOf(w)) putLongEntry(lmt, n.cell, intoAquifer(n, flow), w.WELLNUM, grid, units);
 }
 
 void GWF1LMT6RES(const Lmt& lmt, const Res& res, const Grid& grid, const Time& time, Units& units) {

@@ -17,6 +17,7 @@ struct Res;
 struct Str;
 struct Fhb;
 struct Drt;
+struct Mnw1;
 
 // The link file: every flow of every time step, for a program that computes the transport of solutes.
 //
@@ -50,4 +51,5 @@ void GWF1LMT6GHB(const Lmt& lmt, const Ghb& ghb, const Grid& grid, const Time& t
 void GWF1LMT6STR(const Lmt& lmt, const Str& str, const Grid& grid, const Time& time, Units& units);
 void GWF1LMT6RES(const Lmt& lmt, const Res& res, const Grid& grid, const Time& time, Units& units);
 void GWF1LMT6FHB(const Lmt& lmt, const Fhb& fhb, const Grid& grid, const Time& time, Units& units);
+void GWF1LMT6MNW(const Lmt& lmt, const Mnw1& mnw1, const Grid& grid, const Time& time, const Flow& flow, Units& units);
 void GWF1LMT6DRT(const Lmt& lmt, const Drt& drt, const Grid& grid, const Time& time, Units& units);

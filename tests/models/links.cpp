@@ -89,7 +89,7 @@ Balance balance(LinkFile file, bool extended, const std::vector<Saved>& status) 
       for (int count = file.integer(); count > 0; --count) {
         const int k = file.integer(), i = file.integer(), j = file.integer(), cell = ((k - 1) * rows + i - 1) * columns + j - 1;
         const double Q = file.real();
-        if (name == "DRT") file.integer(), file.real();
+        if (name == "DRT" || name == "MNW") file.integer(), file.real();
         if (name == "CNH") variable[static_cast<std::size_t>(cell)] = 0;
         else add(cell, Q);
       }
@@ -106,7 +106,7 @@ Balance balance(LinkFile file, bool extended, const std::vector<Saved>& status) 
 TEST(LinkFiles, HaveTheBalanceOfEveryCell) {
   const struct { const char* example; int field; } cases[] = {
       {"valley", 0}, {"valley", 1}, {"dune", 2}, {"dune", 3}, {"valley", 4}, {"valley", 5}, {"brook", 9}, {"reservoir", 10},
-      {"flood", 11}, {"quarry", 12}, {"reeds", 13}, {"island", 2}};
+      {"flood", 11}, {"quarry", 12}, {"reeds", 13}, {"fields", 17}, {"island", 2}};
   for (const auto& c : cases)
     for (const bool formatted : {false, true}) {
       Model m = Model::example(c.example);
