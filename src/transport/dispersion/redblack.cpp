@@ -138,7 +138,7 @@ auto RedBlackEquations::find(Values& values, const std::array<Step, N>& steps, c
 
 // Entries of L in the rows of the cells at `s`.
 double* RedBlackEquations::entries(const Line& line, const Step& s, int first, int entry) {
-  return &L[(line.start + s[2] * plane + s[1] * half) * before + entry * half + ((first + s[0]) >> 1)];
+  return L.data() + (line.start + s[2] * plane + s[1] * half) * before + entry * half + ((first + s[0]) >> 1);
 }
 
 void RedBlackEquations::take(const Cells<double>& all, const std::array<const Cells<Real>*, 3>& principal,
@@ -149,7 +149,7 @@ void RedBlackEquations::take(const Cells<double>& all, const std::array<const Ce
     for (int k = 0; k < around; ++k) {
       const int a = k / 2, back = k % 2 == 0 ? step[a] : 0;
       const Cells<Real>& D = *principal[order[a]];
-      double* c = &coupling[line.start * around + k * half];
+      double* c = coupling.data() + line.start * around + k * half;
       for (int j = line.red, i = line.start; j < length; j += 2, ++i, ++c)
         *c = weight * D[line.cell + j * step[0] - back] * redScale[i];
     }
@@ -163,7 +163,7 @@ void RedBlackEquations::reduce() {
   D = diagonal;
   L.fill(0);
   for (const Line& line : lines) {
-    const double* c = &coupling[line.start * around];
+    const double* c = coupling.data() + line.start * around;
     for (int k = 0; k < around; ++k) {
       double* own = &D[line.start + away(NEIGHBOURS[k], line.red)];
       for (int j = 0; j < half; ++j) own[j] -= c[k * half + j] * c[k * half + j];
@@ -224,12 +224,12 @@ void RedBlackEquations::scale() {
   });
   for (const Line& line : lines) {
     for (int k = 0; k < around; ++k) {
-      double* c = &coupling[line.start * around + k * half];
+      double* c = coupling.data() + line.start * around + k * half;
       const double* s = &blackScale[line.start + away(NEIGHBOURS[k], line.red)];
       for (int j = 0; j < half; ++j) c[j] *= s[j];
     }
     for (int p = 0; p < before; ++p) {
-      double* l = &L[line.start * before + p * half];
+      double* l = L.data() + line.start * before + p * half;
       const double *own = &blackScale[line.start], *s = own + away(BEFORE[p], line.black);
       for (int j = 0; j < half; ++j) l[j] *= own[j] * s[j];
     }
@@ -240,13 +240,13 @@ void RedBlackEquations::scale() {
 double RedBlackEquations::findRed(const Line& line, const Colour& black) {
   double* y = &red[line.start];
   std::fill_n(y, half, 0);
-  add(y, {&coupling[line.start * around], around, half}, find(black, NEIGHBOURS, line, line.red).data());
+  add(y, {coupling.data() + line.start * around, around, half}, find(black, NEIGHBOURS, line, line.red).data());
   return dot(y, y, half);
 }
 
 // What they mean to the equations of the black cells.
 void RedBlackEquations::subtractRed(const Line& line, Colour& black) const {
-  subtractFrom(find(black, NEIGHBOURS, line, line.red).data(), {&coupling[line.start * around], around, half},
+  subtractFrom(find(black, NEIGHBOURS, line, line.red).data(), {coupling.data() + line.start * around, around, half},
                &red[line.start]);
 }
 
@@ -256,7 +256,7 @@ RedBlackEquations::Sums RedBlackEquations::advance(double alpha) {
   for (const Line& line : lines) {
     const int i = line.start;
     sums.rr += moveLine(alpha, half, &x[i], &r[i], &u[i], &w[i], &D[i]);
-    const double* l = &L[i * before];
+    const double* l = L.data() + i * before;
     subtract(&w[i], {l + half, before - 1, half}, &find(w, BEFORE, line, line.black)[1]);
     solveRow<1>(&w[i], &w[i], l, half);
     sums.rz += dot(&w[i], &w[i], half);
@@ -272,7 +272,7 @@ double RedBlackEquations::turn(double beta) {
   for (int k = all - 1; k >= -lag; --k) {
     if (k >= 0) {
       const int i = lines[k].start;
-      const double* l = &L[i * before];
+      const double* l = L.data() + i * before;
       solveRow<-1>(&w[i + half - 1], &w[i + half - 1], l + half, half);
       subtractFrom(&find(w, BEFORE, lines[k], lines[k].black)[1], {l + half, before - 1, half}, &w[i]);
       uw += turnLine(beta, half, &u[i], &w[i], &diagonal[i]);
