@@ -75,7 +75,6 @@ struct Input {
     return fileText("out");
   }
 
- private:
   template <class Work>
   std::string told(Work work) {
     testing::internal::CaptureStdout();
@@ -169,6 +168,29 @@ TEST(TransportInput, FirstRecords) {
   EXPECT_EQ(in.qsl->options.MXVACANT, 500);
   EXPECT_EQ(in.qsl->options.DIFFUS, 0);
   expectIn(in.listing(), " DECAY HALF LIFE (T), THALF= 6.9315    \n NO MOLECULAR DIFFUSION\n");
+}
+
+// Their input is read; the run stops before solute moves.
+TEST(TransportInput, MethodsToCome) {
+  const struct { std::string method, records, told; } cases[] = {
+      {"ELLAM", "0 0 0 0", "METHOD ELLAM IS NOT AVAILABLE IN THIS VERSION"},
+      {"ELLAM", "13 0 0 0", "EXPONENTS CAN BE 12 AT THE MOST"},
+      {"ELLAM", "7 7 7 0", "EXPONENTS CAN BE 12 AT THE MOST"},
+      {"MOCWT", "0 4", "WEIGHTED PARTICLES (MOCWT, MOCWTI) IS NOT AVAILABLE IN THIS VERSION"},
+  };
+  for (const auto& c : cases) {
+    Input in(5, 4, 1);
+    in.file(c.method + " 21", "title\nsecond title\n1 1 1 4 1 5\n1 0 0\n" + c.records + "\n");
+    std::string told = in.define();
+    if (told.empty()) told = in.told([&] { requireBuilt(*in.qsl, in.units); });
+    expectIn(told, c.told);
+    if (c.records == "0 0 0 0") expectIn(in.listing(), "  NSC, NSR, NSL,  NT (CALCULATED)\n    4    4    2    4\n");
+  }
+  Input wells(5, 1, 1);
+  wells.flowTypes.MNW2 = true;
+  wells.file("MOC 21", start + rest);
+  ASSERT_EQ(wells.define(), "");
+  expectIn(wells.told([&] { requireBuilt(*wells.qsl, wells.units); }), "SOLUTE IN MULTI-NODE WELLS (MNW2) IS NOT");
 }
 
 // Each cell has so many particles in a row along each direction that has more than one cell.
