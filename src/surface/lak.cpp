@@ -24,6 +24,7 @@ void announce(const Lak& lak, bool allTransient, long MXLKND, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "(1X,'SPACE ALLOCATION FOR',I7,' GRID CELL FACES ADJACENT TO LAKES')"_f, MXLKND);
   units.write(IOUT, "(1X,'MAXIMUM NUMBER OF LAKES IS',I3,' FOR THIS SIMULATION')"_f, lak.NLAKES);
+  units.flowUnits.insert(lak.CBUNIT);
   if (lak.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE RECORDED ON UNIT',I5)"_f, lak.CBUNIT);
   else units.write(IOUT, "(1X,'CELL-BY-CELL SEEPAGES WILL NOT BE PRINTED OR SAVED')"_f);
   if (!allTransient) {

@@ -22,6 +22,7 @@ void readSizes(Mnw1& mnw1, std::string line, Units& units) {
   mnw1.MNW1NOPRINT = nearest(sizes.at(2, 0));
   mnw1.QFREEZEITER = nearest(sizes.at(3, 9999));
   units.write(IOUT, "(' MAXIMUM OF',I5,' WELLS')"_f, mnw1.mxwel2);
+  units.flowUnits.insert(mnw1.MNW1CB);
   if (mnw1.MNW1CB > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE RECORDED ON UNIT',I3)"_f, mnw1.MNW1CB);
   if (mnw1.MNW1CB < 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE PRINTED WHEN ICBCFL NOT 0')"_f);
   units.write(IOUT, "(2X,'The heads at the beginning of SP:',I4,1X,'will be the default reference elevations.',/)"_f,

@@ -22,6 +22,7 @@ std::unique_ptr<Mnw2> GWF1MNW2AL(int IN, const Grid& grid, Space& space, Units& 
     units.writeFree(IOUT, "***ERROR*** MNWMAX IS BELOW 0");
     USTOP("MNW2 ERROR - MNWMAX");
   }
+  units.flowUnits.insert(mnw2->IMNWCB);
   if (mnw2->IMNWCB > 0) units.write(IOUT, "(' CELL-BY-CELL FLOWS WILL BE RECORDED ON UNIT',I3)"_f, mnw2->IMNWCB);
   if (mnw2->IMNWCB < 0) {
     units.writeFree(IOUT, "IMNWCB = ", mnw2->IMNWCB);
