@@ -4,6 +4,8 @@
 #include "flow/huf.h"
 #include "flow/lpf.h"
 #include "obs/observations.h"
+#include "sen/pes.h"
+#include "sen/sen.h"
 #include "solvers/de4.h"
 #include "solvers/lmg.h"
 #include "solvers/pcg.h"

@@ -7,6 +7,7 @@
 #include "links/hyd.h"
 #include "links/lmt.h"
 #include "obs/residuals.h"
+#include "sen/sen.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"

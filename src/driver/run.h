@@ -55,6 +55,9 @@ struct Transport;
 struct Observations;
 struct SimulatedValues;
 struct Residuals;
+struct Sen;
+struct HeadSensitivities;
+struct Pes;
 
 struct Run;
 
@@ -104,6 +107,7 @@ struct Pass {
   // What this simulation gives for the observations: in use when the run has them.
   std::unique_ptr<SimulatedValues> simulated;
   std::unique_ptr<Residuals> residuals;  // after its last time step
+  std::unique_ptr<HeadSensitivities> sensitivities;  // when the pass computes them
 
   FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
 };
@@ -133,6 +137,8 @@ struct Run {
   std::vector<Solver*> solvers;  // those in use, usually one; each outer iteration calls them in this order
 
   std::unique_ptr<Observations> observations;  // what was measured, when the run has observations
+  std::unique_ptr<Sen> sen;  // the parameters whose sensitivities are asked for, or whose values are replaced
+  std::unique_ptr<Pes> pes;  // when they are estimated
 
   std::unique_ptr<Pass> pass;  // the present one
 };

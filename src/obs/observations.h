@@ -136,6 +136,19 @@ struct SimulatedValues {
   int omittedHeads = 0;
 };
 
+// What the simulated values change with the value of each estimated parameter; with its logarithm where that is estimated.
+struct ObservationSensitivities {
+  int NPE = 0;                 // parameters
+  std::vector<double> values;  // observation after observation
+  ObservationSensitivities() = default;
+  ObservationSensitivities(int NPE, int ND)
+      : NPE(NPE), values(static_cast<std::size_t>(NPE) * static_cast<std::size_t>(ND)) {}
+  double& operator()(int parameter, int observation) { return values[static_cast<std::size_t>(observation) * NPE + parameter]; }
+  double operator()(int parameter, int observation) const {
+    return values[static_cast<std::size_t>(observation) * NPE + parameter];
+  }
+};
+
 // Data sets: files whose name is OUTBASE and a suffix. Returns the unit, the first free one from `from` on, or 0 when
 // the file can't be written. A file that the run uses already is left alone.
 int openDataSet(const Observations& obs, std::string_view suffix, int from, Units& units);
