@@ -34,7 +34,7 @@ double Borehole::level(double Q, double slope) const {
       lowest = std::min(lowest, lip(n));
     }
     if (C == 0) return std::nextafter(lowest, -INFINITY);  // all that there is seeps in
-    if (rest / C >= hw) return hw;
+    if (!(rest / C < hw)) return hw;
     hw = rest / C;
   }
 }
@@ -54,7 +54,7 @@ PumpLevel pumpLevel(const WellFlow& w, const Borehole& hole) {
   double hw = hole.level(0);
   if (w.LiftRef - hw >= lift) return {hw};
   for (const WellFlow::Capacity& next : std::span(w.CapTable).subspan(1)) {
-    const double more = std::max(0., w.CapMultiplier * next.discharge - Q);
+    const double more = std::clamp(w.CapMultiplier * next.discharge - Q, 0., 1e30);
     if (next.lift < lift) {
       const double slope = more / (lift - next.lift);
       hw = hole.level(slope * (w.LiftRef - lift) - Q, slope);
