@@ -91,7 +91,6 @@ class Borehole {
 
   double flowOf(const WellNode& n, double hw) const;  // into its cell, with the well's water at hw
   double discharge(double hw) const;                  // the sum of that
-  double conductance(double hw) const;                // and how it changes with hw
   double level(double Q, double slope = 0) const;     // at which the discharge is Q − slope · hw
 
  private:
