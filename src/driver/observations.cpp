@@ -3,6 +3,8 @@
 #include "obs/flows.h"
 #include "obs/hob.h"
 #include "obs/residualanalysis.h"
+#include "obs/sensitivities.h"
+#include "sen/sen.h"
 
 namespace {
 
@@ -92,6 +94,22 @@ void observe(Run& r) {
   }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())
     p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, true, r.units));
+}
+
+void observeSensitivities(Run& r, int IP) {
+  if (!r.observations) return;
+  const Pass& p = *r.pass;
+  const auto n = static_cast<std::size_t>(r.sen->IESTLIST[static_cast<std::size_t>(IP)]);
+  const Sen::Listed& listed = r.sen->list[n];
+  const SoughtParameter sought{&r.parameters.table[n], listed.LN > 0, listed.BSCAL};
+  const SensitivityStep now{*r.observations, *p.simulated, r.grid, p.time, p.flow, sought, IP, p.sensitivities->SNEW,
+                            r.sen->OBSSENS};
+  OBS1BAS6HDR(now);
+  if (p.drn) OBS1DRN6DR(*p.drn, now);
+  if (p.riv) OBS1RIV6DR(*p.riv, now);
+  if (p.ghb) OBS1GHB6DR(*p.ghb, now);
+  if (p.str) OBS1STR6DR(*p.str, now);
+  if (p.drt) OBS1DRT1DR(*p.drt, now);
 }
 
 void judgeObservations(Run& r) {

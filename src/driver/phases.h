@@ -23,4 +23,5 @@ void readObservations(Run& run);
 void readPathsInUnits(Run& run);  // once the hydrogeologic units are known
 void startObservations(Run& run);
 void observe(Run& run);
+void observeSensitivities(Run& run, int IP);  // once the heads' sensitivities to parameter IP are known, from 0
 void judgeObservations(Run& run);  // once, after the last pass

@@ -126,6 +126,7 @@ void activateReaches(Str& str, bool print, const Grid& grid, Parameters& paramet
     r.conductance *= named.B;
     if (print) printReach(r, grid.place(r.cell), units.LIST, units);
     str.active.push_back(r);
+    str.named.push_back(n - str.PARBEG());
   }
 }
 
@@ -250,6 +251,7 @@ void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& uni
   }
 
   str.active.clear();
+  str.named.clear();
   str.order.clear();
   if (named) {
     parameters.deactivate(texts.PARTYP);
