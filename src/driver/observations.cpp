@@ -4,6 +4,7 @@
 #include "obs/hob.h"
 #include "obs/residualanalysis.h"
 #include "obs/sensitivities.h"
+#include "obs/sensitivitytables.h"
 #include "sen/sen.h"
 
 namespace {
@@ -96,12 +97,19 @@ void observe(Run& r) {
     p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, true, r.units));
 }
 
+namespace {
+
+SoughtParameter soughtParameter(const Run& r, int IP) {
+  const auto n = static_cast<std::size_t>(r.sen->IESTLIST[static_cast<std::size_t>(IP)]);
+  return {&r.parameters.table[n], r.sen->list[n].LN > 0, r.sen->list[n].BSCAL};
+}
+
+}  // namespace
+
 void observeSensitivities(Run& r, int IP) {
   if (!r.observations) return;
   const Pass& p = *r.pass;
-  const auto n = static_cast<std::size_t>(r.sen->IESTLIST[static_cast<std::size_t>(IP)]);
-  const Sen::Listed& listed = r.sen->list[n];
-  const SoughtParameter sought{&r.parameters.table[n], listed.LN > 0, listed.BSCAL};
+  const SoughtParameter sought = soughtParameter(r, IP);
   const SensitivityStep now{*r.observations, *p.simulated, r.grid, p.time, p.flow, sought, IP, p.sensitivities->SNEW,
                             r.sen->OBSSENS};
   OBS1BAS6HDR(now);
@@ -110,6 +118,12 @@ void observeSensitivities(Run& r, int IP) {
   if (p.ghb) OBS1GHB6DR(*p.ghb, now);
   if (p.str) OBS1STR6DR(*p.str, now);
   if (p.drt) OBS1DRT1DR(*p.drt, now);
+}
+
+std::vector<double> showObservationSensitivities(Run& r, int ITERPE) {
+  std::vector<SoughtParameter> sought;
+  for (int IP = 0; IP < r.sen->NPE(); ++IP) sought.push_back(soughtParameter(r, IP));
+  return OBS1BAS6ST(*r.observations, *r.pass->simulated, sought, r.sen->OBSSENS, ITERPE, r.units.GLOBAL, r.units);
 }
 
 void judgeObservations(Run& r) {
