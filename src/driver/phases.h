@@ -27,3 +27,7 @@ void observeSensitivities(Run& run, int IP);  // once the heads' sensitivities t
 // Their tables and data sets; returns how much the observations tell about each parameter.
 std::vector<double> showObservationSensitivities(Run& run, int ITERPE);
 void judgeObservations(Run& run);  // once, after the last pass
+
+// sensitivities.cpp: what the heads of each time step change with the value of every parameter that is asked for.
+void startSensitivities(Run& run);
+void solveSensitivities(Run& run);

@@ -249,3 +249,19 @@ void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, c
   for (const Entry& e : list.active) rates.add(e.flow);
   budget.add(list.texts.BUDNAM, rates, time.DELT);
 }
+
+// ---- Sensitivities ----
+
+// What the flows of a parameter's entries change with its value, heads being what they are: on the right-hand side of the
+// sensitivity equation. The entries of a parameter are per unit of its value, and so are their flows.
+template <class Entry>
+void differentiate(const StressList<Entry>& list, const Parameters::Parameter& parameter, const Flow& flow,
+                   Cells<Real>& rightSide) {
+  if (parameter.PARINST < 1) return;
+  const int first = parameter.firstOf(parameter.PARINST) - list.PARBEG();
+  for (int n = first; n < first + parameter.perInstance(); ++n) {
+    const Entry& e = list.defined[n];
+    const double h = flow.HNEW[e.cell];
+    if (flow.IBOUND[e.cell] > 0) rightSide[e.cell] -= inflow(e, h).at(h);
+  }
+}
