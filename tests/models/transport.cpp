@@ -34,7 +34,8 @@ double fluxInlet(double x, double t, double v, double D) {
 }  // namespace
 
 TEST(Transport, FrontInAColumn) {
-  const struct { std::string method; double largest, mean; } cases[] = {{"MOC", 0.010, 0.002}, {"MOCIMP", 0.013, 0.0023}};
+  const struct { std::string method; double largest, mean; } cases[] = {
+      {"MOC", 0.010, 0.002}, {"MOCIMP", 0.013, 0.0023}, {"MOCWT", 0.013, 0.003}, {"MOCWTI", 0.016, 0.003}};
   for (const Program& program : programs)
     for (const auto& c : cases) {
       Model m = column("front-" + c.method);
@@ -111,7 +112,7 @@ TEST(Transport, UniformStaysUniform) {
       {"corner", "1 2 1 4 1 4", 2, "", " 7", true},
   };
   for (const auto& s : subgrids)
-    for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI"})
       for (const auto& [INTRPL, strong] : {std::pair<std::string, std::string>{"1", "1"}, {"2", "0"}}) {
         Model m("uniform");
         m.package("DIS", "3 7 8 2 4 2\n0 0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 5\nCONSTANT 0\n"
@@ -141,6 +142,7 @@ TEST(Transport, UniformStaysUniform) {
         input.boundary = s.lateral || !s.above.empty() || !s.below.empty() ? "CONSTANT 7" : "";
         input.zones = "1\n-1 7";
         input.strong = each("CONSTANT " + strong);
+        input.weights = "0 0 0 " + strong;  // ISRCFIX
         input.dispersivities = "CONSTANT 2\nCONSTANT .5\nCONSTANT .1";
         input.porosity = each("CONSTANT .2");
         Plume plume(m, input);

@@ -175,7 +175,6 @@ TEST(TransportInput, MethodsToCome) {
   const struct { std::string method, records, told; } cases[] = {
       {"ELLAM", "13 0 0 0", "EXPONENTS CAN BE 12 AT THE MOST"},
       {"ELLAM", "7 7 7 0", "EXPONENTS CAN BE 12 AT THE MOST"},
-      {"MOCWT", "0 4", "WEIGHTED PARTICLES (MOCWT, MOCWTI) IS NOT AVAILABLE IN THIS VERSION"},
   };
   for (const auto& c : cases) {
     Input in(5, 4, 1);
