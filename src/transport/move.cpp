@@ -58,6 +58,7 @@ void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, 
 void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   showProgress(time, t.moves, units);
   MVOTSTART(time, t.moves, t.solute, t.particles);
+  t.sources.sumSolute();
   if (t.options.AGER)
     QSL1AGEMOC(t.moves.TIMV * *t.options.AGER, t.subgrid, t.water, t.solute, t.particles, t.budget);
   MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,

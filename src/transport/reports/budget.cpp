@@ -41,24 +41,25 @@ void decay(const Transport& t, SoluteBudget& budget) {
 
 }  // namespace
 
+double leavingConcentration(int n, Leaves leaves, const Transport& t) {
+  if (leaves == Leaves::Clean) return 0;
+  const double before = t.solute.CONCOLD[n];
+  const bool asBefore = leaves == Leaves::WithCell ? t.options.QSLMETHOD() == 1 : leaves == Leaves::IntoBorehole;
+  return asBefore ? before : (before + t.solute.CONC[n]) / 2;
+}
+
 void QSL1BDMOC(Transport& t) {
   SoluteBudget& budget = t.budget;
   const double TIMV = t.moves.TIMV;
-  const bool isExplicit = t.options.QSLMETHOD() == 1;
-  const auto leaving = [&](int n, Leaves leaves) -> double {
-    if (leaves == Leaves::Clean) return 0;
-    const double before = t.solute.CONCOLD[n];
-    return leaves == Leaves::WithCell && isExplicit ? before : (before + t.solute.CONC[n]) / 2;
-  };
   const auto account = [&](SoluteTerm term, double flow, double CONC) { budget[term].add(flow * CONC * TIMV); };
 
   storeMass(t, budget);
   decay(t, budget);
   for (const SourceTerm& s : t.sources.terms)
-    account(s.term, s.flow, s.flow > 0 ? s.concentration : leaving(s.cell, s.leaves));
+    account(s.term, s.flow, s.flow > 0 ? s.concentration : leavingConcentration(s.cell, s.leaves, t));
   for (const Water::BoundaryFace& b : t.water.boundary)
     account(SoluteTerm::SubgridBoundary, b.flow,
-            b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leaving(b.cell, Leaves::WithCell));
+            b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leavingConcentration(b.cell, Leaves::WithCell, t));
 }
 
 // ---- Listing ----

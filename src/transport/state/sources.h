@@ -8,9 +8,10 @@
 
 // With which concentration water leaves a cell.
 enum class Leaves {
-  WithCell,  // that of the cell, as the method removes it: in explicit moves the one at their start, else the mean
-  WithMean,  // the mean of the concentrations at the start and the end of the move
-  Clean      // solute stays behind, as it does when water evaporates
+  WithCell,      // that of the cell, as the method removes it: in explicit moves the one at their start, else the mean
+  WithMean,      // the mean of the concentrations at the start and the end of the move
+  IntoBorehole,  // that at the start of the move, since a well passes it on to other cells in the same move
+  Clean          // solute stays behind, as it does when water evaporates
 };
 
 // Water that a package, or a constant head, puts into a cell or takes out of it in this flow time step.
@@ -20,6 +21,7 @@ struct SourceTerm {
   double flow;               // into the cell, length³/time; below 0 it is taken
   double concentration = 0;  // of the water that comes
   Leaves leaves = Leaves::WithMean;
+  const double* mixed = nullptr;  // where a stream, a lake or a well has that concentration, which changes with each move
 };
 
 // What enters and leaves the cells from outside of the aquifer. Each package adds its terms once in a flow time step;
@@ -30,6 +32,7 @@ struct Sources {
   Cells<double> SNKFLO;   // sum of the flows out of it, 0 or below, without evapotranspiration
   Cells<double> ETFLOW;   // evapotranspiration, 0 or below
   Cells<double> SRCMASS;  // solute that comes with SRCFLO, mass/time
+  Cells<double> SNKMNW;   // the part of SNKFLO that runs into boreholes
 
   // Concentrations of water that comes from constant heads, by cell; from above, by column and row.
   Cells<Real> FHCONC;
@@ -56,7 +59,6 @@ struct Sources {
   void clear();  // for the next flow time step
   void add(const SourceTerm& term);
 
-  // A source whose concentration changes between moves, such as a lake, changes its own terms and has the solute summed
-  // anew before the next move.
+  // Takes the concentrations that streams, lakes and wells have now, for the move that begins.
   void sumSolute();
 };
