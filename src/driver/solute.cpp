@@ -11,6 +11,8 @@
 #include "stress/rch.h"
 #include "stress/riv.h"
 #include "stress/wel.h"
+#include "surface/lak.h"
+#include "surface/sfr.h"
 #include "transport/dispersion/implicit.h"
 #include "transport/flowstep/barriers.h"
 #include "transport/flowstep/coefficients.h"
@@ -26,6 +28,8 @@
 #include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
+#include "wells/mnw1.h"
+#include "wells/mnw2.h"
 
 namespace {
 
@@ -64,8 +68,12 @@ DispersionLimit takeFlows(Run& r, Pass& p, Transport& t) {
   if (p.ghb) QSL1GHB6BD(*p.ghb, r.grid, p.time, p.flow, t, units);
   if (p.rch) QSL1RCH6BD(*p.rch, r.grid, t);
   if (p.fhb) QSL1FHB1BD(*p.fhb, r.grid, p.time, p.flow, t, units);
+  if (p.sfr) QSL1SFR2RT(*p.sfr, p.lak.get(), r.grid, t, units);
+  if (p.lak) QSL1LAK3BD(*p.lak, r.grid, p.flow, t, units);
   if (p.ets) QSL1EVT6BD(*p.ets, r.grid, p.flow, t, units);
   if (p.drt) QSL1DRT1BD(*p.drt, r.grid, p.time, p.flow, t, units);
+  if (p.mnw1) QSL1MNW1BD(*p.mnw1, p.time, t, units);
+  if (p.mnw2) QSL1MNW2BD(*p.mnw2, p.time, t, units);
   return limit;
 }
 
@@ -97,6 +105,7 @@ void allocateSolute(Run& r) {
   if (!r.qsl) return;
   Pass& p = *r.pass;
   p.transport = std::make_unique<Transport>(*r.qsl, r.grid);
+  p.transport->others = {p.sfr.get(), p.lak.get(), p.mnw1.get(), p.mnw2.get()};
   if (p.rch) QSL1CRCH5AL(*p.rch, r.qsl->files, r.qsl->subgrid, p.space, r.units);
   if (p.hfb) QSL1CHFBAL(*p.hfb, r.qsl->files, r.qsl->subgrid, p.space, r.units);
 }

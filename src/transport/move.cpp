@@ -11,6 +11,8 @@
 #include "transport/reports/concentrations.h"
 #include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
+#include "transport/sources/boreholes.h"
+#include "transport/sources/lakes.h"
 
 namespace {
 
@@ -58,6 +60,7 @@ void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, 
 void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   showProgress(time, t.moves, units);
   MVOTSTART(time, t.moves, t.solute, t.particles);
+  releaseFromLakes(grid, time, t);
   t.sources.sumSolute();
   if (t.options.AGER)
     QSL1AGEMOC(t.moves.TIMV * *t.options.AGER, t.subgrid, t.water, t.solute, t.particles, t.budget);
@@ -66,5 +69,7 @@ void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Un
   t.solute.DCONC.fill(0);
   t.implicit ? changeImplicitly(t, units) : changeExplicitly(t);
   SMOC5CONC(t.water, t.solute, t.particles);
+  MNWENDMOVE(t);
+  QSL1LAKSFR(grid, time, t, units);
   report(grid, time, flow, t, units);
 }

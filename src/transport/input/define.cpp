@@ -175,7 +175,6 @@ std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& g
 
 void requireBuilt(const Qsl& qsl, Units& units) {
   const TransportOptions& options = qsl.options;
-  const FlowTypes& types = options.flowTypes;
   const auto refuseIf = [&](bool wanted, std::string_view what) {
     if (!wanted) return;
     units.write(units.IOUTQSL, "(/,1X,A,' IS NOT AVAILABLE IN THIS VERSION')"_f, what);
@@ -183,10 +182,6 @@ void requireBuilt(const Qsl& qsl, Units& units) {
   };
   refuseIf(options.method == Method::ELLAM, "METHOD ELLAM");
   refuseIf(options.PTWTFLAG(), "TRANSPORT WITH WEIGHTED PARTICLES (MOCWT, MOCWTI)");
-  refuseIf(types.SFR, "SOLUTE IN STREAMS (SFR)");
-  refuseIf(types.LAK, "SOLUTE IN LAKES (LAK)");
-  refuseIf(types.MNW1, "SOLUTE IN MULTI-NODE WELLS (MNW1)");
-  refuseIf(types.MNW2, "SOLUTE IN MULTI-NODE WELLS (MNW2)");
   for (QslType type : {QslType("MNWO"), QslType("PTOB"), QslType("CCBD")})
     refuseIf(qsl.files.has(type), "THE TRANSPORT FILE TYPE " + std::string(QSLTYPES[type.slot]));
 }

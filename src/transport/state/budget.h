@@ -36,6 +36,7 @@ struct SoluteBudget {
     double initial = 0, present = 0;
   };
   Stored dissolved, sorbed, immobile;
+  double crossed = 0;  // solute that went from cell to cell through boreholes
 
   struct Term {
     double in = 0, out = 0;
