@@ -1,5 +1,6 @@
 #include "driver/solute.h"
 
+#include "driver/phases.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -29,7 +30,7 @@
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
 #include "wells/mnw1.h"
-#include "wells/mnw2.h"
+#include "wells/mnwi.h"
 
 namespace {
 
@@ -132,9 +133,15 @@ void beginSolute(Run& r) {
   if (t.files.has("OBS")) QSL1OBSOT(p.flow, t, r.units);
 }
 
-void moveSolute(Run& r, bool converged) {
+bool soluteMoves(const Run& r) {
+  const Transport* t = r.pass->transport.get();
+  return t && r.pass->time.KPER >= t->options.IPERQSL;
+}
+
+namespace {
+
+void moveThroughStep(Run& r, bool converged) {
   Pass& p = *r.pass;
-  if (!p.transport || p.time.KPER < p.transport->options.IPERQSL) return;
   Transport& t = *p.transport;
   if (!converged) {
     r.units.writeFree(r.units.IOUTQSL);
@@ -144,7 +151,19 @@ void moveSolute(Run& r, bool converged) {
   takeWater(r, p, t);
   const DispersionLimit dispersion = takeFlows(r, p, t);
   divideStep(r, p, t, dispersion);
-  for (t.moves.IMOV = 1; t.moves.IMOV <= t.moves.NMOV; ++t.moves.IMOV) MVOT(r.grid, p.time, p.flow, t, r.units);
+  for (t.moves.IMOV = 1; t.moves.IMOV <= t.moves.NMOV; ++t.moves.IMOV) {
+    MVOT(r.grid, p.time, p.flow, t, r.units);
+    if (p.mnwi) writeObserved(p.mnwi->observed, *p.mnw2, true, t.moves.SUMTCH, 0, r.units);
+    readGages(r, t.moves.SUMTCH);
+  }
+}
+
+}  // namespace
+
+void moveSolute(Run& r, bool converged) {
+  if (!r.pass->transport) return;
+  if (soluteMoves(r)) moveThroughStep(r, converged);
+  showWells(r);
 }
 
 void endSolute(Run& r) {

@@ -247,7 +247,7 @@ TEST(Gages, MeasureLakes) {
   g.formulate();
   g.budget.startStep({});
   GWF1LAK3BD(*g.lak, nullptr, false, g.grid, g.time, g.flow, g.budget, g.units);
-  SGWF1GAGELAKOT(*g.gage, *g.lak, g.time, g.units);
+  SGWF1GAGELAKOT(*g.gage, *g.lak, g.time.TOTIM, g.time, g.units);
   for (const int unit : {31, 32}) g.units.flush(unit);
   EXPECT_EQ(g.files.read("gage31"), " \"GAGE No.  1:  Lake No. =   1 \"\n"
                                     " \"DATA:   Time      Stage(H)     Volume \"\n"
