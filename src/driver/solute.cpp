@@ -26,6 +26,7 @@
 #include "transport/particles/start.h"
 #include "transport/reactions/dp.h"
 #include "transport/reports/concentrations.h"
+#include "transport/reports/mnwo.h"
 #include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
@@ -107,6 +108,7 @@ void allocateSolute(Run& r) {
   Pass& p = *r.pass;
   p.transport = std::make_unique<Transport>(*r.qsl, r.grid);
   p.transport->others = {p.sfr.get(), p.lak.get(), p.mnw1.get(), p.mnw2.get()};
+  QSL1MNWOAL(*p.transport, p.space, r.units);
   if (p.rch) QSL1CRCH5AL(*p.rch, r.qsl->files, r.qsl->subgrid, p.space, r.units);
   if (p.hfb) QSL1CHFBAL(*p.hfb, r.qsl->files, r.qsl->subgrid, p.space, r.units);
 }
@@ -127,6 +129,7 @@ void beginSolute(Run& r) {
   if (p.chd) QSL1CHD6RP(*p.chd, r.grid, p.time, t, r.units);
   if (p.rch) QSL1CRCH5RP(*p.rch, p.time, t, r.units);
   if (p.time.KPER != t.options.IPERQSL) return;
+  if (t.files.has("MNWO")) QSL1MNWORP(t, r.units);
   p.time.KSTP = 0;  // what is there before the first step
   QSL1CNOT(r.grid, p.time, t, r.units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(p.time, t, r.units);

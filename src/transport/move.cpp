@@ -52,6 +52,8 @@ void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, 
   QSL1PCTOT(time, t, units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(time, t, units);
   if (t.files.has("OBS")) QSL1OBSOT(flow, t, units);
+  if (!t.outputs.boreholes.empty())
+    writeObserved(t.outputs.boreholes, *t.others.mnw2, true, t.moves.SUMTCH, t.moves.TIMV, units);
   writeParticles(time, t, units);
 }
 

@@ -30,7 +30,7 @@ Model pond(const std::string& name, const std::string& times, const std::string&
 MainInput twoLayers(const std::string& particles = "0 1") {
   return {.subgrid = "1 2 1 3 1 3", .particles = particles, .reports = "1 0 0 0 0 0 0",
           .concentrations = "CONSTANT 0\nCONSTANT 0", .strong = "CONSTANT 0\nCONSTANT 0",
-          .retardation = "CONSTANT 1\nCONSTANT 1", .porosity = "CONSTANT .25\nCONSTANT .25"};
+          .porosity = "CONSTANT .25\nCONSTANT .25"};
 }
 
 // The numbers of a file of results, record by record, without its headings and the names of wells.
@@ -72,6 +72,55 @@ TEST(SoluteWaters, LakeIsDiluted) {
     ASSERT_EQ(gage.size(), 11u);
     for (std::size_t n = 0; n <= 10; ++n) EXPECT_NEAR(gage[n][3], 1 - std::pow(.99, n), 1e-6) << rates;
   }
+
+  // A pond of 100 through which ten times as much runs in each move: what leaves it is mixed with what comes.
+  Model m = pond("solute-in-a-pond", "10 10 1 TR", "11", ".02", "1\n11 0\n|10 0 0 1000\n1 0\n");
+  Plume plume(m, twoLayers());
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  for (std::size_t n = 0; n <= 10; ++n)
+    EXPECT_NEAR(numbersOf(m.read("lake.txt"))[n][3], 1 - std::pow(11, -double(n)), 2e-6);
+}
+
+// What seeps out of a lake is what the aquifer gets, and what seeps into it is what the aquifer loses, in many moves and
+// while the lake falls or rises.
+TEST(SoluteWaters, LakeAndAquiferAgree) {
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string stage : {"19", "11"}) {
+      Model m = pond("lake-and-aquifer", "900 3 1 TR", "15", ".02", "1\n" + stage + " 5\n|0 0 0 0\n0 0\n");
+      MainInput input = twoLayers("0 8");
+      input.method = method;
+      input.reactions = "0 0 0", input.concentrations = "CONSTANT 0\nCONSTANT 2";
+      input.dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1", input.porosity = "CONSTANT .02\nCONSTANT .02";
+      Plume plume(m, input);
+      ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      const auto gage = numbersOf(m.read("lake.txt"));
+      EXPECT_GT(gage.size(), 5u);
+      const double out = plume.budget("LOSING LAKE CELLS").at(0), in = -plume.budget("GAINING LAKE CELLS").at(0);
+      EXPECT_GT(stage == "19" ? out : in, 10);
+      EXPECT_NEAR(gage.back()[2] * gage.back()[3] - gage[0][2] * gage[0][3], in - out, 0.1) << method << stage;
+    }
+}
+
+// Two lakes mix while water stands above the sill between them.
+TEST(SoluteWaters, LakesJoin) {
+  for (const std::string sill : {"12", "14"}) {
+    Model m("lakes-and-a-sill");
+    m.package("DIS", "2 1 5 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n10 2 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 0\nCONSTANT 1\n-999\nCONSTANT 11\nCONSTANT 11\n")
+        .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT 0\nCONSTANT 1\n"
+                        "CONSTANT .1\nCONSTANT 0\n")
+        .package("PCG", "200 50 1\n1e-10 1e-9 1. 0 0 1 1.\n")
+        .package("GHB", "1 0 CBC AUX CONC\n1\n2 1 3 11 1e6 0\n")
+        .package("LAK", "2 0\n1\n13 6\n13 0\n1 1 0\nINTERNAL 1 (FREE) -1\n0 1 0 2 2\nCONSTANT 0\nCONSTANT 0\n"
+                        "CONSTANT 0\n1\n2 1 2\n" + sill + "\n0 0 0 0\n0 0\n0 0 0 0\n0 0\n")
+        .package("GAGE", "2\n-1 31\n-2 32\n")
+        .entry("DATA 31 one.txt REPLACE")
+        .entry("DATA 32 two.txt REPLACE");
+    Plume plume(m, {.subgrid = "2 2 1 1 1 5", .particles = "0 1", .boundary = "CONSTANT 0"});
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    EXPECT_NEAR(numbersOf(m.read("one.txt")).back().at(3), sill == "12" ? 2 : 6, 1e-5);
+    EXPECT_NEAR(numbersOf(m.read("two.txt")).back().at(3), sill == "12" ? 2 : 0, 1e-5);
+  }
 }
 
 namespace {
@@ -92,7 +141,7 @@ MainInput saltAboveFresh(const std::string& method = "MOC") {
   return {.method = method, .subgrid = "1 2 1 1 1 3", .reactions = "0 0 0", .particles = "0 4",
           .reports = "1 0 0 0 0 0 0", .concentrations = "CONSTANT 1\nCONSTANT 0", .zones = "2\n-1 1\n-2 0",
           .strong = "CONSTANT 0\nCONSTANT 0", .dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0",
-          .retardation = "CONSTANT 1\nCONSTANT 1", .porosity = "CONSTANT .25\nCONSTANT .25"};
+          .porosity = "CONSTANT .25\nCONSTANT .25"};
 }
 
 }  // namespace
@@ -108,6 +157,7 @@ TEST(SoluteWaters, WellAtRest) {
       m.package(type, text);
       if (type == std::string("MNW2")) m.package("MNWI", "0 0 0\n1\nW1 43 1 1 3\n").entry("DATA 43 w1.txt REPLACE");
       Plume plume(m, saltAboveFresh(method));
+      if (type == std::string("MNW2")) plume.file("MNWO", "1\nw1 45 3\n").entry("DATA 45 mnwo.txt REPLACE");
       ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
       const double crossed = 2 * 100 * 54.14209;  // as the water does
       const std::vector<double> C = plume.last();
@@ -125,6 +175,9 @@ TEST(SoluteWaters, WellAtRest) {
                                  1, 0, 0, -crossed / 2, -crossed, crossed / 2, crossed, 1, 1};            // and solute
       ASSERT_EQ(record.size(), std::size(expected));
       for (std::size_t n = 0; n < record.size(); ++n) EXPECT_NEAR(record[n], expected[n], 1e-2) << n;
+      const std::vector<double> observed = numbersOf(m.read("mnwo.txt")).back();  // the same without flows of nodes
+      ASSERT_EQ(observed.size(), 15u);
+      for (std::size_t n = 0; n < 15; ++n) EXPECT_NEAR(observed[n], expected[n < 6 ? n : n + 4], 1e-2) << n;
     }
   }
 }
@@ -158,5 +211,121 @@ TEST(SoluteWaters, OneThingInSeveralPackages) {
     ASSERT_EQ(other.size(), 27u);
     EXPECT_GT(one[14], 1.1) << c.type;
     for (std::size_t n = 0; n < one.size(); ++n) EXPECT_NEAR(one[n], other[n], 1e-12) << c.otherType << n;
+  }
+}
+
+namespace {
+
+// A valley with everything in it: a river that loses and gains water, crosses a lake, and is joined by a brook below it;
+// part of it is diverted. A flood and a drought come; a well reaches through both layers.
+Model valley(const std::string& name, const std::string& C) {
+  const auto solute = [&](int count) {
+    std::string record;
+    for (int n = 0; n < count; ++n) record += C + " ";
+    return record + "\n";
+  };
+  const auto segments = [&](const std::string& flood) {
+    return "4 0 0\n1 1 -1 0 " + flood + " 50 0 .001 .03\n5.\n5.\n" + solute(3) + "2 1 4 -1 0 0 0 .001 .03\n5.\n5.\n" +
+           solute(2) + "3 1 4 0 500. 0 0 .001 .03\n5.\n5.\n" + solute(3) + "4 1 0 0 20. 0 0 .001 .03\n5.\n5.\n" +
+           solute(3);
+  };
+  std::string reaches;
+  const auto reach = [&](int row, int column, int segment, int number, double top) {
+    for (int k : {1, row, column, segment, number}) reaches += std::to_string(k) + " ";
+    reaches += "100. " + std::to_string(top) + " .002 1. .1\n";
+  };
+  for (int n = 1; n <= 3; ++n) reach(2, n, 1, n, 24.2 - .2 * n);
+  for (int n = 1; n <= 2; ++n) reach(2, n + 7, 2, n, 18.2 - .2 * n);
+  for (int n = 1; n <= 2; ++n) reach(1, n + 7, 3, n, 19.2 - .2 * n);
+  reach(2, 10, 4, 1, 17.5);
+  const std::string row = "3*1 4*0 3*1\n", lake = "3*0 4*1 3*0\n", ground = "3*10 17 15 15 17.5 3*10\n";
+  Model m(name);
+  m.package("DIS", "2 2 10 4 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nINTERNAL 1 (FREE) -1\n" + ground +
+                       ground + "CONSTANT 0\n20 2 1 SS\n60 4 1 TR\n300 5 1.2 TR\n90 3 1 TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + row + row + "CONSTANT 1\n-999\nCONSTANT 18\nCONSTANT 18\n")
+      .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 5\nCONSTANT 1\nCONSTANT 1e-5\n"
+                      "CONSTANT 5\nCONSTANT 1\nCONSTANT 1e-5\n")
+      .package("PCG", "200 50 1\n1e-9 1e-9 1. 0 0 1 1.\n")
+      .package("GHB", "2 51 CBC AUX CONC\n2\n2 1 10 17 50 " + C + "\n2 2 1 23 50 " + C + "\n-1\n-1\n-1\n")
+      .package("SFR", "-8 4 0 0 86400. 1e-9 51 0 1\n" + reaches + segments("30000.") + segments("90000.") +
+                          segments("0.") + "-1 0 0\n")
+      .package("LAK", "1 51\n.7 0 0\n18.2 15 30 " + C + "\n1 1 0\nINTERNAL 1 (FREE) -1\n" + lake + lake +
+                          "CONSTANT 0\nCONSTANT .01\nCONSTANT .01\n0\n.003 0 -.1 0\n" + C + " " + C +
+                          "\n-1 1 0\n.01 0 50 0\n" + C + " " + C + "\n-1 1 0\n0 0 0 300\n" + C + " " + C +
+                          "\n-1 1 0\n.001 0 0 -20\n" + C + " " + C + " " + C + "\n")
+      .package("MNW2", "1 51 0\nW1 2\nTHIEM 0 0 0 0\n.2\n1 2 2\n2 2 2\n1\nW1 -50 0\n1\nW1 0 0\n1\nW1 40 " + C +
+                           "\n1\nW1 -100 0\n")
+      .package("GAGE", "3\n-1 -31 3\n2 2 32 4\n4 1 33 0\n")
+      .entry("DATA 31 lake.txt REPLACE")
+      .entry("DATA 32 outlet.txt REPLACE")
+      .entry("DATA 33 end.txt REPLACE")
+      .saveAll();
+  return m;
+}
+
+}  // namespace
+
+// Where all water has the same concentration, it stays so, whatever the water does.
+TEST(SoluteWaters, UniformWaterStaysUniform) {
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string columns : {"1 10", "2 9"}) {
+      Model m = valley("uniform-valley", "7");
+      const std::string two = "CONSTANT 0\nCONSTANT 0";
+      Plume plume(m, {.method = method, .subgrid = "1 2 1 2 " + columns, .reactions = "0 0 0", .particles = "0 8",
+                      .reports = "1 0 0 0 0 0 0",
+                      .inactive = "7", .concentrations = "CONSTANT 7\nCONSTANT 7", .boundary = columns == "1 10" ? "" : "CONSTANT 7",
+                      .strong = two, .dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1",
+                      .retardation = "CONSTANT 1", .porosity = "CONSTANT .25\nCONSTANT .25"});
+      ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      for (const Concentrations& c : plume.records())
+        for (double C : c.values) EXPECT_NEAR(C, 7, 1e-10) << method << c.moveTime;
+      std::size_t moves = 0;
+      std::istringstream lake(m.read("lake.txt"));
+      for (std::string line; std::getline(lake, line); ++moves)
+        if (line.find('"') == line.npos) EXPECT_EQ(std::stod(line.substr(42, 12)), 7) << line;
+      for (const char* stream : {"outlet.txt", "end.txt"}) {
+        const auto gage = numbersOf(m.read(stream));
+        EXPECT_EQ(gage.size() + 3, moves);  // the lake has two headings and the time 0
+        for (const std::vector<double>& r : gage) {
+          EXPECT_EQ(r.at(gage[0].size() == 11 ? 9 : 3), 7);
+          if (r.size() == 11) EXPECT_NEAR(r[10] / (7 * r[2]), 1, 1e-3);  // the load
+        }
+      }
+    }
+}
+
+// What can't be carried ends the run with a word on why.
+TEST(SoluteWaters, Refused) {
+  const auto told = [](const std::string& type, const std::string& text, const std::string& subgrid,
+                       const std::string& MNWO = "") {
+    Model m = twoAquifers("refused-" + type, "10 1 1 SS");
+    m.package(type, text);
+    MainInput input = saltAboveFresh();
+    if (!subgrid.empty()) {
+      input.subgrid = subgrid, input.concentrations = "CONSTANT 0", input.boundary = "CONSTANT 0";
+      input.strong = "CONSTANT 0", input.porosity = "CONSTANT .25";
+    }
+    Plume plume(m, input);
+    if (!MNWO.empty()) plume.file("MNWO", MNWO);
+    EXPECT_EQ(plume.run(), 1) << type << subgrid;
+    return plume.listing() + m.screen;
+  };
+  const std::string reach = "1 1 2 1 1 10 101 .001 1 1", soil = " .3 .1 3.5 1\n",
+                    well = "1 0 0\nW1 2\nTHIEM 0 0 0 0\n.2\n1 1 2\n2 1 2\n1\nW1 0 0\n";
+  const struct { std::string type, text, subgrid, MNWO, told; } cases[] = {
+      {"SFR", "-1 1 0 0 1 1e-4 0 0 3 10 1 20\n" + reach + soil, "", "",
+       "QSL AND UNSATURATED FLOW IN SFR2 ARE NOT COMPATIBLE."},
+      {"SFR", "-1 1 0 0 1 1e-4 0 0 1\n" + reach + "\n1 0 0\n1 1 0 -1 1 0 0 0 .03\n5\n5\n0 0\n", "", "",
+       "LAKE DIVERSION FOR STREAM SEGMENT   1 BUT LAKE PACKAGE INACTIVE"},
+      {"SFR", "-2 2 0 0 1 1e-4 0 0 1\n" + reach + "\n1 1 2 2 1 10 100 .001 1 1\n2 0 0\n1 1 0 2 0 1 0 0 0 .03\n5\n5\n0 0\n"
+              "2 1 0 0 1 0 0 0 .03\n5\n5\n0 0 0\n", "", "", "OUT OF ORDER; PROCESSING STOPPED"},
+      {"MNW2", well, "1 1 1 1 1 3", "", "Multi-node well has nodes inside and outside the QSL transport subgrid"},
+      {"MNW2", well, "", "0\n", "MNWOBS MUST BE > 0"},
+      {"MNW2", well, "", "1\nW2 44 0\n", "DESIGNATED FOR OBSERVATION NOT FOUND"},
+      {"MNW1", "9 0 0\nSKIN\n1\n1 1 2 5 -1 .2 0\n", "", "", "MNW concentration < 0 at col,row,lay="},
+      {"MNW1", "9 0 0\nSKIN\n1\n1 1 2 -5 -1 .2 0\n", "", "1\nW1 44 0\n", "ONLY BE USED IF MNW2 PACKAGE IS ACTIVE"}};
+  for (const auto& c : cases) {
+    const std::string text = told(c.type, c.text, c.subgrid, c.MNWO);
+    EXPECT_NE(text.find(c.told), text.npos) << c.told << "\n" << text;
   }
 }

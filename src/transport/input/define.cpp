@@ -9,6 +9,7 @@
 #include "transport/reactions/age.h"
 #include "transport/reactions/dk.h"
 #include "transport/reactions/dp.h"
+#include "transport/reports/mnwo.h"
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
 
@@ -144,6 +145,7 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
   QSL1BFLXDF(files, options, units);
   QSL1SSTRDF(files, time, options, units);
   if (files.has("OBS")) QSL1OBSDF(files.unit("OBS"), options, units);
+  if (files.has("MNWO")) QSL1MNWODF(files.unit("MNWO"), options, units);
 }
 
 }  // namespace
@@ -182,7 +184,7 @@ void requireBuilt(const Qsl& qsl, Units& units) {
   };
   refuseIf(options.method == Method::ELLAM, "METHOD ELLAM");
   refuseIf(options.PTWTFLAG(), "TRANSPORT WITH WEIGHTED PARTICLES (MOCWT, MOCWTI)");
-  for (QslType type : {QslType("MNWO"), QslType("PTOB"), QslType("CCBD")})
+  for (QslType type : {QslType("PTOB"), QslType("CCBD")})
     refuseIf(qsl.files.has(type), "THE TRANSPORT FILE TYPE " + std::string(QSLTYPES[type.slot]));
 }
 

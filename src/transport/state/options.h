@@ -44,6 +44,7 @@ struct TransportOptions {
                    // have a face each
 
   int observationWells = 0;
+  int MNWOBS = 0;  // observed wells through several layers
   bool observedInOneFile = false;  // on the unit of the first well; else each has a unit of its own
 
   // ---- Main input from record 7 on, the same order ----

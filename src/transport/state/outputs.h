@@ -3,6 +3,7 @@
 
 #include "state/cells.h"
 #include "state/real.h"
+#include "wells/mnwi.h"
 
 // What reports remember from one time to the next.
 struct TransportOutputs {
@@ -12,6 +13,8 @@ struct TransportOutputs {
     int unit = 0;
   };
   std::vector<Well> wells;
+
+  std::vector<Mnwi::Observed> boreholes;  // wells through several layers (MNWO)
 
   // Statistics (PCT, GAM0, GAM1, MEAN) compare with the initial concentrations and those of the last report.
   Cells<Real> initial, previous;
