@@ -44,7 +44,7 @@ void decay(const Transport& t, SoluteBudget& budget) {
 double leavingConcentration(int n, Leaves leaves, const Transport& t) {
   if (leaves == Leaves::Clean) return 0;
   const double before = t.solute.CONCOLD[n];
-  const bool asBefore = leaves == Leaves::WithCell ? t.options.QSLMETHOD() == 1 : leaves == Leaves::IntoBorehole;
+  const bool asBefore = leaves == Leaves::WithCell ? t.options.QSLMETHOD() == 1 : leaves == Leaves::AsBefore;
   return asBefore ? before : (before + t.solute.CONC[n]) / 2;
 }
 

@@ -105,7 +105,8 @@ void mixMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const Transport& t) {
   }
 }
 
-Leaves leavingBy(std::span<const WellNode> nodes) { return crosses(nodes) ? Leaves::IntoBorehole : Leaves::WithMean; }
+// Where solute crosses, all cells get it in the same move: it is that of the start.
+Leaves leavingBy(std::span<const WellNode> nodes) { return crosses(nodes) ? Leaves::AsBefore : Leaves::WithMean; }
 
 void addNodes(std::span<const WellNode> nodes, Leaves leaves, Transport& t) {
   for (const WellNode& node : nodes) {
@@ -127,7 +128,7 @@ void QSL1MNW2BD(Mnw2& mnw2, const Time& time, Transport& t, Units& units) {
     w.routed = isInSubgrid(nodes, t.subgrid, units);
     if (!w.routed) continue;
     w.concentration = mixWell(nodes, w.Cinj, t);
-    addNodes(nodes, Leaves::IntoBorehole, t);
+    addNodes(nodes, Leaves::AsBefore, t);
     if (time.KSTP > 1) continue;
     if (!headed) printHeading(units);
     headed = true;
@@ -189,7 +190,7 @@ Passed account(std::span<const WellNode> nodes, Leaves leaves, Transport& t) {
     else mass.brought += t.moves.TIMV * node.QNODE * node.concentration;
   }
   t.budget[SoluteTerm::ExternalMultiNodeWells].add(mass.net());
-  t.budget.crossed += std::min(-mass.taken, mass.brought);
+  t.budget.MNWBH += std::min(-mass.taken, mass.brought);
   return mass;
 }
 
@@ -210,7 +211,7 @@ void MNWENDMOVE(Transport& t) {
   if (Mnw2* mnw2 = t.others.mnw2)
     for (Mnw2::Well& w : mnw2->wells) {
       if (!w.active || !w.routed) continue;
-      const Passed mass = account(mnw2->nodesOf(w), Leaves::IntoBorehole, t);
+      const Passed mass = account(mnw2->nodesOf(w), Leaves::AsBefore, t);
       add(mass.net(), w.net);
       add(mass.taken, w.intoBorehole);
       add(mass.brought, w.outOfBorehole);

@@ -2,13 +2,13 @@
 
 Sources::Sources(const Subgrid& subgrid)
     : SRCFLO(subgrid.cells<double>()), SNKFLO(subgrid.cells<double>()), ETFLOW(subgrid.cells<double>()),
-      SRCMASS(subgrid.cells<double>()), SNKMNW(subgrid.cells<double>()), FHCONC(subgrid.cells<Real>()),
-      CRCH(static_cast<std::size_t>(subgrid.plane())), CBDYLAT(subgrid.cells<Real>()),
-      CBDYABOVE(static_cast<std::size_t>(subgrid.plane())), CBDYBELOW(static_cast<std::size_t>(subgrid.plane())) {}
+      SRCMASS(subgrid.cells<double>()), FHCONC(subgrid.cells<Real>()), CRCH(static_cast<std::size_t>(subgrid.plane())),
+      CBDYLAT(subgrid.cells<Real>()), CBDYABOVE(static_cast<std::size_t>(subgrid.plane())),
+      CBDYBELOW(static_cast<std::size_t>(subgrid.plane())) {}
 
 void Sources::clear() {
   terms.clear();
-  for (Cells<double>* sum : {&SRCFLO, &SNKFLO, &ETFLOW, &SRCMASS, &SNKMNW}) sum->fill(0);
+  for (Cells<double>* sum : {&SRCFLO, &SNKFLO, &ETFLOW, &SRCMASS}) sum->fill(0);
 }
 
 void Sources::add(const SourceTerm& term) {
@@ -20,7 +20,6 @@ void Sources::add(const SourceTerm& term) {
     SRCMASS[term.cell] += term.flow * term.concentration;
   } else {
     SNKFLO[term.cell] += term.flow;
-    if (term.leaves == Leaves::IntoBorehole) SNKMNW[term.cell] += term.flow;
   }
 }
 

@@ -8,10 +8,10 @@
 
 // With which concentration water leaves a cell.
 enum class Leaves {
-  WithCell,      // that of the cell, as the method removes it: in explicit moves the one at their start, else the mean
-  WithMean,      // the mean of the concentrations at the start and the end of the move
-  IntoBorehole,  // that at the start of the move, since a well passes it on to other cells in the same move
-  Clean          // solute stays behind, as it does when water evaporates
+  WithCell,  // that of the cell, as the method removes it: in explicit moves the one at their start, else the mean
+  WithMean,  // the mean of the concentrations at the start and the end of the move
+  AsBefore,  // the one at the start
+  Clean      // solute stays behind, as it does when water evaporates
 };
 
 // Water that a package, or a constant head, puts into a cell or takes out of it in this flow time step.
@@ -32,7 +32,6 @@ struct Sources {
   Cells<double> SNKFLO;   // sum of the flows out of it, 0 or below, without evapotranspiration
   Cells<double> ETFLOW;   // evapotranspiration, 0 or below
   Cells<double> SRCMASS;  // solute that comes with SRCFLO, mass/time
-  Cells<double> SNKMNW;   // the part of SNKFLO that runs into boreholes
 
   // Concentrations of water that comes from constant heads, by cell; from above, by column and row.
   Cells<Real> FHCONC;
