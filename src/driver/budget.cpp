@@ -1,4 +1,5 @@
 #include "driver/phases.h"
+#include "driver/solute.h"
 #include "flow/flowbudget.h"
 #include "links/brq.h"
 #include "stress/drn.h"
@@ -18,6 +19,7 @@
 #include "surface/gage.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
+#include "transport/transport.h"
 #include "wells/mnw1.h"
 #include "wells/mnwi.h"
 
@@ -43,16 +45,31 @@ void accountFlows(Run& r) {
   if (p.sub) GWF1SUB1BD(*p.sub, r.grid, p.time, p.flow, budget, units);
   if (p.swt) GWF1SWT1BD(*p.swt, r.grid, p.time, p.flow, budget, units);
   if (p.sfr) GWF1SFR2BD(*p.sfr, p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, units);
-  if (p.gage && p.sfr) SGWF1GAGESFROT(*p.gage, *p.sfr, budget.saving, p.time, p.flow, units);
   if (p.lak) GWF1LAK3BD(*p.lak, p.sfr.get(), p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, units);
-  if (p.gage && p.lak) SGWF1GAGELAKOT(*p.gage, *p.lak, p.time, units);
   if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);
   if (p.brq) GWF1BRQ1BD(*p.brq, r.grid, p.time, p.flow, budget, units);
   if (p.mnw1) GWF1MNW1BD(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
-  if (p.mnw2) GWF1MNW2BD(*p.mnw2, p.mnwi && p.mnwi->MNWOBS > 0, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
+  const bool traced = p.transport || (p.mnwi && p.mnwi->MNWOBS > 0);
+  if (p.mnw2) GWF1MNW2BD(*p.mnw2, traced, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
 
-  if (p.mnw1) GWF1MNW1OT(*p.mnw1, false, *p.flowPackage, p.time, p.flow, budget.saving, units);
-  if (p.mnw2) GWF1MNW2OT(*p.mnw2, false, *p.flowPackage, p.time, p.flow, budget.saving, units);
-  if (p.mnwi) GWF1MNWIOT(*p.mnwi, *p.mnw2, false, false, *p.flowPackage, p.time, p.flow, units);
+  // Those that know concentrations wait for the solute.
+  if (!soluteMoves(r)) readGages(r, p.time.TOTIM);
+  if (!p.transport) showWells(r);
+}
+
+void readGages(Run& r, double TIME) {
+  const Pass& p = *r.pass;
+  if (!p.gage) return;
+  if (p.sfr) SGWF1GAGESFROT(*p.gage, *p.sfr, TIME, p.budget.saving, p.flow, r.units);
+  if (p.lak) SGWF1GAGELAKOT(*p.gage, *p.lak, TIME, p.time, r.units);
+}
+
+void showWells(Run& r) {
+  Pass& p = *r.pass;
+  const bool solute = p.transport != nullptr;
+  const BudgetSaving& saving = p.budget.saving;
+  if (p.mnw1) GWF1MNW1OT(*p.mnw1, solute, *p.flowPackage, p.time, p.flow, saving, r.units);
+  if (p.mnw2) GWF1MNW2OT(*p.mnw2, solute, *p.flowPackage, p.time, p.flow, saving, r.units);
+  if (p.mnwi) GWF1MNWIOT(*p.mnwi, *p.mnw2, solute, *p.flowPackage, p.time, p.flow, r.units);
 }

@@ -40,7 +40,7 @@ namespace {
 // The packages, each with the first record of its file.
 void allocatePackages(Run& r, Pass& p) {
   Units& units = r.units;
-  const bool FREEFLAG = r.names.FREEFLAG;
+  const bool FREEFLAG = r.names.FREEFLAG, solute = r.qsl != nullptr;
   GWF1BAS6AL(p.basic, r.names, r.grid, p.time, p.flow, p.space, units);
   if (int IN = r.names.unit("BCF6")) p.bcf = GWF1BCF6AL(IN, FREEFLAG, r.grid, p.time, p.space, units);
   if (int IN = r.names.unit("WEL")) p.wel = GWF1WEL6AL(IN, FREEFLAG, p.space, units);
@@ -59,8 +59,8 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("CHD")) p.chd = GWF1CHD6AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("RES")) p.res = GWF1RES1AL(IN, r.grid, p.space, units);
   if (int IN = r.names.unit("HFB6")) p.hfb = GWF1HFB6AL(IN, p.space, units);
-  if (int IN = r.names.unit("SFR")) p.sfr = GWF1SFR2AL(IN, r.names.unit("LAK") > 0, p.space, units);
-  if (int IN = r.names.unit("LAK")) p.lak = GWF1LAK3ALP(IN, FREEFLAG, r.grid, p.time, p.space, units);
+  if (int IN = r.names.unit("SFR")) p.sfr = GWF1SFR2AL(IN, r.names.unit("LAK") > 0, solute, p.space, units);
+  if (int IN = r.names.unit("LAK")) p.lak = GWF1LAK3ALP(IN, FREEFLAG, solute, r.grid, p.time, p.space, units);
   if (int IN = r.names.unit("GAGE")) p.gage = GWF1GAGEAL(IN, p.sfr.get(), p.lak.get(), p.space, units);
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);

@@ -14,6 +14,8 @@ void preparePeriod(Run& run);  // period.cpp: length of the steps, and the stres
 void advance(Run& run);        // step.cpp: what changes with time alone
 StepResult solveHeads(Run& run);  // step.cpp: the flow equation, formulated and solved until the heads are at rest
 void accountFlows(Run& run);   // budget.cpp: where the water of this time step came from and went to
+void readGages(Run& run, double TIME);  // the same file: a line of each gage, and what wells through several layers show.
+void showWells(Run& run);               // When the run has solutes, both come after these have moved.
 void writeLinks(Run& run);     // links.cpp: what other programs are told of the step
 void showResults(Run& run, const StepResult& result);  // results.cpp: heads, the budget, and what packages show
 

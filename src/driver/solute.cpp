@@ -1,5 +1,6 @@
 #include "driver/solute.h"
 
+#include "driver/phases.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -11,6 +12,8 @@
 #include "stress/rch.h"
 #include "stress/riv.h"
 #include "stress/wel.h"
+#include "surface/lak.h"
+#include "surface/sfr.h"
 #include "transport/dispersion/implicit.h"
 #include "transport/ellam/ellam.h"
 #include "transport/flowstep/barriers.h"
@@ -24,12 +27,15 @@
 #include "transport/particles/start.h"
 #include "transport/reactions/dp.h"
 #include "transport/reports/concentrations.h"
+#include "transport/reports/mnwo.h"
 #include "transport/reports/observedparticles.h"
 #include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
 #include "transport/weighted/flowstep.h"
 #include "transport/weighted/input.h"
+#include "wells/mnw1.h"
+#include "wells/mnwi.h"
 
 namespace {
 
@@ -72,8 +78,12 @@ DispersionLimit takeFlows(Run& r, Pass& p, Transport& t) {
   if (p.ghb) QSL1GHB6BD(*p.ghb, r.grid, p.time, p.flow, t, units);
   if (p.rch) QSL1RCH6BD(*p.rch, r.grid, t);
   if (p.fhb) QSL1FHB1BD(*p.fhb, r.grid, p.time, p.flow, t, units);
+  if (p.sfr) QSL1SFR2RT(*p.sfr, p.lak.get(), r.grid, t, units);
+  if (p.lak) QSL1LAK3BD(*p.lak, r.grid, p.flow, t, units);
   if (p.ets) QSL1EVT6BD(*p.ets, r.grid, p.flow, t, units);
   if (p.drt) QSL1DRT1BD(*p.drt, r.grid, p.time, p.flow, t, units);
+  if (p.mnw1) QSL1MNW1BD(*p.mnw1, p.time, t, units);
+  if (p.mnw2) QSL1MNW2BD(*p.mnw2, p.time, t, units);
   return limit;
 }
 
@@ -110,6 +120,8 @@ void allocateSolute(Run& r) {
   Pass& p = *r.pass;
   p.transport = std::make_unique<Transport>(*r.qsl, r.grid);
   if (r.qsl->files.has("CCBD")) QSL1CCBDAL(*r.qsl, p.space, r.units);
+  p.transport->others = {p.sfr.get(), p.lak.get(), p.mnw1.get(), p.mnw2.get()};
+  QSL1MNWOAL(*p.transport, p.space, r.units);
   if (p.rch) QSL1CRCH5AL(*p.rch, r.qsl->files, r.qsl->subgrid, p.space, r.units);
   if (p.hfb) QSL1CHFBAL(*p.hfb, r.qsl->files, r.qsl->subgrid, p.space, r.units);
 }
@@ -136,15 +148,22 @@ void beginSolute(Run& r) {
     QSL1PTMNWRP(p.mnw2.get(), t.subgrid, t.outputs, r.units);
   }
   if (!first) return;
+  if (t.files.has("MNWO")) QSL1MNWORP(t, r.units);
   p.time.KSTP = 0;  // what is there before the first step
   QSL1CNOT(r.grid, p.time, t, r.units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(p.time, t, r.units);
   if (t.files.has("OBS")) QSL1OBSOT(p.flow, t, r.units);
 }
 
-void moveSolute(Run& r, bool converged) {
+bool soluteMoves(const Run& r) {
+  const Transport* t = r.pass->transport.get();
+  return t && r.pass->time.KPER >= t->options.IPERQSL;
+}
+
+namespace {
+
+void moveThroughStep(Run& r, bool converged) {
   Pass& p = *r.pass;
-  if (!p.transport || p.time.KPER < p.transport->options.IPERQSL) return;
   Transport& t = *p.transport;
   if (!converged) {
     r.units.writeFree(r.units.IOUTQSL);
@@ -154,7 +173,19 @@ void moveSolute(Run& r, bool converged) {
   takeWater(r, p, t);
   const DispersionLimit dispersion = takeFlows(r, p, t);
   divideStep(r, p, t, dispersion);
-  for (t.moves.IMOV = 1; t.moves.IMOV <= t.moves.NMOV; ++t.moves.IMOV) MVOT(r.grid, p.time, p.flow, t, r.units);
+  for (t.moves.IMOV = 1; t.moves.IMOV <= t.moves.NMOV; ++t.moves.IMOV) {
+    MVOT(r.grid, p.time, p.flow, t, r.units);
+    if (p.mnwi) writeObserved(p.mnwi->observed, *p.mnw2, true, t.moves.SUMTCH, 0, r.units);
+    readGages(r, t.moves.SUMTCH);
+  }
+}
+
+}  // namespace
+
+void moveSolute(Run& r, bool converged) {
+  if (!r.pass->transport) return;
+  if (soluteMoves(r)) moveThroughStep(r, converged);
+  showWells(r);
 }
 
 void endSolute(Run& r) {

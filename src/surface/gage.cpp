@@ -109,9 +109,48 @@ void warnNotLocated(const Station& s, int number, std::string_view what, Units& 
                           "10X,'NO DATA WILL BE WRITTEN TO UNIT ',I3,/)"_f, number, what, s.UNIT);
 }
 
+// A record of a lake with its concentration, the flows and the changes that belong to its type.
+void writeWithSolute(const Station& s, double TIME, double stage, double volume, double LAKCONC,
+                     const std::vector<double>& values, Units& units) {
+  if (s.OUTTYPE == 2)
+    units.write(s.UNIT, "(4X,1P,E12.5,0P,F12.5,1X,1P,E12.5,1X,E12.5,1X,6(E12.5,:,1X))"_f, TIME, stage, volume, LAKCONC,
+                values);
+  else
+    units.write(s.UNIT, "(4X,1P,E12.5,0P,F12.5,1X,1P,E12.5,1X,E12.5,:,1X,10E12.5,6(E12.5,:,1X))"_f, TIME, stage, volume,
+                LAKCONC, values);
+}
+
+void beginLakeWithSolute(const Station& s, const Lak::Lake& lake, Units& units) {
+  std::size_t zeros = 0;
+  switch (s.OUTTYPE) {
+    case 0: units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage(H)',4X,'Volume',2X,A12,' "'))"_f, "Conc_01"); break;
+    case 1:
+      units.write(s.UNIT, R"((1X,'"DATA:  Time',7X,'Stage(H)',4X,'Volume',2X,A12,6X,'Precip',7X,'Evap.',6X,'Runoff',)"
+                          R"(5X,'GW-Inflw',4X,'GW-Outflw',3X,'SW-Inflw',4X,'SW-Outflw',2X,'Withdrawal',2X,)"
+                          R"('Lake-Inflx',2X,'Total-Cond "'))"_f, "Conc_01");
+      zeros = 10;
+      break;
+    case 2:
+      units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage(H)',4X,'Volume',2X,A12,5X,'Del-H-TS',5X,'Del-V-TS  ',A12,)"
+                          R"(4X,'Del-H-Cum',4X,'Del-V-Cum ',A12,' "'))"_f, "Conc_01", "D-C_01-TS", "D-C_01-Cum");
+      zeros = 6;
+      break;
+    case 3:
+      units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage(H)',4X,'Volume',2X,A12,6X,'Precip',7X,'Evap.',7X,'Runoff',)"
+                          R"(5X,'GW-Inflw',3X,'GW-Outflw',3X,'SW-Inflw',4X,'SW-Outflw',2X,'Withdrawal',2X,)"
+                          R"('Lake-Inflx',2X,'Total-Cond',4X,'Del-H-TS',5X,'Del-V-TS ',A12,4X,'Del-H-Cum',4X,)"
+                          R"('Del-V-Cum ',A12,' "'))"_f, "Conc_01", "D-C_01-TS", "D-C_01-Cum");
+      zeros = 16;
+      break;
+    default: return;
+  }
+  writeWithSolute(s, 0, lake.LAKSTGINIT, lake.LAKVOLINIT, lake.LAKCONCINIT, std::vector<double>(zeros), units);
+}
+
 void beginLake(const Station& s, int number, const Lak& lak, Units& units) {
   const Lak::Lake& lake = lak.lakes[s.lake];
   units.write(s.UNIT, R"((1X,'"GAGE No.',I3,':  Lake No. = ',I3,' "'))"_f, number, s.lake);
+  if (lak.solute) return beginLakeWithSolute(s, lake, units);
   std::size_t zeros = 0;
   switch (s.OUTTYPE) {
     case 0: units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage(H)',5X,'Volume "'))"_f); break;
@@ -156,12 +195,34 @@ void checkDiversion(Station& s, int number, const Sfr::Segment& segment, Units& 
   }
 }
 
+void beginStreamWithSolute(const Station& s, Units& units) {
+  switch (s.OUTTYPE) {
+    case 0: return units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage',7X,'Flow','    Concentration"'))"_f);
+    case 1:
+      return units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage',7X,'Flow',8X,'Depth',7X,'Width',5X,'M-P Flow',)"
+                                 R"('  Concentration"'))"_f);
+    case 2:
+      return units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage',7X,'Flow',8X,'Cond.',5X,'HeadDiff',4X,'Hyd.Grad.',)"
+                                 R"('  Concentration"'))"_f);
+    case 3: return units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage',7X,'Flow','    Concentration    Load"'))"_f);
+    case 4:
+      return units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage',7X,'Flow',8X,'Depth',7X,'Width',5X,'M-P Flow',6X,)"
+                                 R"('Cond.',5X,'HeadDiff',3X,'Hyd.Grad.','  Concentration   Load"'))"_f);
+    case 5:
+      return units.write(s.UNIT, R"((1X,'"DATA:   Time',6X,'Stage',5X,'Max. Rate',2X,'Rate Diverted',1X,)"
+                                 R"('Upstream Flow Concentration',3X,'Load"'))"_f);
+    case 6:
+    case 7: return units.write(s.UNIT, R"((1X,'"Warning:  Unsaturated flow options ','not compatible with QSL"'))"_f);
+  }
+}
+
 void beginStream(Station& s, int number, const Sfr& sfr, const Grid& grid, Units& units) {
   const Sfr::Segment& segment = sfr.segments[s.segment];
   const Place p = grid.place(segment.reaches[s.reach - 1].cell);
   units.write(s.UNIT, R"((1X,'"GAGE No.',I3,':  K,I,J Coord. = ',I3,',',I3,',',I3,';  STREAM SEGMENT = ',I3,)"
                       R"(';  REACH = ',I3,' "'))"_f, number, p.layer, p.row, p.column, s.segment, s.reach);
   if (s.OUTTYPE == 5) checkDiversion(s, number, segment, units);
+  if (sfr.solute) return beginStreamWithSolute(s, units);
   switch (s.OUTTYPE) {
     case 0:
     case 3: return units.write(s.UNIT, R"((1X,'"DATA:   Time',7X,'Stage',8X,'Flow"'))"_f);
@@ -219,6 +280,42 @@ double largestDiversion(const Sfr::Segment& s, double U) {
   return s.QINFLOW;
 }
 
+// What a diversion could get at the most, and what the segment has from which it is taken.
+struct Diversion {
+  double most, upstream;
+};
+Diversion diversionOf(const Sfr::Segment& s, const Sfr& sfr) {
+  const double U = sfr.segments[s.SEGDIVFROM].outflow + s.reaches.front().inflow;
+  return {largestDiversion(s, U), U};
+}
+
+void writeStreamWithSolute(const Station& s, const Sfr& sfr, double TIME, Units& units) {
+  const Sfr::Segment& segment = sfr.segments[s.segment];
+  const Sfr::Reach& r = segment.reaches[s.reach - 1];
+  const double depth = segment.channel.ICALC == 0 ? r.stage - r.top : r.depth, middle = (r.inflow + r.outflow) / 2;
+  const double load = r.outflow * r.COUT;
+  const int u = s.UNIT;
+  switch (s.OUTTYPE) {
+    case 0: return units.write(u, "(4X,1P,E11.4,1X,2(E11.4,1X),E11.3)"_f, TIME, r.stage, r.outflow, r.COUT);
+    case 1:
+      return units.write(u, "(4X,1P,E11.4,1X,5(E11.4,1X),E11.3)"_f, TIME, r.stage, r.outflow, depth, r.width, middle,
+                         r.COUT);
+    case 2:
+      return units.write(u, "(4X,1P,E11.4,1X,5(E11.4,1X),E11.3)"_f, TIME, r.stage, r.outflow, r.conductance,
+                         r.headDifference, r.gradient(), r.COUT);
+    case 3:
+      return units.write(u, "(4X,1P,E11.4,1X,2(E11.4,1X),E11.3,1X,E11.3)"_f, TIME, r.stage, r.outflow, r.COUT, load);
+    case 4:
+      return units.write(u, "(4X,1P,E11.4,1X,8(E11.4,1X),E11.3,1X,E11.3)"_f, TIME, r.stage, r.outflow, depth, r.width,
+                         middle, r.conductance, r.headDifference, r.gradient(), r.COUT, load);
+    case 5: {
+      const Diversion d = diversionOf(segment, sfr);
+      return units.write(u, "(4X,1P,E11.4,1X,4(E11.4,2X),E11.3,1X,E11.3)"_f, TIME, r.stage, d.most, r.inflow, d.upstream,
+                         r.COUT, load);
+    }
+  }
+}
+
 void writeStream(const Station& s, const Sfr& sfr, bool profiles, double TOTIM, const Flow& flow, Units& units) {
   const Sfr::Segment& segment = sfr.segments[s.segment];
   const Sfr::Reach& r = segment.reaches[s.reach - 1];
@@ -236,9 +333,9 @@ void writeStream(const Station& s, const Sfr& sfr, bool profiles, double TOTIM, 
       return units.write(u, "(4X,1P,E11.4,3X,4(E11.4,2X),2X,4(E11.4,2X))"_f, TOTIM, r.stage, r.outflow, depth, r.width,
                          middle, r.conductance, r.headDifference, r.gradient());
     case 5: {
-      const double U = sfr.segments[segment.SEGDIVFROM].outflow + r.inflow;
-      return units.write(u, "(4X,1P,E11.4,2X,2(E11.4,3X),4X,2(E11.4,4X))"_f, TOTIM, r.stage,
-                         largestDiversion(segment, U), r.inflow, U);
+      const Diversion d = diversionOf(segment, sfr);
+      return units.write(u, "(4X,1P,E11.4,2X,2(E11.4,3X),4X,2(E11.4,4X))"_f, TOTIM, r.stage, d.most, r.inflow,
+                         d.upstream);
     }
     case 6:
       return units.write(u, "(4X,1P,E11.4,2X,5(E11.4,2X),3(E11.4,5X))"_f, TOTIM, r.stage, r.depth, flow.HNEW[r.ground],
@@ -251,31 +348,38 @@ void writeStream(const Station& s, const Sfr& sfr, bool profiles, double TOTIM, 
   }
 }
 
-void writeLake(const Station& s, const Lak& lak, const Time& time, Units& units) {
+void writeLake(const Station& s, const Lak& lak, double TIME, const Time& time, Units& units) {
   const Lak::Lake& lake = lak.lakes[s.lake];
   Lak::Flows v;  // volumes of this time step
   v.add(lake.rates, time.DELT);
-  const double flows[] = {v.precipitation, v.evaporation, lake.RUNOFF, lake.rates.fromAquifer, lake.rates.toAquifer,
+  double flows[] = {v.precipitation, v.evaporation, lake.RUNOFF, lake.rates.fromAquifer, lake.rates.toAquifer,
                           v.fromStreams, v.toStreams, lake.rates.withdrawal, v.fromLakes, lake.conductance};
-  const double changes[] = {lake.LAKSTAGE - lake.LAKSTGOLD, lake.LAKVOL - lake.LAKVOLOLD,
-                            lake.LAKSTAGE - lake.LAKSTGINIT, lake.LAKVOL - lake.LAKVOLINIT};
-  std::vector<double> values;
+  // With solute a file has a line for each move: then streams and withdrawal are told as rates.
+  if (lak.solute) flows[5] = lake.rates.fromStreams, flows[6] = lake.rates.toStreams, flows[7] = lake.WITHDRAW;
+  std::vector<double> values, changes = {lake.LAKSTAGE - lake.LAKSTGOLD, lake.LAKVOL - lake.LAKVOLOLD};
+  if (lak.solute) changes.push_back(lake.LAKCONC - lake.LAKCONCOLD);
+  changes.insert(changes.end(), {lake.LAKSTAGE - lake.LAKSTGINIT, lake.LAKVOL - lake.LAKVOLINIT});
+  if (lak.solute) changes.push_back(lake.LAKCONC - lake.LAKCONCINIT);
   if (s.OUTTYPE == 1 || s.OUTTYPE == 3) values.insert(values.end(), std::begin(flows), std::end(flows));
-  if (s.OUTTYPE == 2 || s.OUTTYPE == 3) values.insert(values.end(), std::begin(changes), std::end(changes));
-  if (s.OUTTYPE >= 0 && s.OUTTYPE <= 3)
-    units.write(s.UNIT, "(4X,1P,E12.5,0P,F12.5,1X,1P,15E12.5)"_f, time.TOTIM, lake.LAKSTAGE, lake.LAKVOL, values);
+  if (s.OUTTYPE == 2 || s.OUTTYPE == 3) values.insert(values.end(), changes.begin(), changes.end());
+  if (s.OUTTYPE < 0 || s.OUTTYPE > 3) return;
+  if (lak.solute) writeWithSolute(s, TIME, lake.LAKSTAGE, lake.LAKVOL, lake.LAKCONC, values, units);
+  else units.write(s.UNIT, "(4X,1P,E12.5,0P,F12.5,1X,1P,15E12.5)"_f, TIME, lake.LAKSTAGE, lake.LAKVOL, values);
 }
 
 }  // namespace
 
-void SGWF1GAGESFROT(const Gage& gage, const Sfr& sfr, const BudgetSaving& saving, const Time& time, const Flow& flow,
+void SGWF1GAGESFROT(const Gage& gage, const Sfr& sfr, double TIME, const BudgetSaving& saving, const Flow& flow,
                     Units& units) {
   const bool profiles = saving.ICBCFL != 0 && (sfr.SFRCBCUNIT > 0 || sfr.SFRCBCUNIT == -1);
-  for (const Station& s : gage.stations)
-    if (s.located && s.segment > 0) writeStream(s, sfr, profiles, time.TOTIM, flow, units);
+  for (const Station& s : gage.stations) {
+    if (!s.located || s.segment == 0) continue;
+    if (sfr.solute) writeStreamWithSolute(s, sfr, TIME, units);
+    else writeStream(s, sfr, profiles, TIME, flow, units);
+  }
 }
 
-void SGWF1GAGELAKOT(const Gage& gage, const Lak& lak, const Time& time, Units& units) {
+void SGWF1GAGELAKOT(const Gage& gage, const Lak& lak, double TIME, const Time& time, Units& units) {
   for (const Station& s : gage.stations)
-    if (s.located && s.lake > 0) writeLake(s, lak, time, units);
+    if (s.located && s.lake > 0) writeLake(s, lak, TIME, time, units);
 }

@@ -5,7 +5,8 @@
 #include "surface/lak.h"
 #include "surface/sfr.h"
 
-// Gages write down what stream reaches and lakes do, a line for each time step, each into a file of its own.
+// Gages write down what stream reaches and lakes do, a line for each time step, each into a file of its own. When the run
+// has solutes, they know the concentrations, too.
 struct Gage {
   struct Station {
     int segment = 0, reach = 0;  // of a stream
@@ -27,6 +28,7 @@ std::unique_ptr<Gage> GWF1GAGEAL(int IN, const Sfr* sfr, const Lak* lak, Space& 
 void GWF1GAGERP(Gage& gage, Units& units);
 // Looks for the reaches and lakes, and begins the files.
 void GWF1GAGELOC(Gage& gage, const Sfr* sfr, const Lak* lak, const Grid& grid, Units& units);
-void SGWF1GAGESFROT(const Gage& gage, const Sfr& sfr, const BudgetSaving& saving, const Time& time, const Flow& flow,
+// A line in each file. While solute moves there is one for each move, which ends at TIME.
+void SGWF1GAGESFROT(const Gage& gage, const Sfr& sfr, double TIME, const BudgetSaving& saving, const Flow& flow,
                     Units& units);
-void SGWF1GAGELAKOT(const Gage& gage, const Lak& lak, const Time& time, Units& units);
+void SGWF1GAGELAKOT(const Gage& gage, const Lak& lak, double TIME, const Time& time, Units& units);

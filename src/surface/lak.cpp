@@ -62,7 +62,8 @@ void announce(const Lak& lak, bool allTransient, long MXLKND, Units& units) {
 
 void countSpace(const Lak& lak, long MXLKND, const Grid& grid, Space& space, Units& units) {
   const long lakes = lak.NLAKES, nodes = grid.nodes(), table = 151;
-  const long RX = nodes + 3 * MXLKND + lakes * (2 * table + 24) + Space::elements(lakes, lakes);
+  const long solutes = lak.solute ? 5 * lakes : 0;
+  const long RX = nodes + 3 * MXLKND + lakes * (2 * table + 24) + Space::elements(lakes, lakes) + solutes;
   const long RZ = 9 * lakes, IR = nodes + 5 * MXLKND + lakes + Space::elements(lakes, lakes);
   space.RX += RX;
   space.RZ += RZ;
@@ -74,13 +75,14 @@ void countSpace(const Lak& lak, long MXLKND, const Grid& grid, Space& space, Uni
 
 }  // namespace
 
-std::unique_ptr<Lak> GWF1LAK3ALP(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Space& space,
+std::unique_ptr<Lak> GWF1LAK3ALP(int IN, bool FREEFLAG, bool solute, const Grid& grid, const Time& time, Space& space,
                                  Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "(1X,/,1X,'LAK3 -- LAKE PACKAGE, VERSION 3.02, 3/15/2009 INPUT READ FROM UNIT',I3)"_f, IN);
   auto lak = std::make_unique<Lak>();
   lak->IN = IN;
   lak->FREEFLAG = FREEFLAG;
+  lak->solute = solute;
   lak->SURFDEPTH = 1;
   readIntegers({&lak->NLAKES, &lak->CBUNIT}, UREADCOMMENT(IN, IOUT, units), FREEFLAG, IN, IOUT, units);
   const bool allTransient = time.SIMTYPE() == 1;

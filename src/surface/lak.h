@@ -92,6 +92,14 @@ struct Lak {
     static constexpr int mostViolations = 10;
     int violations = 0;      // iterations, one after another, without a stage within the bounds
     Flows rates, volumes;    // in this time step, since the start
+
+    // Solute, when the run has it
+    double LAKCONCINIT = 0;               // concentration at the start of the simulation
+    Real CPPT = 0, CRNF = 0, CAUG = 0;    // concentrations of PRECIP, of RUNOFF, of water that is brought to the lake
+    double LAKCONC = 0, LAKCONCOLD = 0;   // now, and at the start of the move
+    double released = 0;                  // concentration of the water that leaves it in this move
+    double residue = 0;  // solute beyond LAKCONC · LAKVOL: on the bed of a dry lake, or of one that is being flushed
+
     double conductance = 0;  // of all its interfaces
     bool exists() const { return LAKAREA > 0; }  // in this stress period
     bool isDry() const { return LAKSTAGE - LAKBOTTOM < 1e-7; }
@@ -106,6 +114,7 @@ struct Lak {
 
   int IN = 0;             // unit of the package's file
   bool FREEFLAG = false;  // it is in free form
+  bool solute = false;    // lakes have concentrations
   int NLAKES = 0;
   int CBUNIT = 0;         // above 0 the seepage is saved there; below 0 it is printed
   Real THETA = 0;         // weight of the stage at the end of a transient time step; the rest is that of its start
@@ -124,8 +133,9 @@ struct Lak {
 
 // ---- Phases. `sfr` is null where there are no streams. ----
 
-// Nothing when the file says that there are no lakes.
-std::unique_ptr<Lak> GWF1LAK3ALP(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Space& space, Units& units);
+// Nothing when the file says that there are no lakes. `solute` tells that the run has solute transport.
+std::unique_ptr<Lak> GWF1LAK3ALP(int IN, bool FREEFLAG, bool solute, const Grid& grid, const Time& time, Space& space,
+                                 Units& units);
 void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow,
                  Units& units);
 // Finds out which segments begin and end in which lake.

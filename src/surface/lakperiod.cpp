@@ -9,6 +9,13 @@ namespace {
 
 // ---- Stages at the start ----
 
+void printConcentrations(const std::vector<Lake>& lakes, Units& units) {
+  const int IOUT = units.IOUTQSL;
+  units.write(IOUT, "('INITIAL LAKE CONCENTRATIONS:  LAKE   CONCENTRATION (NSOL =',I3,')')"_f, 1);
+  for (std::size_t n = 0; n < lakes.size(); ++n)
+    units.write(IOUT, "(31X,I3,3X,1P,E12.3)"_f, n + 1, lakes[n].LAKCONCINIT);
+}
+
 void readStages(Lak& lak, bool steady, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "(/,/,1X,'LAKE PACKAGE ACTIVE:  CALCULATED LAKE STAGE FOR EACH TIME STEP WILL BE STORED IN HNEW "
@@ -17,13 +24,15 @@ void readStages(Lak& lak, bool steady, Units& units) {
   std::vector<Lake> lakes;
   for (int n = 1; n <= lak.NLAKES; ++n) {
     Lake& lake = lakes.emplace_back();  // one after another: the file may hold less than it says
-    Real STAGE = 0, SSMIN = 0, SSMAX = 0;
-    if (steady) units.readEither(lak.FREEFLAG, lak.IN, "(3F10.4)"_f, STAGE, SSMIN, SSMAX);
-    else units.readEither(lak.FREEFLAG, lak.IN, "(3F10.4)"_f, STAGE);
-    const Real values[] = {STAGE, SSMIN, SSMAX};
-    units.write(IOUT, "(22X,I3,3F10.3)"_f, n, std::span(values, steady ? 3 : 1));
-    lake.LAKSTGINIT = lake.LAKSTAGE = STAGE, lake.LAKSSMIN = SSMIN, lake.LAKSSMAX = SSMAX;
+    Real values[4] = {};
+    const std::size_t stages = steady ? 3 : 1;
+    units.readEither(lak.FREEFLAG, lak.IN, "(4F10.4)"_f, std::span(values, stages + lak.solute));
+    units.write(IOUT, "(22X,I3,3F10.3)"_f, n, std::span(values, stages));
+    lake.LAKSTGINIT = lake.LAKSTAGE = values[0];
+    if (lak.solute) lake.LAKCONCINIT = lake.LAKCONC = lake.LAKCONCOLD = values[stages];
+    if (steady) lake.LAKSSMIN = values[1], lake.LAKSSMAX = values[2];
   }
+  if (lak.solute) printConcentrations(lakes, units);
   lak.lakes.resize(lak.NLAKES);
   std::ranges::move(lakes, lak.lakes.begin());
 }
@@ -125,11 +134,23 @@ void readConfiguration(Lak& lak, const FlowPackage& flowPackage, const Grid& gri
 
 // ---- Rates ----
 
+// The water that a lake is given has concentrations.
+void readConcentrations(Lake& lake, int number, const Lak& lak, Units& units) {
+  const bool brought = lake.WITHDRAW < 0;
+  Real v[3] = {};
+  const std::span values(v, brought ? 3 : 2);
+  units.readEither(lak.FREEFLAG, lak.IN, "(3F10.4)"_f, values);
+  lake.CPPT = v[0], lake.CRNF = v[1], lake.CAUG = v[2];
+  units.write(units.IOUTQSL, "(1X,I3,6X,I3,4X,1P,3E10.2)"_f, number, 1, values);
+}
+
 void readRates(Lak& lak, const Time& time, Units& units) {
   const int IOUT = units.LIST;
   const bool bounds = time.steady() && time.KPER > 1;
   units.write(IOUT, "(1X,/,1X,'LAKE',7X,'PRECIP',5X,'EVAP',5X,'RUNOFF',3X,'WITHDRAW',5X,'BOTTOM',5X,'AREA',A,/,1X,A)"_f,
               bounds ? "     SS MIN   SS MAX" : "", std::string(bounds ? 90 : 70, '-'));
+  if (lak.solute)
+    units.write(units.IOUTQSL, "(/,/,1X,'LAKE',4X,'SOLUTE',6X,'CPPT',6X,'CRNF',6X,'CAUG')"_f);
   for (int n = 1; n <= lak.NLAKES; ++n) {
     Lake& lake = lak.lakes[n];
     Real v[6] = {};
@@ -138,6 +159,7 @@ void readRates(Lak& lak, const Time& time, Units& units) {
     if (bounds) lake.LAKSSMIN = v[4], lake.LAKSSMAX = v[5];
     const double shown[] = {v[0], v[1], v[2], v[3], lake.LAKBOTTOM, lake.LAKAREA, v[4], v[5]};
     units.write(IOUT, "(1X,I3,4X,1P,3E10.3,1X,5E10.3)"_f, n, std::span(shown, bounds ? 8 : 6));
+    if (lak.solute) readConcentrations(lake, n, lak, units);
   }
 }
 

@@ -77,6 +77,13 @@ bool isTurnedOff(const Sfr& sfr, Units& units) {
   return false;
 }
 
+// Nobody knows how much solute water takes along through unsaturated ground.
+void requireSoluteOnItsWay(const Sfr& sfr, Units& units) {
+  if (!sfr.solute || sfr.ISFROPT < 2) return;
+  units.writeFree(units.IOUTQSL, " QSL AND UNSATURATED FLOW IN SFR2 ARE NOT COMPATIBLE.");
+  USTOP("QSL-SFR2 ERROR");
+}
+
 void checkWaves(Sfr& sfr, Units& units) {
   const int IOUT = units.LIST;
   if (sfr.NTRAILWAVES < 0) {
@@ -104,7 +111,7 @@ void countSpace(const Sfr& sfr, bool lakes, Space& space, Units& units) {
   const long subcells = waves ? Space::elements(reaches, sfr.NUZCELLS) : 1;
   const long slots = waves ? Space::elements(subcells, Space::elements(sfr.NWAVESETS, sfr.NTRAILWAVES)) : 1;
   const long soils = ground ? reaches : 1, profiles = waves ? 21 * reaches : 1;
-  const long solutes = 11, joints = lakes ? 3 * segments : 8;
+  const long solutes = sfr.solute ? reaches + 3 * records + segments + 6 : 11, joints = lakes ? 3 * segments : 8;
   const long RX = 24 * reaches + (26 + 16 + 150) * records + 2 * segments + joints + solutes + soils + 3 * profiles +
                   subcells + (waves ? 6 : 1) + 5 * reaches;
   const long IR = 5 * reaches + 7 * records + segments + 2 * subcells + 5 * slots + (waves ? sfr.NUZCELLS : 1);
@@ -119,16 +126,18 @@ void countSpace(const Sfr& sfr, bool lakes, Space& space, Units& units) {
 
 }  // namespace
 
-std::unique_ptr<Sfr> GWF1SFR2AL(int IN, bool lakes, Space& space, Units& units) {
+std::unique_ptr<Sfr> GWF1SFR2AL(int IN, bool lakes, bool solute, Space& space, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "(1X,/,1X,'SFR2 -- STREAMFLOW ROUTING PACKAGE, VERSION 2.7, 03/16/2009',/,"
                     "9X,'INPUT READ FROM UNIT',I4)"_f, IN);
   auto sfr = std::make_unique<Sfr>();
   sfr->IN = IN;
+  sfr->solute = solute;
   readFirstRecord(*sfr, units);
   if (sfr->NSFRPAR < 1) sfr->NSFRPAR = sfr->NPARSEG = 0;
   sfr->NPARSEG = std::max(sfr->NPARSEG, 0);
   announce(*sfr, units);
+  requireSoluteOnItsWay(*sfr, units);
   if (isTurnedOff(*sfr, units)) return nullptr;
   if (sfr->UZACTIVE) checkWaves(*sfr, units);
   if (!(sfr->DLEAK > 0)) {

@@ -42,6 +42,7 @@ struct Sfr {
     double inflow = 0, runoff = 0, precipitation = 0, evaporation = 0;  // runoff below 0 is taken out of the stream
     double leakage = 0;                                                 // out of the stream; below 0 into it
     double outflow = 0;
+    double COUT = 0;  // concentration of the water that leaves it, when the run has solutes
 
     // The aquifer
     int ground = 0;        // the cell it exchanges water with: the first active one from `cell` downward
@@ -75,6 +76,7 @@ struct Sfr {
     int IPRIOR = 0;      // how much a diversion takes from its source: see divertedFlow
     Real QINFLOW = 0, QRUNOFF = 0;       // length³/time
     Real QETSTREAM = 0, QPPTSTREAM = 0;  // length/time
+    Real SEGCONCIN = 0, SEGCONCRUN = 0, SEGCONCPPT = 0;  // concentrations of QINFLOW, QRUNOFF and QPPTSTREAM
     Channel channel;
     struct End {
       Real BEDK = 0, BEDTHK = 0, BEDTOP = 0, WIDTH = 0, DEPTH = 0;
@@ -96,6 +98,7 @@ struct Sfr {
     double LAKSTAGEOUT = 0;        // what runs over the outlet while QINFLOW asks for nothing
 
     bool headwater() const { return SEGDIVFROM == 0 && tributaries.empty(); }
+    double SEGCOUT() const { return reaches.back().COUT; }
   };
 
   int IN = 0;                      // unit of the package's file
@@ -106,6 +109,7 @@ struct Sfr {
   int SFRCBCUNIT = 0;              // above 0 the leakage is saved there; -1 prints the reaches
   int SFROUTUNIT = 0;              // above 0 the reaches are printed there; below 0 their outflows are saved there
   int ISFROPT = 0;                 // 1 to 3 give the bed by reach, 0, 4 and 5 by segment; 2 to 5 have soils, too
+  bool solute = false;             // segments have concentrations
   bool UZACTIVE = false;           // leakage is followed through unsaturated ground
   int NTRAILWAVES = 0;             // waves that one fall of the infiltration makes
   int NUZCELLS = 0;                // subcells beneath a cross section
@@ -133,8 +137,9 @@ struct Sfr {
 
 // ---- Phases ----
 
-// Nothing when the file says that there are no streams. `lakes` tells that the lake package is in use.
-std::unique_ptr<Sfr> GWF1SFR2AL(int IN, bool lakes, Space& space, Units& units);
+// Nothing when the file says that there are no streams. `lakes` tells that the lake package is in use, `solute` that the
+// run has solute transport.
+std::unique_ptr<Sfr> GWF1SFR2AL(int IN, bool lakes, bool solute, Space& space, Units& units);
 void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Grid& grid, const Time& time, int ITERP,
                   const Flow& flow, Parameters& parameters, Units& units);
 void GWF1SFR2RPSS(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow, Parameters& parameters, Units& units);

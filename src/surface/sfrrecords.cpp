@@ -102,6 +102,9 @@ void SGWF1SFR2SEGRP(Record& s, const Beginning& beginning, const Sfr& sfr, int K
     units.readFree(IN, std::span<Real>(c.Z));
   }
   if (ICALC == 4) readTable(s, NTABPTS, IN, units);
+  if (!sfr.solute) return;
+  if (beginning.SEGDIVFROM == 0) readItems(IN, {}, {&s.SEGCONCIN, &s.SEGCONCRUN, &s.SEGCONCPPT}, units);
+  else readItems(IN, {}, {&s.SEGCONCRUN, &s.SEGCONCPPT}, units);
 }
 
 // The ground beneath a segment was made for its kind of channel.

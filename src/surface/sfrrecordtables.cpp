@@ -137,6 +137,20 @@ void printFlowTables(const Records& records, int IOUT, Units& units) {
       units.write(IOUT, "(5X,I6,2X,3(3X,1PE10.4))"_f, s->NSEG, p.flow, p.depth, p.width);
 }
 
+void printConcentrations(const Records& records, Units& units) {
+  const int IOUT = units.IOUTQSL;
+  units.write(IOUT, "(/,' DATA FOR EACH STREAM SEGMENT:',' SOLUTE No. ',I2,/,/,4X,'SEGMENT          SOLUTE CONCENTRATION IN:    ',/,"
+                    "4X,'NUMBER       SEGMENT INFLOW   OVERLAND FLOW  PRECIPITATION')"_f, 1);
+  for (const Record* s : records) {
+    if (s->SEGDIVFROM == 0)
+      units.write(IOUT, "(1X,/,4X,I6,9X,1PE10.3,6X,E10.3,6X,E10.3)"_f, s->NSEG, s->SEGCONCIN, s->SEGCONCRUN,
+                  s->SEGCONCPPT);
+    else
+      units.write(IOUT, "(1X,/,4X,I6,9X,A10,6X,1PE10.3,6X,E10.3)"_f, s->NSEG, "   N/A    ", s->SEGCONCRUN,
+                  s->SEGCONCPPT);
+  }
+}
+
 void SGWF1SFR2SEGPR(const Sfr& sfr, const Records& records, int KPER, bool parameter, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT,
@@ -150,6 +164,7 @@ void SGWF1SFR2SEGPR(const Sfr& sfr, const Records& records, int KPER, bool param
   printSections(withChannel(records, 2), IOUT, units);
   printPowers(withChannel(records, 3), IOUT, units);
   printFlowTables(withChannel(records, 4), IOUT, units);
+  if (sfr.solute) printConcentrations(records, units);
 }
 
 }  // namespace

@@ -14,6 +14,8 @@
 #include "transport/reports/observedparticles.h"
 #include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
+#include "transport/sources/boreholes.h"
+#include "transport/sources/lakes.h"
 #include "transport/state/schedule.h"
 #include "transport/weighted/mover.h"
 #include "transport/weighted/weighted.h"
@@ -72,6 +74,8 @@ void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, 
   QSL1PCTOT(time, t, units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(time, t, units);
   if (t.files.has("OBS")) QSL1OBSOT(flow, t, units);
+  if (!t.outputs.boreholes.empty())
+    writeObserved(t.outputs.boreholes, *t.others.mnw2, true, t.moves.SUMTCH, t.moves.TIMV, units);
   writeParticles(time, t, units);
   if (t.weighted && !lastOfRun(t.moves, time)) refillCells(t, units);
 }
@@ -100,6 +104,10 @@ void moveParticles(const Flow& flow, Transport& t, Units& units) {
 void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   showProgress(time, t.moves, units);
   MVOTSTART(time, t.moves, t.solute, t.particles);
+  releaseFromLakes(grid, time, t);
+  t.sources.sumSolute();
   t.ellam ? moveEllam(t, units) : moveParticles(flow, t, units);
+  MNWENDMOVE(t);
+  QSL1LAKSFR(grid, time, t, units);
   report(grid, time, flow, t, units);
 }

@@ -19,6 +19,18 @@
 struct ImplicitDispersion;
 struct Ellam;
 struct WeightedParticles;
+struct Sfr;
+struct Lak;
+struct Mnw1;
+struct Mnw2;
+
+// Water outside of the aquifer that takes solute from some cells to others. Null where the model has none.
+struct OtherWaters {
+  Sfr* sfr = nullptr;
+  Lak* lak = nullptr;
+  Mnw1* mnw1 = nullptr;
+  Mnw2* mnw2 = nullptr;
+};
 
 // Solute transport as the define phase leaves it: what is read once for a name file. It outlives the passes of the run.
 struct Qsl {
@@ -50,6 +62,7 @@ struct Transport {
   // In each flow time step:
   Water water;
   Sources sources;
+  OtherWaters others;
   Dispersion dispersion;
   Moves moves;
 

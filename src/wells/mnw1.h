@@ -33,6 +33,7 @@ struct Mnw1 {
     double QOFFFRAC = 0, QONFRAC = 0;  // when it could get less than this part of Qdes, and more than that
     int WELLNUM = 0;                   // 18: wells count from 1
     double quality = 0;                // 12
+    bool routed = false;               // all nodes lie in the subgrid of the solute
     int lastRow() const { return firstNode + NNODES; }  // 7, as a number from 1
   };
   struct Output {
@@ -69,6 +70,7 @@ struct Mnw1 {
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }
   std::span<const WellNode> nodesOf(const Well& w) const { return ::nodesOf(w, nodes); }
+  Row& rowOf(const WellNode& n) { return rows[static_cast<std::size_t>(&n - nodes.data())]; }
   const Row& rowOf(const WellNode& n) const { return rows[static_cast<std::size_t>(&n - nodes.data())]; }
 };
 

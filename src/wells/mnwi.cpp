@@ -161,13 +161,13 @@ void writeHeading(const Mnwi::Observed& o, int N, bool transport, Units& units) 
   units.write(o.unit, "(A,A,A)"_f, std::string(before, ' '), heading.second, solute >= 2 ? numbers(N) : "");
 }
 
-void writeObserved(const Mnwi::Observed& o, const Mnw2& mnw2, const Mnw2::Well& w, bool transport, const Time& time,
-                   Units& units) {
+void writeRecord(const Mnwi::Observed& o, const Mnw2& mnw2, const Mnw2::Well& w, bool transport, double TIME,
+                 Units& units) {
   const auto nodes = mnw2.nodesOf(w);
   const WellTotals t = totalsOf(nodes);
   const bool several = nodes.size() > 1, byNode = several && (o.QNDflag > 0 || o.QBHflag > 0);
   std::string line = w.WELLID + (byNode ? "" : " ") +
-                     formatText("(1P,6E14.6)"_f, double{time.TOTIM}, t.Qin, t.Qout, t.Qnet, o.QCumu, w.hwell);
+                     formatText("(1P,6E14.6)"_f, TIME, t.Qin, t.Qout, t.Qnet, o.QCumu, w.hwell);
   const auto add = [&](double WellNode::*value, bool wide) {
     for (const WellNode& n : nodes)
       line += wide ? formatText("(1P,E14.6)"_f, n.*value) : formatText("(1P,E12.4)"_f, n.*value);
@@ -184,24 +184,27 @@ void writeObserved(const Mnwi::Observed& o, const Mnw2& mnw2, const Mnw2::Well& 
 
 }  // namespace
 
-void GWF1MNWIOT(Mnwi& mnwi, const Mnw2& mnw2, bool transport, bool move, const FlowPackage& aquifer, const Time& time,
+void GWF1MNWIOT(Mnwi& mnwi, const Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time,
                 const Flow& flow, Units& units) {
-  if (!move) {
-    if (mnwi.Wel1flag > 0) writeWellFile(mnwi, mnw2, time, units);
-    if (mnwi.QSUMflag > 0) writeTotals(mnwi, mnw2, transport, time, units);
-    if (mnwi.BYNDflag > 0) {
-      if (!mnwi.begun) units.write(mnwi.BYNDflag, "(A)"_f, nodeHeading(transport));
-      for (const Mnw2::Well& w : mnw2.wells)
-        if (w.active) writeNodes(mnwi.BYNDflag, mnw2, w, transport, aquifer, time, flow, units);
-    }
-    mnwi.begun = true;
+  if (mnwi.Wel1flag > 0) writeWellFile(mnwi, mnw2, time, units);
+  if (mnwi.QSUMflag > 0) writeTotals(mnwi, mnw2, transport, time, units);
+  if (mnwi.BYNDflag > 0) {
+    if (!mnwi.begun) units.write(mnwi.BYNDflag, "(A)"_f, nodeHeading(transport));
+    for (const Mnw2::Well& w : mnw2.wells)
+      if (w.active) writeNodes(mnwi.BYNDflag, mnw2, w, transport, aquifer, time, flow, units);
   }
-  for (Mnwi::Observed& o : mnwi.observed) {
+  mnwi.begun = true;
+  writeObserved(mnwi.observed, mnw2, transport, time.TOTIM, time.DELT, units);
+}
+
+void writeObserved(std::vector<Mnwi::Observed>& observed, const Mnw2& mnw2, bool transport, double TIME, double DELT,
+                   Units& units) {
+  for (Mnwi::Observed& o : observed) {
     const Mnw2::Well& w = mnw2.wells[o.well];
     if (!o.begun) writeHeading(o, w.NNODES, transport, units);
     o.begun = true;
     if (!w.active) continue;
-    if (!move) o.QCumu += time.DELT * w.Qact;
-    writeObserved(o, mnw2, w, transport, time, units);
+    o.QCumu += DELT * w.Qact;
+    writeRecord(o, mnw2, w, transport, TIME, units);
   }
 }

@@ -24,6 +24,10 @@ struct Mnwi {
 
 std::unique_ptr<Mnwi> GWF1MNWIAL(int IN, const Mnw2* mnw2, Space& space, Units& units);
 void GWF1MNWIRP(Mnwi& mnwi, const Mnw2& mnw2, bool transport, Units& units);
-// Once for each time step; and for each move of solutes, which only the files of the observed wells tell of.
-void GWF1MNWIOT(Mnwi& mnwi, const Mnw2& mnw2, bool transport, bool move, const FlowPackage& aquifer, const Time& time,
+// Once for each time step.
+void GWF1MNWIOT(Mnwi& mnwi, const Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time,
                 const Flow& flow, Units& units);
+// The files of observed wells alone: solutes have a record for each move. DELT is the time whose water they haven't told
+// yet.
+void writeObserved(std::vector<Mnwi::Observed>& observed, const Mnw2& mnw2, bool transport, double TIME, double DELT,
+                   Units& units);

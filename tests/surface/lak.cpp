@@ -24,7 +24,7 @@ struct Basin : Strip {
     aquifer.fromAbove = 1e30;
   }
   void read() {
-    lak = GWF1LAK3ALP(11, true, grid, time, space, units);
+    lak = GWF1LAK3ALP(11, true, false, grid, time, space, units);
     GWF1LAK3RPS(*lak, aquifer, grid, time, flow, units);
   }
   void formulate() {
@@ -194,14 +194,14 @@ TEST(Lakes, ReadTheirSettings) {
       {"-.7 0 .5 2\n", false, .7, 0, .5, 2}, {".7 0 9\n", true, .7, 100, 1e-4, 1}, {".7 20 .01\n", true, .7, 20, .01, 1}};
   for (const auto& c : cases) {
     Basin b("2 0\n" + std::string(c.record), c.steady);
-    const auto lak = GWF1LAK3ALP(11, true, b.grid, b.time, b.space, b.units);
+    const auto lak = GWF1LAK3ALP(11, true, false, b.grid, b.time, b.space, b.units);
     EXPECT_NEAR(lak->THETA, c.THETA, 1e-6);
     EXPECT_EQ(lak->NSSITR, c.NSSITR);
     EXPECT_NEAR(lak->SSCNCR, c.SSCNCR, 1e-6);
     EXPECT_EQ(lak->SURFDEPTH, c.SURFDEPTH);
   }
   Basin none("0 0\n1\n");
-  EXPECT_EQ(GWF1LAK3ALP(11, true, none.grid, none.time, none.space, none.units), nullptr);
+  EXPECT_EQ(GWF1LAK3ALP(11, true, false, none.grid, none.time, none.space, none.units), nullptr);
   EXPECT_TRUE(none.lists("NUMBER OF LAKES=0,  SO LAKE PACKAGE IS BEING TURNED OFF"));
 }
 
@@ -247,7 +247,7 @@ TEST(Gages, MeasureLakes) {
   g.formulate();
   g.budget.startStep({});
   GWF1LAK3BD(*g.lak, nullptr, false, g.grid, g.time, g.flow, g.budget, g.units);
-  SGWF1GAGELAKOT(*g.gage, *g.lak, g.time, g.units);
+  SGWF1GAGELAKOT(*g.gage, *g.lak, g.time.TOTIM, g.time, g.units);
   for (const int unit : {31, 32}) g.units.flush(unit);
   EXPECT_EQ(g.files.read("gage31"), " \"GAGE No.  1:  Lake No. =   1 \"\n"
                                     " \"DATA:   Time      Stage(H)     Volume \"\n"

@@ -21,7 +21,7 @@ struct Valley : Strip {
     time.NPER = 2, time.SSFLAG = Numbered<int>(2, 1), time.DELT = 1;
   }
   void define() {
-    sfr = GWF1SFR2AL(11, false, space, units);
+    sfr = GWF1SFR2AL(11, false, false, space, units);
     GWF1SFR2RPPA(*sfr, aquifer, false, grid, time, 1, flow, parameters, units);
   }
   void readPeriod() { GWF1SFR2RPSS(*sfr, grid, time, flow, parameters, units); }
@@ -247,7 +247,7 @@ TEST(StreamflowRouting, MendsInput) {
   }
   for (const char* text : {"0 1 0 0 1 1 0 0\n", "1 1 1 0 1 1 0 0\n"}) {
     Valley off(text);
-    EXPECT_EQ(GWF1SFR2AL(11, false, off.space, off.units), nullptr);
+    EXPECT_EQ(GWF1SFR2AL(11, false, false, off.space, off.units), nullptr);
     EXPECT_TRUE(off.lists("SFR PACKAGE BEING TURNED OFF"));
   }
 }

@@ -184,11 +184,6 @@ TEST(TransportInput, MethodsToCome) {
     expectIn(told, c.told);
     if (c.records == "0 0 0 0") expectIn(in.listing(), "  NSC, NSR, NSL,  NT (CALCULATED)\n    4    4    2    4\n");
   }
-  Input wells(5, 1, 1);
-  wells.flowTypes.MNW2 = true;
-  wells.file("MOC 21", start + rest);
-  ASSERT_EQ(wells.define(), "");
-  expectIn(wells.told([&] { requireBuilt(*wells.qsl, wells.units); }), "SOLUTE IN MULTI-NODE WELLS (MNW2) IS NOT");
 }
 
 // Each cell has so many particles in a row along each direction that has more than one cell.

@@ -9,6 +9,7 @@
 #include "transport/reactions/age.h"
 #include "transport/reactions/dk.h"
 #include "transport/reactions/dp.h"
+#include "transport/reports/mnwo.h"
 #include "transport/reports/observedparticles.h"
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
@@ -152,6 +153,7 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
   QSL1SSTRDF(files, time, options, units);
   if (files.has("OBS")) QSL1OBSDF(files.unit("OBS"), options, units);
   if (files.has("PTOB")) QSL1PTOBDF(files.unit("PTOB"), options, units);
+  if (files.has("MNWO")) QSL1MNWODF(files.unit("MNWO"), options, units);
 }
 
 }  // namespace
@@ -184,17 +186,15 @@ std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& g
 
 void requireBuilt(const Qsl& qsl, Units& units) {
   const TransportOptions& options = qsl.options;
-  const FlowTypes& types = options.flowTypes;
   const auto refuseIf = [&](bool wanted, std::string_view what) {
     if (!wanted) return;
     units.write(units.IOUTQSL, "(/,1X,A,' IS NOT AVAILABLE IN THIS VERSION')"_f, what);
     USTOP();
   };
-  refuseIf(types.SFR, "SOLUTE IN STREAMS (SFR)");
-  refuseIf(types.LAK, "SOLUTE IN LAKES (LAK)");
-  refuseIf(types.MNW1, "SOLUTE IN MULTI-NODE WELLS (MNW1)");
-  refuseIf(types.MNW2, "SOLUTE IN MULTI-NODE WELLS (MNW2)");
-  refuseIf(qsl.files.has("MNWO"), "THE TRANSPORT FILE TYPE MNWO");
+  const FlowTypes& types = options.flowTypes;
+  if (options.method == Method::ELLAM || options.PTWTFLAG())
+    refuseIf(types.SFR || types.LAK || types.MNW1 || types.MNW2,
+             "SOLUTE IN STREAMS, LAKES AND MULTI-NODE WELLS WITH THIS METHOD");
 }
 
 void QSL1REWIND(const QslFiles& files, Units& units) {

@@ -41,14 +41,6 @@ void decay(const Transport& t, SoluteBudget& budget) {
   }
 }
 
-// The concentration with which water leaves a cell.
-double leaving(const Transport& t, int n, Leaves leaves) {
-  if (leaves == Leaves::Clean) return 0;
-  const double before = t.solute.CONCOLD[n];
-  const bool asBefore = leaves == Leaves::AsBefore || (leaves == Leaves::WithCell && t.options.QSLMETHOD() == 1);
-  return asBefore ? before : (before + t.solute.CONC[n]) / 2;
-}
-
 // With weighted particles the account is of what they have brought, carried away and lost.
 void accountWeights(const Transport& t, SoluteBudget& budget) {
   const WeightedParticles& w = *t.weighted;
@@ -75,9 +67,16 @@ void accountWeights(const Transport& t, SoluteBudget& budget) {
 
 }  // namespace
 
+double leavingConcentration(int n, Leaves leaves, const Transport& t) {
+  if (leaves == Leaves::Clean) return 0;
+  const double before = t.solute.CONCOLD[n];
+  const bool asBefore = leaves == Leaves::WithCell ? t.options.QSLMETHOD() == 1 : leaves == Leaves::AsBefore;
+  return asBefore ? before : (before + t.solute.CONC[n]) / 2;
+}
+
 void accountSources(Transport& t) {
   for (const SourceTerm& s : t.sources.terms) {
-    const double CONC = s.flow > 0 ? s.concentration : leaving(t, s.cell, s.leaves);
+    const double CONC = s.flow > 0 ? s.concentration : leavingConcentration(s.cell, s.leaves, t);
     t.budget[s.term].add(s.flow * CONC * t.moves.TIMV);
   }
 }
@@ -88,7 +87,7 @@ void QSL1BDMOC(Transport& t) {
   decay(t, t.budget);
   accountSources(t);
   for (const Water::BoundaryFace& b : t.water.boundary) {
-    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leaving(t, b.cell, Leaves::WithCell);
+    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leavingConcentration(b.cell, Leaves::WithCell, t);
     t.budget[SoluteTerm::SubgridBoundary].add(b.flow * CONC * t.moves.TIMV);
   }
 }

@@ -5,6 +5,9 @@
 #include "state/time.h"
 #include "transport/transport.h"
 
+// The concentration with which water has left a cell in this move.
+double leavingConcentration(int cell, Leaves leaves, const Transport& transport);
+
 // Adds what entered, left and decayed in a move, and finds the mass that is stored now.
 void QSL1BDMOC(Transport& transport);
 

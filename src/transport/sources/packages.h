@@ -57,3 +57,9 @@ void QSL1DRT1BD(const Drt& drt, const Grid& grid, const Time& time, const Flow& 
                 Units& units);
 void QSL1EVT6BD(const ArealPackage& evapotranspiration, const Grid& grid, const Flow& flow, Transport& transport,
                 Units& units);  // EVT or ETS
+
+// Streams, lakes and wells through several layers mix what they take and bring it to other cells.
+void QSL1SFR2RT(Sfr& sfr, const Lak* lak, const Grid& grid, Transport& transport, Units& units);
+void QSL1LAK3BD(const Lak& lak, const Grid& grid, const Flow& flow, Transport& transport, Units& units);
+void QSL1MNW1BD(Mnw1& mnw1, const Time& time, Transport& transport, Units& units);
+void QSL1MNW2BD(Mnw2& mnw2, const Time& time, Transport& transport, Units& units);

@@ -36,6 +36,7 @@ struct SoluteBudget {
     double initial = 0, present = 0;
   };
   Stored dissolved, sorbed, immobile;
+  double MNWBH = 0;  // what multi-node wells carry from cell to cell in their boreholes
 
   struct Term {
     double in = 0, out = 0;

@@ -46,6 +46,7 @@ struct TransportOptions {
 
   int observationWells = 0;
   int observedCells = 0, observedSites = 0;  // of particles
+  int MNWOBS = 0;  // observed wells through several layers
   bool observedInOneFile = false;  // on the unit of the first well; else each has a unit of its own
 
   // ---- Main input from record 7 on, the same order ----

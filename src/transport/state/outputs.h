@@ -4,6 +4,7 @@
 
 #include "state/cells.h"
 #include "state/real.h"
+#include "wells/mnwi.h"
 
 // What reports remember from one time to the next.
 struct TransportOutputs {
@@ -24,6 +25,7 @@ struct TransportOutputs {
   };
   std::vector<Site> sites;
   std::vector<Well> siteCells;  // of the wells that are active in this stress period
+  std::vector<Mnwi::Observed> boreholes;  // wells through several layers (MNWO)
 
   // Statistics (PCT, GAM0, GAM1, MEAN) compare with the initial concentrations and those of the last report.
   Cells<Real> initial, previous;

@@ -25,6 +25,9 @@ void Sources::add(const SourceTerm& term) {
 
 void Sources::sumSolute() {
   SRCMASS.fill(0);
-  for (const SourceTerm& term : terms)
-    if (term.flow > 0) SRCMASS[term.cell] += term.flow * term.concentration;
+  for (SourceTerm& term : terms) {
+    if (term.flow <= 0) continue;
+    if (term.mixed) term.concentration = *term.mixed;
+    SRCMASS[term.cell] += term.flow * term.concentration;
+  }
 }

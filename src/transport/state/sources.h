@@ -21,6 +21,7 @@ struct SourceTerm {
   double flow;               // into the cell, length³/time; below 0 it is taken
   double concentration = 0;  // of the water that comes
   Leaves leaves = Leaves::WithMean;
+  const double* mixed = nullptr;  // where a stream, a lake or a well has that concentration, which changes with each move
 };
 
 // What enters and leaves the cells from outside of the aquifer. Each package adds its terms once in a flow time step;
@@ -57,7 +58,6 @@ struct Sources {
   void clear();  // for the next flow time step
   void add(const SourceTerm& term);
 
-  // A source whose concentration changes between moves, such as a lake, changes its own terms and has the solute summed
-  // anew before the next move.
+  // Takes the concentrations that streams, lakes and wells have now, for the move that begins.
   void sumSolute();
 };

@@ -1,0 +1,183 @@
+#include "transport/sources/lakes.h"
+
+#include <algorithm>
+
+#include "surface/lak.h"
+#include "surface/sfr.h"
+#include "transport/reports/budget.h"
+#include "transport/sources/faces.h"
+#include "transport/sources/packages.h"
+#include "transport/sources/streams.h"
+#include "transport/state/schedule.h"
+
+using Lake = Lak::Lake;
+
+// ---- Flow time step ----
+
+void QSL1LAK3BD(const Lak& lak, const Grid& grid, const Flow& flow, Transport& t, Units& units) {
+  int number = 0;
+  for (const Lak::Interface& f : lak.interfaces) {
+    ++number;
+    const int n = f.C > 0 ? t.subgrid.cell(grid.place(f.ground)) : -1;
+    if (n < 0) continue;
+    if (t.files.has("BFLX") && !placeOnFaces(f.type, n, f.seepage, t.subgrid, grid, flow, t.water).empty())
+      units.write(units.IOUTQSL, "('***WARNING*** IFACE VALUE FOR ',A8,I4,' NOT VALID',/,"
+                                 "'THIS ',A8,' CELL TREATED AS DISTRIBUTED SOURCE/SINK TERM')"_f, "    LAKE", number,
+                  "    LAKE");
+    const Lake& lake = lak.lakes[f.lake];
+    t.sources.add({SoluteTerm::Lakes, n, f.seepage, lake.LAKCONC, Leaves::WithMean, &lake.released});
+  }
+}
+
+// ---- Moves ----
+
+namespace {
+
+// Solute of a lake in a move: what it held before, what came and went.
+struct Masses {
+  double LAKMASS = 0;
+  double LAKPPTMASS = 0, LAKRNFMASS = 0, LAKSTRINMASS = 0, LAKGWINMASS = 0;
+  double LAKSTROUTMASS = 0, LAKGWOUTMASS = 0;
+  double LAKWDMASS = 0;  // withdrawn; below 0 it was brought
+  double received() const {
+    return LAKPPTMASS + LAKRNFMASS + LAKSTRINMASS + LAKGWINMASS + std::max(-LAKWDMASS, 0.);
+  }
+  double given() const { return LAKSTROUTMASS + LAKGWOUTMASS + std::max(LAKWDMASS, 0.); }
+};
+
+class LakesInMove {
+ public:
+  LakesInMove(const Grid& grid, const Time& time, const Transport& t)
+      : lak(*t.others.lak), sfr(t.others.sfr), grid(grid), time(time), t(t), TIMV(t.moves.TIMV), masses(lak.NLAKES),
+        done(lak.NLAKES) {}
+
+  void release(Lake& lake) const {
+    const Masses m = massesOf(lake);
+    lake.released = isFlushed(lake) ? flushed(lake, m) : lake.LAKCONC;
+  }
+
+  // Brings a lake up to date, and those whose water joins its own.
+  void QSL1LAKSETS(int number) {
+    if (done[number] || !lak.lakes[number].exists()) return;
+    double mass = 0, volume = 0;
+    const std::vector<int> group = joined(number);
+    for (const int n : group) {
+      Lake& lake = lak.lakes[n];
+      done[n] = true;
+      masses[n] = massesOf(lake);
+      const double left = masses[n].LAKMASS + masses[n].received() - masses[n].given(), V = volumeAfter(lake, t.moves.IMOV);
+      lake.LAKCONCOLD = lake.LAKCONC;
+      lake.LAKCONC = isFlushed(lake) ? flushed(lake, masses[n]) : V > 0 ? left / V : 0;
+      lake.residue = left - lake.LAKCONC * V;
+      mass += left, volume += V;
+    }
+    if (group.size() < 2 || volume <= 0) return;
+    for (const int n : group) lak.lakes[n].LAKCONC = mass / volume, lak.lakes[n].residue = 0;
+  }
+  void mixAll() {
+    for (int n = 1; n <= lak.NLAKES; ++n) QSL1LAKSETS(n);
+  }
+
+  void print(Units& units) const {
+    const int IOUT = units.IOUTQSL;
+    units.write(IOUT, "(/,/,1X,'SOLUTE BUDGETS FOR LAKES FOR THIS TIME INCREMENT:',/,"
+                      "' Lake   Lake   Solute  Concen-     Ppt.    Stream    Stream  Withdrawal  Runoff      GW        GW"
+                      "    Solute Mass',/,"
+                      "'  No.  Volume    No.   tration   Mass In   Mass In  Mass Out  Net Mass   Mass In   Mass In"
+                      "  Mass Out   in Lake',/)"_f);
+    for (int n = 1; n <= lak.NLAKES; ++n) {
+      const Masses& m = masses[n];
+      units.write(IOUT, "(1X,I3,1P,E10.2,3X,I2,1X,9E10.2)"_f, n, lak.lakes[n].LAKVOL, 1, lak.lakes[n].LAKCONC,
+                  m.LAKPPTMASS, m.LAKSTRINMASS, m.LAKSTROUTMASS, m.LAKWDMASS, m.LAKRNFMASS, m.LAKGWINMASS,
+                  m.LAKGWOUTMASS, m.LAKMASS);
+    }
+    units.write(IOUT, "(//)"_f);
+  }
+
+ private:
+  // Its flows are the same through the whole time step.
+  double volumeAfter(const Lake& lake, int moves) const {
+    if (time.steady()) return lake.LAKVOL;
+    return lake.LAKVOLOLD + (lake.LAKVOL - lake.LAKVOLOLD) * moves / t.moves.NMOV;
+  }
+  double volumeBefore(const Lake& lake) const { return volumeAfter(lake, t.moves.IMOV - 1); }
+  double leaving(const Lake& lake) const {  // water
+    return TIMV * (lake.rates.toStreams + lake.rates.toAquifer + std::max(lake.rates.withdrawal, 0.));
+  }
+  bool isFlushed(const Lake& lake) const { return leaving(lake) > volumeBefore(lake); }
+  double flushed(const Lake& lake, const Masses& m) const {
+    return (m.LAKMASS + m.received()) / (volumeAfter(lake, t.moves.IMOV) + leaving(lake));
+  }
+
+  Masses massesOf(const Lake& lake) const {
+    const Lak::Flows& Q = lake.rates;
+    Masses m{.LAKMASS = lake.LAKCONC * volumeBefore(lake) + lake.residue};
+    m.LAKPPTMASS = TIMV * Q.precipitation * lake.CPPT;
+    m.LAKRNFMASS = TIMV * Q.runoff * lake.CRNF;
+    m.LAKWDMASS = TIMV * Q.withdrawal * (Q.withdrawal < 0 ? double{lake.CAUG} : lake.released);
+    m.LAKSTROUTMASS = TIMV * Q.toStreams * lake.released;
+    for (const int n : lake.LAKSEGIN) m.LAKSTRINMASS += TIMV * sfr->segments[n].outflow * sfr->segments[n].SEGCOUT();
+    for (const int n : lake.interfaces) {
+      const Lak::Interface& f = lak.interfaces[n];
+      if (f.seepage > 0) m.LAKGWOUTMASS += TIMV * f.seepage * lake.released;
+      else m.LAKGWINMASS -= TIMV * f.seepage * groundWater(f, lake);
+    }
+    return m;
+  }
+  // Nobody knows what comes from outside of the subgrid: it doesn't change the lake.
+  double groundWater(const Lak::Interface& f, const Lake& lake) const {
+    const int n = t.subgrid.cell(grid.place(f.ground));
+    return n < 0 ? lake.LAKCONC : leavingConcentration(n, Leaves::WithMean, t);
+  }
+
+  // Lakes of a system that stand above the sills between them, or have spilled over them in this time step.
+  std::vector<int> joined(int number) const {
+    for (const Lak::System& system : lak.systems) {
+      std::vector<int> group = {system.center};
+      const double center = lak.lakes[system.center].LAKSTAGE;
+      for (const auto& [n, LAKSILL] : system.sublakes) {
+        const Lake& lake = lak.lakes[n];
+        const bool spilled = std::abs(lake.rates.fromLakes) * time.DELT > 1e-9 * lake.LAKVOL;
+        if (spilled || std::max(center, lake.LAKSTAGE) > LAKSILL) group.push_back(n);
+      }
+      if (std::ranges::count(group, number) > 0) return group;
+    }
+    return {number};
+  }
+
+  Lak& lak;
+  const Sfr* sfr;
+  const Grid& grid;
+  const Time& time;
+  const Transport& t;
+  const double TIMV;
+  Numbered<Masses> masses;
+  Numbered<char> done;
+};
+
+}  // namespace
+
+void releaseFromLakes(const Grid& grid, const Time& time, Transport& t) {
+  if (!t.others.lak) return;
+  const LakesInMove lakes(grid, time, t);
+  for (Lake& lake : t.others.lak->lakes) lakes.release(lake);
+}
+
+void QSL1LAKSFR(const Grid& grid, const Time& time, Transport& t, Units& units) {
+  Sfr* sfr = t.others.sfr;
+  Lak* lak = t.others.lak;
+  const bool isDue = due(t.options.NPNTCL, t.moves, time);
+  std::optional<LakesInMove> lakes;
+  if (lak) lakes.emplace(grid, time, t);
+  if (sfr) {
+    const auto lakeConcentration = [&](int lake) {
+      lakes->QSL1LAKSETS(lake);
+      return lak->lakes[lake].LAKCONC;
+    };
+    routeSolute(*sfr, lakeConcentration, grid, t);
+    if (isDue && sfr->SFRCBCUNIT != 0 && sfr->OUTPRTFLG <= 0) printStreams(*sfr, grid, units);
+  }
+  if (!lak) return;
+  lakes->mixAll();
+  if (lak->LAKPRTFLAG > 0 ? lastOfRun(t.moves, time) : isDue) lakes->print(units);
+}
