@@ -30,7 +30,13 @@ struct Valley {
   Values values = {{"HK1", 5},    {"HK2", 3},   {"VK1", 6e-4}, {"VK2", .05}, {"BED", .05}, {"SS", 1e-4}, {"SY", .15},
                    {"WELL", 10},  {"RIVER", 40}, {"DRAIN", 25}, {"GHB", 15},  {"RETURN", 20}, {"RCH1", 2e-3},
                    {"RCH2", 3e-3}, {"EVT", 1e-3}, {"ETS", 1.5e-3}, {"WALL", 2e-3}};
-  std::string types = "1 1 0", solver = "PCG", solverFile = "600 60 1\n1E-10 1E-8 1. 2 0 0 .7\n";
+  std::string LPF =
+      "0 -999. 7\n1 1 0\n0 0 0\n-1 -1 -1\n0 0 0\n0 0 0\n"
+      "HK1 HK 1. 3\n1 GRAIN SIDE 1\n2 NONE SIDE 1\n3 NONE ALL\nHK2 HK 1. 2\n1 NONE SIDE 2\n2 GRAIN SIDE 2\n"
+      "VK1 VK 1. 1\n1 GRAIN ALL\nVK2 VK 1. 2\n2 NONE SIDE 1 2\n3 NONE ALL\nBED VKCB 1. 1\n2 NONE ALL\n"
+      "SS SS 1. 3\n1 NONE ALL\n2 NONE ALL\n3 GRAIN ALL\nSY SY 1. 2\n1 NONE ALL\n2 GRAIN ALL\n"
+      "0\nCONSTANT .5\n0\n0\n0\n0\nCONSTANT 2.\n0\n0\n0\n0\n0\nCONSTANT 1.\n0\n0\n";
+  std::string solver = "PCG", solverFile = "600 60 1\n1E-10 1E-8 1. 2 0 0 .7\n";
   std::function<void(Model&)> more = [](Model&) {};
 
   Model model(const std::string& name, const std::string& SEN) const {
@@ -44,15 +50,7 @@ struct Valley {
     m.package("ZONE", "1\nSIDE\nINTERNAL 1 (FREE) -1\n1 1 1 2 2\n1 1 1 2 2\n1 1 2 2 2\n1 1 2 2 2\n");
     m.package("MULT", "1\nGRAIN\nINTERNAL 1. (FREE) -1\n1. 1.3 1.6 1. 1.9\n1.9 1.3 1. 1.6 1.\n1. 1. 1.3 1.6 1.9\n"
                       "1.3 1.3 1.6 1. 1.\n");
-    m.package("LPF", "0 -999. 7\n" + types +
-                         "\n0 0 0\n-1 -1 -1\n0 0 0\n0 0 0\n"
-                         "HK1 HK 1. 3\n1 GRAIN SIDE 1\n2 NONE SIDE 1\n3 NONE ALL\n"
-                         "HK2 HK 1. 2\n1 NONE SIDE 2\n2 GRAIN SIDE 2\n"
-                         "VK1 VK 1. 1\n1 GRAIN ALL\nVK2 VK 1. 2\n2 NONE SIDE 1 2\n3 NONE ALL\nBED VKCB 1. 1\n2 NONE ALL\n"
-                         "SS SS 1. 3\n1 NONE ALL\n2 NONE ALL\n3 GRAIN ALL\nSY SY 1. 2\n1 NONE ALL\n2 GRAIN ALL\n"
-                         "0\nCONSTANT .5\n0\n0\n0\n"
-                         "0\nCONSTANT 2.\n0\n0\n0\n0\n"
-                         "0\nCONSTANT 1.\n0\n0\n");
+    m.package("LPF", LPF);
     m.package(solver, solverFile);
     m.package("WEL", "PARAMETER 1 2\n5 0\nWELL Q 1. 2\n1 2 3 -1.\n3 3 3 -.5\n0 1\nWELL\n0 0\n");
     m.package("RIV", "PARAMETER 1 3\n5 0\nRIVER RIV 1. 3\n1 1 5 24. 1. 22.\n1 2 5 24. 1. 23.9\n1 3 5 25. 1. 15.\n"
@@ -147,4 +145,31 @@ TEST(Sensitivities, AreWhatHeadsChange) { Valley().expectDifferences("convertibl
 
 TEST(Sensitivities, StayTheSameInScratchFiles) {
   EXPECT_EQ(Valley().sensitivities("scratch", 100), Valley().sensitivities("memory"));
+}
+
+// Ratios don't scale with the rest, specified heads are no flows, and a stream keeps its water.
+TEST(Sensitivities, AreWhatHeadsChangeWithRatiosSpecifiedHeadsAndStreams) {
+  Valley valley;
+  valley.LPF = "0 -999. 6\n1 1 1\n0 0 0\n-1 -1 -1\n0 0 1\n0 0 0\n"
+               "HK HK 1. 3\n1 GRAIN ALL\n2 NONE SIDE 1 2\n3 NONE ALL\n"
+               "HANI1 HANI 1. 3\n1 NONE SIDE 1\n2 GRAIN SIDE 1\n3 NONE ALL\n"
+               "HANI2 HANI 1. 2\n1 GRAIN SIDE 2\n2 NONE SIDE 2\n"
+               "VK1 VK 1. 1\n1 GRAIN ALL\nVK2 VK 1. 1\n2 NONE SIDE 1 2\nVANI VANI 1. 1\n3 GRAIN ALL\n"
+               "0\n0\n0\nCONSTANT 1E-4\nCONSTANT .15\n0\n0\n0\nCONSTANT 1E-4\nCONSTANT .2\nCONSTANT .05\n"
+               "0\n0\n0\nCONSTANT 1E-4\nCONSTANT .2\n";
+  for (const char* given : {"HK1", "HK2", "BED", "SS", "SY"})
+    std::erase_if(valley.values, [&](const Value& v) { return v.name == given; });
+  valley.values.insert(valley.values.begin(), {{"HK", 5}, {"HANI1", .6}, {"HANI2", 1.8}, {"VANI", 30}, {"CHD", 2}, {"STR", 30}});
+  valley.more = [](Model& m) {
+    m.package("CHD", "PARAMETER 1 3\n4 0\nCHD CHD 1. 3\n3 4 5 7.2 7.4\n3 3 5 7. 7.3\n3 3 5 .1 .2\n1 1\n3 2 5 14.4 14.4\nCHD\n"
+                     "0 1\nCHD\n");
+    m.package("STR", "PARAMETER 1 3\n"
+                     "         3         1         0         0         0        1.         0         0\n"
+                     "STR STR 1. 3\n"
+                     "    1    1    3    1    1          1000.       25.        1.       15.       16.\n"
+                     "    1    2    4    1    2             0.       24.        .5      23.5      23.8\n"
+                     "    1    4    4    1    3             0.       23.        1.       15.       16.\n"
+                     "         1         0         0\nSTR\n         1         0         0\nSTR\n");
+  };
+  valley.expectDifferences("ratios");
 }
