@@ -14,19 +14,31 @@ struct Ellam {
   explicit Ellam(const Subgrid& subgrid);
 
   Around around;
-  NodeValues C;                      // 0 where there is no water
-  std::vector<double> nodeMass;      // what each cell holds
-  std::vector<double> strandedMass;  // what stayed in cells that dried, until there is water again
+  NodeValues C;                       // 0 where there is no water
+  std::array<NodeValues, 2> earlier;  // those before the last two moves
+  NodeValues nodeMass;                // what each cell holds
+  NodeValues strandedMass;            // what stayed in cells that dried, until there is water again
+  struct Stored {
+    double dissolved = 0, sorbed = 0;
+  } stored;  // all of both
 
   // The same for all moves of a flow time step:
   NodeMatrix ELLCOEF, system;
   NodeEquations equations;
   Arrivals fromCells;
   Entering entering;
+  struct Sink {
+    int cell;
+    // Water that it takes with the concentrations before and after the move. It has taken the rest from what passes.
+    double before, after;
+    double CONC = 0;  // of all that it takes in the present move
+  };
+  std::vector<Sink> sinks;
 
   // In each move:
-  std::vector<double> ELLRHS;  // behind the last node stands what leaves the subgrid with water
-  double ELLOUTMASS = 0;       // the same, for the budget
+  NodeValues leaving;          // concentrations that water takes along
+  std::vector<double> ELLRHS;  // what comes to the nodes, leaves the subgrid and is taken by each sink
+  double ELLOUTMASS = 0;
 };
 
 // What the cells hold before the first time step with transport.

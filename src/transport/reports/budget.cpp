@@ -74,18 +74,16 @@ double leavingConcentration(int n, Leaves leaves, const Transport& t) {
   return asBefore ? before : (before + t.solute.CONC[n]) / 2;
 }
 
-void accountSources(Transport& t) {
-  for (const SourceTerm& s : t.sources.terms) {
-    const double CONC = s.flow > 0 ? s.concentration : leavingConcentration(s.cell, s.leaves, t);
-    t.budget[s.term].add(s.flow * CONC * t.moves.TIMV);
-  }
+void accountSources(Transport& t, const std::function<double(const SourceTerm&)>& leaving) {
+  for (const SourceTerm& s : t.sources.terms)
+    t.budget[s.term].add(s.flow * (s.flow > 0 ? s.concentration : leaving(s)) * t.moves.TIMV);
 }
 
 void QSL1BDMOC(Transport& t) {
   if (t.weighted) return accountWeights(t, t.budget);
   storeMass(t, t.budget);
   decay(t, t.budget);
-  accountSources(t);
+  accountSources(t, [&](const SourceTerm& s) { return leavingConcentration(s.cell, s.leaves, t); });
   for (const Water::BoundaryFace& b : t.water.boundary) {
     const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leavingConcentration(b.cell, Leaves::WithCell, t);
     t.budget[SoluteTerm::SubgridBoundary].add(b.flow * CONC * t.moves.TIMV);

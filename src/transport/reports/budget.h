@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 
 #include "records/units.h"
@@ -11,8 +12,9 @@ double leavingConcentration(int cell, Leaves leaves, const Transport& transport)
 // Adds what entered, left and decayed in a move, and finds the mass that is stored now.
 void QSL1BDMOC(Transport& transport);
 
-// What came and left with the water of packages and constant heads alone.
-void accountSources(Transport& transport);
+// What came and left with the water of packages and constant heads alone; `leaving` tells the concentration of a sink.
+void accountSources(Transport& transport, const std::function<double(const SourceTerm&)>& leaving);
+
 // The whole account of the subgrid.
 struct Balance {
   double in = 0, out = 0;
