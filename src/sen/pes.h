@@ -1,7 +1,44 @@
 #pragma once
+#include "obs/residuals.h"
+#include "sen/prior.h"
+#include "sen/sen.h"
 
 // Finds the values of parameters that fit best what was measured: the model is simulated again and again, and after each
 // pass the values follow the gradient of the squared weighted residuals.
 struct Pes {
   int IN = 0;
+
+  // The file's settings, in its order.
+  int MAXITER = 1;                               // iterations at the most
+  double MAXCHANGE = 0, TOL = 0, SOSC = 0;       // largest change of a parameter, and when the values are at rest
+  int IBEFLG = 0, IYCFLG = -1;                   // data sets for judging how linear the model is, and its predictions
+  int IOSTAR = 0;                                // 1 leaves the screen alone
+  int NOPT = 0, NFIT = 0;                        // 1 adds second derivatives, from iteration NFIT + 1 on
+  double SOSR = 0;                               // or when the sum of squares changes by less; negative once it has
+  double RMAR = 0.001, RMARM = 0;                // the Marquardt parameter grows to RMARM times itself + RMAR
+  int IAP = 0;                                   // 1 applies MAXCHANGE to logarithms, too
+  int IPRCOV = 0, IPRINT = 0, LPRINT = 0;        // format of matrices; tables of each iteration; eigenvectors
+  double CSA = 0, FCONV = 0;
+  int LASTX = 0;                                 // above 0: sensitivities with the final values, too
+  std::vector<int> IPNG;                         // positive parameters that may become negative, by position in the list
+
+  PriorInformation prior;
+  double FSTAT = 0;
+
+  // What an update leaves to the next one.
+  struct Update {
+    double DMX = 0;       // largest fractional change, with its sign
+    int NPAR = 0;         // the parameter that controlled it, by position in the list
+    double AMPIT = 0, DMXALLOW = 0, DAMPIT = 0;
+  };
+  std::vector<Update> updates;     // one for each iteration
+  int IFO = 0;                     // 0 iterating, 1 converged by TOL, 2 by SOSC
+  bool singular = false;           // the parameters can't be told apart
+  double AMP = 0;                  // Marquardt parameter
+  double DAMP = 1, OSCCHG = 0;     // part of the last change that was made, and the change before damping
+  SquareMatrix LSQMAT;             // scaled matrix of the normal equations
+  std::vector<double> GRADVEC, SCLVEC, PARCHG;
+  SquareMatrix RMAT;               // second derivatives
+  std::vector<double> GRADPREV;
+  ObservationSensitivities SENSPREV;
 };
