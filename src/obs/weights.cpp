@@ -54,7 +54,7 @@ InverseRoot UMATSQRT(const SquareMatrix& A, std::string_view name, Units& units)
   if (!good) {
     units.write(units.GLOBAL,
                 "(/,1X,'ERROR: THE ',A,' IS NOT POSITIVE DEFINITE:',/,1X,"
-                "'NO OBSERVATIONS CAN HAVE THESE VARIANCES AND COVARIANCES -- STOP EXECUTION (UMATSQRT)')"_f,
+                "'NO VALUES CAN HAVE THESE VARIANCES AND COVARIANCES -- STOP EXECUTION (UMATSQRT)')"_f,
                 name);
     USTOP();
   }

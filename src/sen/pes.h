@@ -9,6 +9,7 @@ struct Pes {
   int IN = 0;
 
   // The file's settings, in its order.
+  bool IPES = true;                              // parameters are estimated; not when their sets are only simulated anew
   int MAXITER = 1;                               // iterations at the most
   double MAXCHANGE = 0, TOL = 0, SOSC = 0;       // largest change of a parameter, and when the values are at rest
   int IBEFLG = 0, IYCFLG = -1;                   // data sets for judging how linear the model is, and its predictions
@@ -20,10 +21,12 @@ struct Pes {
   int IPRCOV = 0, IPRINT = 0, LPRINT = 0;        // format of matrices; tables of each iteration; eigenvectors
   double CSA = 0, FCONV = 0;
   int LASTX = 0;                                 // above 0: sensitivities with the final values, too
+  int NPNG = 0, IPR = 0, MPR = 0;                // how many there are of the following
   std::vector<int> IPNG;                         // positive parameters that may become negative, by position in the list
 
   PriorInformation prior;
-  double FSTAT = 0;
+  double FSTAT = 0;              // of the F distribution: how far parameters may go before the model counts as nonlinear
+  std::vector<std::vector<Real>> PARVALIT;  // by pass: the values of all listed parameters
 
   // What an update leaves to the next one.
   struct Update {
@@ -42,3 +45,16 @@ struct Pes {
   std::vector<double> GRADPREV;
   ObservationSensitivities SENSPREV;
 };
+
+// What the mode of the run depends on, before the file is read: MAX-ITER.
+int SPES1BAS6DEFAULTS(int IN, Units& units);
+std::unique_ptr<Pes> PES1BAS6AL(int IN, int NPLIST, Space& space, Units& units);
+// ND is the number of observations.
+void PES1BAS6RP(Pes& pes, const Sen& sen, const Parameters& parameters, int ND, Units& units);
+
+// At the start of every pass, once the packages have defined their parameters.
+void PES1BAS6CK(Pes& pes, Sen& sen, const Parameters& parameters, bool convertible, int ITERP, int PARVALUNIT, Units& units);
+// A set of values in the data set "._b".
+void writeParameterValues(const Sen& sen, const Parameters& parameters, int unit, Units& units);
+
+double SPES1BAS6FSTAT(int NU1, int NU2);

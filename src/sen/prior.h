@@ -2,8 +2,8 @@
 #include <string>
 #include <vector>
 
+#include "obs/inputerrors.h"
 #include "obs/matrix.h"
-#include "records/units.h"
 #include "sen/sen.h"
 
 // What is known about parameters from elsewhere, such as a pumping test. It takes part in the regression as if parameters
@@ -40,3 +40,8 @@ struct PriorInformation {
 
 // The values of all listed parameters in regression space.
 std::vector<double> regressionValues(const Sen& sen, const Parameters& parameters);
+
+// Items 7 and 8 of the PES file. Mistakes in the first are collected, and tell themselves when all has been read.
+void SPES1BAS6WR(PriorInformation& prior, int IPR, int IN, const Sen& sen, const Parameters& parameters,
+                 InputErrors& errors, Units& units);
+void SPES1BAS6PI(PriorInformation& prior, int MPR, int IN, const Sen& sen, const Parameters& parameters, Units& units);
