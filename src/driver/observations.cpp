@@ -91,7 +91,7 @@ void observe(Run& r) {
     OBS1ADV2P(obs, water, r.grid, r.parameters, true, *p.simulated, r.units);
   }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())
-    p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, true, r.units));
+    p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, {}, true, true, r.units));
 }
 
 void judgeObservations(Run& r) {

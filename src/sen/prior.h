@@ -4,6 +4,7 @@
 
 #include "obs/inputerrors.h"
 #include "obs/matrix.h"
+#include "obs/residuals.h"
 #include "sen/sen.h"
 
 // What is known about parameters from elsewhere, such as a pumping test. It takes part in the regression as if parameters
@@ -40,6 +41,8 @@ struct PriorInformation {
 
 // The values of all listed parameters in regression space.
 std::vector<double> regressionValues(const Sen& sen, const Parameters& parameters);
+// How far the parameters are from what is known of them.
+PriorResiduals priorResiduals(const PriorInformation& prior, const Sen& sen, const Parameters& parameters);
 
 // Items 7 and 8 of the PES file. Mistakes in the first are collected, and tell themselves when all has been read.
 void SPES1BAS6WR(PriorInformation& prior, int IPR, int IN, const Sen& sen, const Parameters& parameters,
