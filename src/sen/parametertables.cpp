@@ -73,3 +73,17 @@ void UPRINTPARMAT(const SquareMatrix& matrix, const Sen& sen, const Parameters& 
     units.write(IOUT, "(A)"_f, line);
   }
 }
+
+void writeParameterMatrix(const SquareMatrix& matrix, std::string_view suffix, const Sen& sen, const Observations& obs,
+                          const Parameters& parameters, Units& units) {
+  if (!obs.OBSALLFILES) return;
+  const int unit = openDataSet(obs, suffix, 7, units);
+  if (unit == 0) return;
+  std::string names;
+  for (int k = 0; k < sen.NPE(); ++k) names += "  " + nameOf(sen, parameters, k) + "   ";
+  units.write(unit, "(A)"_f, names);
+  const auto n = static_cast<std::size_t>(matrix.size);
+  for (std::size_t i = 0; i < n; ++i)  // it is symmetric
+    units.write(unit, "(500(G14.7,1X))"_f, std::span(matrix.values).subspan(i * n, n));
+  units.close(unit);
+}

@@ -16,3 +16,7 @@ void printEstimates(const Sen& sen, const Parameters& parameters, std::span<cons
 // A matrix with names above its columns and before its rows. The format code chooses digits and values in a line.
 void UPRINTPARMAT(const SquareMatrix& matrix, const Sen& sen, const Parameters& parameters, int IPRCOV, int IOUT,
                   Units& units);
+
+// The same as a data set, which belongs to the extended set of output files.
+void writeParameterMatrix(const SquareMatrix& matrix, std::string_view suffix, const Sen& sen, const Observations& obs,
+                          const Parameters& parameters, Units& units);

@@ -1,4 +1,6 @@
 #pragma once
+#include <cmath>
+
 #include "obs/residuals.h"
 #include "sen/prior.h"
 #include "sen/sen.h"
@@ -41,6 +43,14 @@ struct Pes {
   double DAMP = 1, OSCCHG = 0;     // part of the last change that was made, and the change before damping
   SquareMatrix LSQMAT;             // scaled matrix of the normal equations
   std::vector<double> GRADVEC, SCLVEC, PARCHG;
+  std::vector<SumsOfSquares> SSWRPASS;  // by pass, as its simulation ended
+  std::vector<SumsOfSquares> SSWRIT;    // the same with the parameters as they were shown last
+
+  // Once the regression has converged: what the fit tells about the parameters, in regression space.
+  double ERRVAR = 0;               // calculated error variance
+  SquareMatrix VCOVMAT, PARCORR;   // variances and covariances; correlations
+  double PARSD(int k) const { return std::sqrt(VCOVMAT(k, k)); }
+
   SquareMatrix RMAT;               // second derivatives
   std::vector<double> GRADPREV;
   ObservationSensitivities SENSPREV;
