@@ -49,15 +49,20 @@ void define(Run& r) {
   if (int IN = r.names.unit("SOR")) r.sor = SOR5AL(IN, r.grid, FREEFLAG, r.space, units);
   if (int IN = r.names.unit("PCG")) r.pcg = PCG2AL(IN, r.grid, FREEFLAG, r.space, units);
   if (r.names.unit("LMG")) LMGAL(units);
+  if (int IN = r.names.unit("SEN")) r.sen = SEN1BAS6AL(IN, r.names.unit("PES") > 0, r.grid, r.time, r.space, units);
   countSolute(r);
   countObservations(r);
-  USPACEX(r.space, units);
+  const bool inMemory = r.sen && r.sen->computes() && r.sen->IUHEAD <= 0;
+  USPACEX(r.space, inMemory ? Space::elements(r.sen->MXSEN, r.grid.nodes()) : 0, units);
+  if (r.sen) SEN1BAS6RP(*r.sen, r.parameters, units);
   readObservations(r);
   if (r.sip) SIP5RP(*r.sip, FREEFLAG, units);
   if (r.de4) DE45RP(*r.de4, units);
   gatherSolvers(r);
   if (r.sor) SOR5RP(*r.sor, FREEFLAG, units);
   if (r.pcg) PCG2RP(*r.pcg, r.grid, FREEFLAG, units);
+  if (r.sen && r.sen->computes())
+    SEN1BAS6MS(*r.sen, r.parameters, *r.solvers.back(), r.de4 != nullptr, r.observations.get(), r.time, r.NOTICECOUNT, units);
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
   if (r.huf) {
     GWF1HUF2RPGD(*r.huf, r.parameters, units);

@@ -40,7 +40,7 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"LAK",   true,  true},
     {"LPF",   true,  false, FileRole::LayerFlow, true},
     {"DIS",   true,  true,  FileRole::Other, true},
-    {"SEN",   false, false},
+    {"SEN",   true,  false, FileRole::Other, true},
     {"PES",   false, false},
     {"OBS",   true,  true,  FileRole::Other, true},
     {"HOB",   true,  true,  FileRole::Other, true},

@@ -5,6 +5,7 @@
 #include <climits>
 #include <new>
 
+#include "sen/sen.h"
 #include "util/arrays.h"
 #include "util/words.h"
 #include "util/zones.h"
@@ -172,7 +173,8 @@ void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space
   const int IN = names.unit("DIS"), IOUT = units.GLOBAL;
   units.write(IOUT, "(A)"_f, names.unit("QSL") < 1 ? " THE SOLUTE-TRANSPORT PROCESS IS INACTIVE"
                                                    : " THE SOLUTE-TRANSPORT PROCESS IS ACTIVE");
-  SGLO1BAS6IPAR({.observation = names.unit("OBS") > 0}, units);
+  SGLO1BAS6IPAR({.observation = names.unit("OBS") > 0, .sensitivity = names.unit("SEN") > 0,
+                 .ISENALL = SSEN1BAS6DEFAULTS(names.unit("SEN"), units)}, units);
   SGLO1BAS6ZONEMULTAL(names.unit("ZONE"), names.unit("MULT"), parameters, units);
 
   grid.CBEDFLAG = Numbered<int>(grid.NLAY);
@@ -265,12 +267,12 @@ void USPACEGX(Space& space, Units& units) {
   space.stage = Space::Stage::Packages;
 }
 
-void USPACEX(Space& space, Units& units) {
+void USPACEX(Space& space, long XHS, Units& units) {
   units.write(units.GLOBAL, "(1X)"_f);
   elements("X", space.X, units.GLOBAL, units);
   elements("Z", space.Z, units.GLOBAL, units);
   elements("IX", space.IX, units.GLOBAL, units);
-  elements("XHS", 0, units.GLOBAL, units);
+  elements("XHS", XHS, units.GLOBAL, units);
   space.stage = Space::Stage::Pass;
 }
 

@@ -34,6 +34,6 @@ SensitivityMode SGLO1BAS6IPAR(const Processes& processes, Units& units);
 
 // How many array elements are in use.
 void USPACEGX(Space& space, Units& units);        // flow grid
-void USPACEX(Space& space, Units& units);         // packages defined once
+void USPACEX(Space& space, long XHS, Units& units);  // packages defined once, and heads' sensitivities
 void USPACERX(const Space& space, Units& units);  // packages defined in every pass
 [[noreturn]] void allocationFailed(const Space& space, Units& units);

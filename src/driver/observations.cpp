@@ -3,6 +3,9 @@
 #include "obs/flows.h"
 #include "obs/hob.h"
 #include "obs/residualanalysis.h"
+#include "obs/sensitivities.h"
+#include "obs/sensitivitytables.h"
+#include "sen/sen.h"
 
 namespace {
 
@@ -92,6 +95,35 @@ void observe(Run& r) {
   }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())
     p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, {}, true, true, r.units));
+}
+
+namespace {
+
+SoughtParameter soughtParameter(const Run& r, int IP) {
+  const auto n = static_cast<std::size_t>(r.sen->IESTLIST[static_cast<std::size_t>(IP)]);
+  return {&r.parameters.table[n], r.sen->list[n].LN > 0, r.sen->list[n].BSCAL};
+}
+
+}  // namespace
+
+void observeSensitivities(Run& r, int IP) {
+  if (!r.observations) return;
+  const Pass& p = *r.pass;
+  const SoughtParameter sought = soughtParameter(r, IP);
+  const SensitivityStep now{*r.observations, *p.simulated, r.grid, p.time, p.flow, sought, IP, p.sensitivities->SNEW,
+                            r.sen->OBSSENS};
+  OBS1BAS6HDR(now);
+  if (p.drn) OBS1DRN6DR(*p.drn, now);
+  if (p.riv) OBS1RIV6DR(*p.riv, now);
+  if (p.ghb) OBS1GHB6DR(*p.ghb, now);
+  if (p.str) OBS1STR6DR(*p.str, now);
+  if (p.drt) OBS1DRT1DR(*p.drt, now);
+}
+
+std::vector<double> showObservationSensitivities(Run& r, int ITERPE) {
+  std::vector<SoughtParameter> sought;
+  for (int IP = 0; IP < r.sen->NPE(); ++IP) sought.push_back(soughtParameter(r, IP));
+  return OBS1BAS6ST(*r.observations, *r.pass->simulated, sought, r.sen->OBSSENS, ITERPE, r.units.GLOBAL, r.units);
 }
 
 void judgeObservations(Run& r) {

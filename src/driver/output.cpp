@@ -132,6 +132,10 @@ void SGWF1BAS6IBOUNDOT(const std::vector<Sheet>& sheets, const Time& time, const
 
 }  // namespace
 
+void UPROGRESS(std::string_view solving, std::string_view what, Units& units) {
+  units.write(units.LIST, "(/,1X,A,/,1X,A)"_f, solving, what);
+}
+
 void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, const Time& time, Flow& flow,
                 OutputControl& oc, const Budget& budget, Units& units) {
   const int IOUT = units.LIST;

@@ -9,6 +9,8 @@
 
 // The results of a time step.
 
+void UPROGRESS(std::string_view solving, std::string_view what, Units& units);  // what the program begins to solve
+
 // How its flow solution came out.
 struct StepResult {
   bool converged = false;

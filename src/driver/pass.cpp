@@ -108,6 +108,7 @@ void readPackages(Run& r, Pass& p) {
   if (p.drt) GWF1DRT1RPPA(*p.drt, r.grid, ITERP, r.parameters, units);
   if (p.gage) GWF1GAGERP(*p.gage, units);
   if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
+  if (ITERP == 1 && r.sen) SEN1BAS6CP(*r.sen, r.parameters, p.output.CHEDFM, units);
   if (p.hyd) GWF1HYDBASRP(*p.hyd, r.grid, p.flow, units);
   if (p.hyd && p.ibs) GWF1HYDIBSRP(*p.hyd, *p.ibs, r.grid, units);
 }
@@ -121,4 +122,5 @@ void preparePass(Run& r) {
   readPackages(r, p);
   prepareSolute(r);
   startObservations(r);
+  startSensitivities(r);
 }

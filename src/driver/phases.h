@@ -23,4 +23,11 @@ void readObservations(Run& run);
 void readPathsInUnits(Run& run);  // once the hydrogeologic units are known
 void startObservations(Run& run);
 void observe(Run& run);
+void observeSensitivities(Run& run, int IP);  // once the heads' sensitivities to parameter IP are known, from 0
+// Their tables and data sets; returns how much the observations tell about each parameter.
+std::vector<double> showObservationSensitivities(Run& run, int ITERPE);
 void judgeObservations(Run& run);  // once, after the last pass
+
+// sensitivities.cpp: what the heads of each time step change with the value of every parameter that is asked for.
+void startSensitivities(Run& run);
+void solveSensitivities(Run& run);

@@ -7,16 +7,13 @@
 #include "driver/phases.h"
 #include "driver/resultfiles.h"
 #include "driver/solute.h"
+#include "sen/sen.h"
 #include "solvers/report.h"
 #include "subsidence/sub.h"
 #include "surface/lak.h"
 #include "wells/mnw1.h"
 
 namespace {
-
-void UPROGRESS(std::string_view solving, std::string_view what, Units& units) {
-  units.write(units.LIST, "(/,1X,A,/,1X,A)"_f, solving, what);
-}
 
 void announceStep(const Run& r) {
   UPROGRESS("SOLVING FOR HEAD", " ", r.units);
@@ -58,6 +55,7 @@ void runStep(Run& r) {
   if (!result.converged) stopUnconverged(r);
   requireFinite(p.budget, p.time, r.units.LIST, r.units);
   observe(r);
+  solveSensitivities(r);
 }
 
 }  // namespace
@@ -72,6 +70,7 @@ void runPass(Run& r, int ITERP) {
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units);
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
+  if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);
   if (r.pass->mnw1) GWF1MNW1SITEOT(*r.pass->mnw1, r.units);
   if (r.names.SHOWPROGFLAG) r.units.write(0, "('+',77X)"_f);  // over the last progress line
 }

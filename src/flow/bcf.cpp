@@ -272,6 +272,10 @@ Inflow Bcf::storage(int cell, const Time& time, const Flow& flow) const {
   return storageOf(*this, grid.layerOf(cell), time, flow)(cell % grid.plane());
 }
 
+void Bcf::storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const {
+  differentiateStorage([&](int k) { return storageOf(*this, k, time, flow); }, grid, flow, change);
+}
+
 Horizontal Bcf::transmissivity(int cell, const Flow& flow) const {
   const int k = grid.layerOf(cell), t = cell % grid.plane();
   double T = 0;

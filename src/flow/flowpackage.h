@@ -1,4 +1,5 @@
 #pragma once
+#include <array>
 #include <optional>
 #include <span>
 #include <vector>
@@ -9,12 +10,29 @@
 #include "state/grid.h"
 #include "state/inflow.h"
 #include "state/time.h"
+#include "util/parameters.h"
 
 using Planes = Numbered<std::vector<Real>>;  // by layer, one value per column and row; empty where not needed
 
 // Faces of a cell: each cell has those to the next column, the next row and the next layer.
 enum class Face { Right, Front, Lower };
 constexpr Face FACES[] = {Face::Right, Face::Front, Face::Lower};
+
+// A value for every face, kept at its first cell as its conductance is.
+class FaceValues {
+ public:
+  FaceValues() = default;
+  explicit FaceValues(const Grid& grid) : of{grid.cells<Real>(), grid.cells<Real>(), grid.cells<Real>()} {}
+  Cells<Real>& operator[](Face face) { return of[static_cast<std::size_t>(face)]; }
+  const Cells<Real>& operator[](Face face) const { return of[static_cast<std::size_t>(face)]; }
+  bool empty() const { return of[0].empty(); }
+  void clear() {
+    for (Cells<Real>& values : of) values.fill(0);
+  }
+
+ private:
+  std::array<Cells<Real>, 3> of;
+};
 
 // What one says of a cell's water along its row and along its column.
 struct Horizontal {
@@ -68,6 +86,18 @@ class FlowPackage {
   virtual std::optional<double> primaryStorage(int cell) const = 0;  // volume per unit of head while full, length²
   virtual std::optional<double> specificYield(int cell) const = 0;   // part of the volume that drains
   virtual bool canBecomeWet(int cell) const = 0;                     // once it is dry
+
+  // ---- Derivatives ----
+  // What conductances and storage change with the value of one of the package's parameters while all heads stay, and with
+  // the heads: taken at the heads of this time step, and set in `change`, which comes as zeros. Barriers are not counted
+  // (see hfb.h).
+  virtual void conductancesByParameter(const Parameters::Parameter&, const Parameters&, const Flow&, FaceValues&) const {}
+  // With the head of a face's first cell, and with that of the other: where thickness follows the water table.
+  virtual void conductancesByHead(const Flow&, FaceValues& /*first*/, FaceValues& /*other*/) const {}
+  // What cells give from storage, length³/time, in a transient period.
+  virtual void storageByParameter(const Parameters::Parameter&, const Parameters&, const Time&, const Flow&,
+                                  Cells<Real>&) const {}
+  virtual void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const = 0;
 };
 
 // The conductances of all faces in one direction.

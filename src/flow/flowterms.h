@@ -17,6 +17,7 @@ class LayerStorage {
     const double SNEW = RATE * (HNEW[t] > TOP[t] ? S1[t] : S2[t]);
     return {SOLD * (HOLD[t] - TOP[t]), SNEW, TOP[t]};
   }
+  double byOldHead(int t) const { return RATE * (!TOP || HOLD[t] > TOP[t] ? S1[t] : S2[t]); }
 
  private:
   double RATE;
@@ -32,6 +33,16 @@ void addStorage(StorageOf storageOf, const Grid& grid, const Time& time, Flow& f
     const auto storage = storageOf(k);
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
       if (flow.IBOUND[n] > 0) addInflow(storage(t), n, flow);
+  }
+}
+
+// What the cells of all layers give from storage changes with their heads at the start of the time step.
+template <class StorageOf>
+void differentiateStorage(StorageOf storageOf, const Grid& grid, const Flow& flow, Cells<Real>& change) {
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const LayerStorage storage = storageOf(k);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
+      if (flow.IBOUND[n] > 0) change[n] = storage.byOldHead(t);
   }
 }
 

@@ -100,6 +100,7 @@ struct Huf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int) const override { return {}; }  // each unit has its own
   bool canBecomeWet(int cell) const override;
+  void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
 };
 
 // The mean of 10^(−λ·d) over the depths from d1 to d2, the deeper one.

@@ -202,6 +202,20 @@ Inflow Huf::storage(int cell, const Time& time, const Flow& flow) const {
   return total;
 }
 
+void Huf::storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const {
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const double HOLD = flow.HOLD[n];
+    if (flow.IBOUND[n] <= 0) continue;
+    double S = SCAP[n];
+    if (LTHUF[grid.layerOf(n)] != 0 && HOLD <= grid.topOf(n)) {
+      S = 0;
+      for (const Part& p : partsOf(n))
+        if (p.bottom < HOLD && HOLD <= p.top) S += p.SY * grid.areaOf(n);
+    }
+    change[n] = S / time.DELT;
+  }
+}
+
 // ---- Conductances ----
 
 namespace {

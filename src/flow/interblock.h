@@ -23,6 +23,16 @@ struct HarmonicMean {
   }
 };
 
+// What the harmonic mean changes with the transmissivity of the first cell, and with that of the other.
+struct HarmonicMeanChange {
+  const double* T;
+  double byFirst(int n, int m, double width, double Ln, double Lm) const {
+    const double sum = T[n] * Lm + T[m] * Ln;
+    return sum > 0 ? 2 * width * Ln * (T[m] / sum) * (T[m] / sum) : 0;
+  }
+  double byOther(int n, int m, double width, double Ln, double Lm) const { return byFirst(m, n, width, Lm, Ln); }
+};
+
 struct ArithmeticMean {
   const double* T;
   double operator()(int n, int m, double width, double Ln, double Lm) const {

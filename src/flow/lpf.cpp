@@ -450,6 +450,10 @@ Inflow Lpf::storage(int cell, const Time& time, const Flow& flow) const {
   return storageOf(*this, grid.layerOf(cell), time, flow)(cell % grid.plane());
 }
 
+void Lpf::storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const {
+  differentiateStorage([&](int k) { return storageOf(*this, k, time, flow); }, grid, flow, change);
+}
+
 Horizontal Lpf::transmissivity(int cell, const Flow& flow) const {
   const double b = saturatedThickness(cell, flow);
   const Horizontal K = *conductivity(cell);

@@ -51,6 +51,12 @@ struct Lpf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
+  void conductancesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
+                               FaceValues& change) const override;
+  void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
+  void storageByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Time& time,
+                          const Flow& flow, Cells<Real>& change) const override;
+  void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
 
   std::vector<double> thickness;  // saturated thickness of the layer at hand: room for SGWF1LPF1HCOND
   std::vector<double> conducted;  // and what its mean is taken of

@@ -65,21 +65,24 @@ class GroupFlows {
       : texts(texts), entries(entries), now(now), finder(entries.count, entries.keyOf) {}
 
   void add() {
-    for (const FlowGroup& group : now.obs.flowGroups) {
+    for (std::size_t g = 0; g < now.obs.flowGroups.size(); ++g) {
+      const FlowGroup& group = now.obs.flowGroups[g];
       if (group.boundary != texts.boundary) continue;
+      now.simulated.entries[g].resize(group.cells.size());
       for (int k = group.first; k < group.first + group.count; ++k)
-        if (const double weight = now.obs.list[k].when.weightOf(now.time.stepCount)) observe(group, k, weight);
+        if (const double weight = now.obs.list[k].when.weightOf(now.time.stepCount))
+          observe(group, k, weight, now.simulated.entries[g]);
     }
   }
 
  private:
-  void observe(const FlowGroup& group, int k, double weight) {
+  void observe(const FlowGroup& group, int k, double weight, std::vector<int>& found) {
     finder.startAnew();
     std::size_t inactive = 0;
     int reported = 0;
     double sum = 0;
     for (std::size_t c = 0; c < group.cells.size(); ++c) {
-      const int entry = find(group.cells[c].place, static_cast<int>(c) + 1, k);
+      const int entry = found[c] = find(group.cells[c].place, static_cast<int>(c) + 1, k);
       const int cell = entries.cellOf(entry);
       if (now.flow.IBOUND[cell] == 0) {
         ++inactive;

@@ -259,6 +259,6 @@ void addObservation(const Observation& o, Observations& obs) {
 }
 
 SimulatedValues::SimulatedValues(const Observations& obs)
-    : OBSSIM(obs.list.size()), omitted(obs.list.size()), changed(obs.heads.size()) {
+    : OBSSIM(obs.list.size()), omitted(obs.list.size()), changed(obs.heads.size()), entries(obs.flowGroups.size()) {
   for (const HeadObservation& o : obs.heads) weights.push_back(o.weights);
 }

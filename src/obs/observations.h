@@ -133,6 +133,8 @@ struct SimulatedValues {
   std::vector<bool> omitted;         // the model can't say: cells are dry
   std::vector<HeadWeights> weights;  // by head observation
   std::vector<bool> changed;         // these weights leave out neighbours that are dry
+  // By group of flows: the places of its cells in the list of their package, as they were found in this time step.
+  std::vector<std::vector<int>> entries;
   int omittedHeads = 0;
 };
 

@@ -11,7 +11,7 @@
 #include "state/space.h"
 #include "state/time.h"
 #include "state/inflow.h"
-#include "util/parameters.h"
+#include "util/parameterarrays.h"
 
 // What the packages have in common that act on the map: recharge, evapotranspiration, reservoirs. They have one value
 // for every spot, that is for every column and row, numbered as the cells of layer 1 are. Of the cells at a spot, one
@@ -120,6 +120,21 @@ void requireFinite(const ArealRates& package, std::span<const Real> rates, const
                    Units& units);
 
 void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, const BudgetSaving& saving, Units& units);
+
+// ---- Sensitivities ----
+
+// What the flows of a parameter change with its value, heads being what they are: on the right-hand side of the sensitivity
+// equation. They are proportional to the rate R, of which inflow(package, spot, h, R) makes a flow.
+template <class Package>
+void differentiate(const Package& package, const Parameters::Parameter& parameter, const Parameters& parameters,
+                   const Grid& grid, const Flow& flow, Cells<Real>& rightSide) {
+  if (parameter.PARINST < 1) return;
+  forFactors(parameter, 0, parameters, grid.plane(), [&](int spot, Real factor) {
+    const int cell = package.cell(spot, grid, flow.IBOUND);
+    const double h = flow.HNEW[cell];
+    if (flow.IBOUND[cell] > 0) rightSide[cell] -= inflow(package, spot, h, factor * grid.areaOf(spot)).at(h);
+  });
+}
 
 // ---- Evapotranspiration: EVT, ETS ----
 

@@ -46,18 +46,36 @@ void GWF1CHD6RPSS(Chd& chd, const Grid& grid, Parameters& parameters, Cells<int>
   }
 }
 
+namespace {
+
+void warnOfNoLength(const SpecifiedHead& s, std::string_view routine, const Grid& grid, Units& units) {
+  const Place p = grid.place(s.cell);
+  units.warn(units.LIST, "('FOR CHD CELL (',I3,',',I5,',',I5,'), START HEAD AND END HEAD DIFFER',/,"
+                         "' FOR A STRESS PERIOD OF ZERO LENGTH --',/,"
+                         "' USING ENDING HEAD AS CONSTANT HEAD (',A,')',/)"_f,
+             p.layer, p.row, p.column, routine);
+}
+
+}  // namespace
+
 void GWF1CHD6AD(const Chd& chd, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   const double fraction = time.partOfPeriod();
   for (const SpecifiedHead& s : chd.active) flow.HNEW[s.cell] = 0;
   for (const SpecifiedHead& s : chd.active) {
-    if (time.PERLEN[time.KPER] == 0 && s.start != s.end) {
-      const Place p = grid.place(s.cell);
-      units.warn(units.LIST, "('FOR CHD CELL (',I3,',',I5,',',I5,'), START HEAD AND END HEAD DIFFER',/,"
-                             "' FOR A STRESS PERIOD OF ZERO LENGTH --',/,"
-                             "' USING ENDING HEAD AS CONSTANT HEAD (GWF1CHD6AD)',/)"_f,
-                 p.layer, p.row, p.column);
-    }
+    if (time.PERLEN[time.KPER] == 0 && s.start != s.end) warnOfNoLength(s, "GWF1CHD6AD", grid, units);
     flow.HNEW[s.cell] += std::lerp(s.start, s.end, fraction);
     flow.HOLD[s.cell] = flow.HNEW[s.cell];
+  }
+}
+
+void SEN1CHD6FM(const Chd& chd, const Parameters::Parameter& parameter, const Grid& grid, const Time& time,
+                Cells<double>& SNEW, Units& units) {
+  for (const SpecifiedHead& s : chd.active) SNEW[s.cell] = 0;
+  if (parameter.PARTYP != texts.PARTYP || parameter.PARINST < 1) return;
+  const int first = parameter.firstOf(parameter.PARINST) - chd.PARBEG();
+  for (int n = first; n < first + parameter.perInstance(); ++n) {
+    const SpecifiedHead& s = chd.defined[n];
+    if (time.PERLEN[time.KPER] == 0 && s.start != s.end) warnOfNoLength(s, "SEN1CHD6FM", grid, units);
+    SNEW[s.cell] += std::lerp(s.start, s.end, time.partOfPeriod());
   }
 }

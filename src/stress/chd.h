@@ -19,3 +19,6 @@ void GWF1CHD6RPPA(Chd& chd, const Grid& grid, int ITERP, Parameters& parameters,
 // A cell that has once been listed stays a constant-head cell to the end of the pass.
 void GWF1CHD6RPSS(Chd& chd, const Grid& grid, Parameters& parameters, Cells<int>& IBOUND, Units& units);
 void GWF1CHD6AD(const Chd& chd, const Grid& grid, const Time& time, Flow& flow, Units& units);
+// What the specified heads change with the value of a parameter, be it one of theirs or not.
+void SEN1CHD6FM(const Chd& chd, const Parameters::Parameter& parameter, const Grid& grid, const Time& time,
+                Cells<double>& SNEW, Units& units);

@@ -43,3 +43,7 @@ void GWF1DRN6FM(const Drn& drn, Flow& flow) { formulate(drn, flow); }
 void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountFlows(drn, grid, time, flow, budget, units);
 }
+
+void SEN1DRN6FM(const Drn& drn, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+  differentiate(drn, parameter, flow, rightSide);
+}

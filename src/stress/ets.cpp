@@ -79,8 +79,8 @@ void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, const Cell
   }
 }
 
-Inflow inflow(const Ets& ets, int spot, double h) {
-  const double R = ets.ETSR[spot], S = ets.ETSS[spot], X = ets.ETSX[spot];
+Inflow inflow(const Ets& ets, int spot, double h, double R) {
+  const double S = ets.ETSS[spot], X = ets.ETSX[spot];
   if (h >= S) return {-R};
   if (S - h >= X) return {};
   // The segment from (x0, y0) to (x1, y1) that holds the depth, as fractions of X and R.
@@ -100,4 +100,9 @@ void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulate(ets, g
 
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountEvapotranspiration(ets, grid, time, flow, budget, units);
+}
+
+void SEN1ETS1FM(const Ets& ets, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
+                const Flow& flow, Cells<Real>& rightSide) {
+  differentiate(ets, parameter, parameters, grid, flow, rightSide);
 }

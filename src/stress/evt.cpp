@@ -50,8 +50,8 @@ void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, const Cell
   requireFinite(evt, evt.EVTR, grid, IBOUND, units);
 }
 
-Inflow inflow(const Evt& evt, int spot, double h) {
-  const double R = evt.EVTR[spot], S = evt.SURF[spot], X = evt.EXDP[spot];
+Inflow inflow(const Evt& evt, int spot, double h, double R) {
+  const double S = evt.SURF[spot], X = evt.EXDP[spot];
   if (h >= S) return {-R};
   if (S - h >= X) return {};
   return {-R, R / X, S};
@@ -66,4 +66,9 @@ void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, 
       evt.LAYER[spot] = flow.IBOUND[cell] != 0 ? grid.layerOf(cell) : 1;
     }
   accountEvapotranspiration(evt, grid, time, flow, budget, units);
+}
+
+void SEN1EVT6FM(const Evt& evt, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
+                const Flow& flow, Cells<Real>& rightSide) {
+  differentiate(evt, parameter, parameters, grid, flow, rightSide);
 }

@@ -39,3 +39,7 @@ void GWF1GHB6FM(const Ghb& ghb, Flow& flow) { formulate(ghb, flow); }
 void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountFlows(ghb, grid, time, flow, budget, units);
 }
+
+void SEN1GHB6FM(const Ghb& ghb, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+  differentiate(ghb, parameter, flow, rightSide);
+}

@@ -115,6 +115,7 @@ void activateParameter(Hfb& hfb, const Grid& grid, Parameters& parameters, Units
   for (int n = named.first; n <= named.last; ++n) {
     Hfb::Barrier b = hfb.defined[static_cast<std::size_t>(n - hfb.IHFBPARBEG())];
     b.HYDCHR *= named.B;
+    b.defined = n;
     hfb.active.push_back(b);
     if (!hfb.NOPRINT) printActive(b, static_cast<int>(hfb.active.size()), grid, units);
   }
@@ -138,16 +139,20 @@ double thickness(int n, const FlowPackage& flowPackage, const Grid& grid, const 
   return (flowPackage.LAYFLOWTYPE(grid.layerOf(n)) ? std::min(flow.HNEW[n], TOP) : TOP) - BOT;
 }
 
-// C = C·B/(C + B), where the barrier conducts B = HYDCHR · mean thickness · width of the face.
+// What a barrier conducts per unit of HYDCHR: mean thickness of the water × width of the face.
+double barrierArea(const Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow) {
+  const Place at = grid.place(barrier.cell);
+  const double width = barrier.inRow ? grid.DELC[at.row] : grid.DELR[at.column];
+  const double b = (thickness(barrier.cell, flowPackage, grid, flow) +
+                    thickness(barrier.other(grid), flowPackage, grid, flow)) / 2;
+  return b * width;
+}
+
+// C = C·B/(C + B), where the barrier conducts B.
 void putIn(Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, Flow& flow) {
   Real& C = barrier.inRow ? flow.CONDROW[barrier.cell] : flow.CONDCOL[barrier.cell];
   if (C == 0) return;
-  const Place at = grid.place(barrier.cell);
-  const int next = barrier.cell + (barrier.inRow ? 1 : grid.NCOL);
-  const double width = barrier.inRow ? grid.DELC[at.row] : grid.DELR[at.column];
-  const double b =
-      (thickness(barrier.cell, flowPackage, grid, flow) + thickness(next, flowPackage, grid, flow)) / 2;
-  const double B = std::max(0.0, barrier.HYDCHR * b * width);
+  const double B = std::max(0.0, barrier.HYDCHR * barrierArea(barrier, flowPackage, grid, flow));
   barrier.conductance = C;
   C = C * B / (C + B);
 }
@@ -198,4 +203,53 @@ void GWF1HFB6RPPA(Hfb& hfb, const FlowPackage* flowPackage, const Grid& grid, in
 void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, Flow& flow) {
   for (Hfb::Barrier& b : hfb.active)
     if (flowPackage.rebuiltConductances(grid.layerOf(b.cell))) putIn(b, flowPackage, grid, flow);
+}
+
+// ---- Sensitivities ----
+
+namespace {
+
+// A change dC of the face without the barrier, and dB of the barrier, seen from outside.
+double inSeries(double C, double B, double dC, double dB) {
+  const double whole = C + B;
+  return whole > 0 ? (B / whole) * (B / whole) * dC + (C / whole) * (C / whole) * dB : 0;
+}
+
+// Calls work(barrier, face, C, B, area) for barriers between two cells of the model, in the order they were put in.
+template <class Work>
+void forBarriers(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow, Work work) {
+  for (const Hfb::Barrier& b : hfb.active) {
+    if (flow.IBOUND[b.cell] == 0 || flow.IBOUND[b.other(grid)] == 0) continue;
+    const double area = std::max(0.0, barrierArea(b, flowPackage, grid, flow));
+    work(b, b.inRow ? Face::Right : Face::Front, b.conductance, std::max(0.0, b.HYDCHR * area), area);
+  }
+}
+
+}  // namespace
+
+void differentiateBarriers(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage,
+                           const Grid& grid, const Flow& flow, FaceValues& byParameter) {
+  const bool own = parameter.PARTYP == "HFB" && parameter.PARINST != 0;
+  forBarriers(hfb, flowPackage, grid, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double area) {
+    double dB = 0;
+    if (own && parameter.first <= b.defined && b.defined <= parameter.last)
+      dB = hfb.defined[static_cast<std::size_t>(b.defined - hfb.IHFBPARBEG())].HYDCHR * area;
+    Real& change = byParameter[face][b.cell];
+    change = inSeries(C, B, change, dB);
+  });
+}
+
+void differentiateBarriersByHead(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow,
+                                 ConductanceChanges& changes) {
+  forBarriers(hfb, flowPackage, grid, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double) {
+    const Place at = grid.place(b.cell);
+    const double width = b.inRow ? grid.DELC[at.row] : grid.DELR[at.column];
+    const auto withHeadOf = [&](int cell) {
+      const bool follows = flowPackage.LAYFLOWTYPE(at.layer) && flow.HNEW[cell] < grid.topOf(cell);
+      return follows ? b.HYDCHR * width / 2 : 0;
+    };
+    Real &first = changes.byHead[face][b.cell], &other = changes.byOtherHead[face][b.cell];
+    first = inSeries(C, B, first, withHeadOf(b.cell));
+    other = inSeries(C, B, other, withHeadOf(b.other(grid)));
+  });
 }

@@ -2,7 +2,7 @@
 #include <memory>
 #include <vector>
 
-#include "flow/flowpackage.h"
+#include "flow/derivatives.h"
 #include "records/units.h"
 #include "state/flow.h"
 #include "state/grid.h"
@@ -18,6 +18,9 @@ struct Hfb {
     bool inRow;            // the other cell is the next one in the row, else the next one in the column
     Real HYDCHR;           // conductivity of the barrier over its thickness, 1/time
     Real conductance = 0;  // of the face without the barrier, when it was put in last
+    int defined = 0;       // number of the parameter's entry that it comes from
+
+    int other(const Grid& grid) const { return cell + (inRow ? 1 : grid.NCOL); }
   };
 
   explicit Hfb(int IN) : IN(IN) {}
@@ -44,3 +47,9 @@ void GWF1HFB6RPPA(Hfb& hfb, const FlowPackage* flowPackage, const Grid& grid, in
                   Flow& flow, Units& units);
 // Puts in those whose faces have new conductances in this iteration.
 void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, Flow& flow);
+// What conductances change with a parameter, be it one of barriers or not; and with heads. What the flow package says comes
+// in, as if there were no barriers.
+void differentiateBarriers(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage,
+                           const Grid& grid, const Flow& flow, FaceValues& byParameter);
+void differentiateBarriersByHead(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow,
+                                 ConductanceChanges& changes);

@@ -46,7 +46,7 @@ void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, const Cell
   requireFinite(rch, rch.RECH, grid, IBOUND, units);
 }
 
-Inflow inflow(const Rch& rch, int spot, double) { return {.rate = rch.RECH[spot]}; }
+Inflow inflow(const Rch&, int, double, double R) { return {.rate = R}; }
 
 void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow) { formulate(rch, grid, flow); }
 
@@ -58,4 +58,9 @@ void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, 
   const Rates rates = findFlows(rch, grid, flow);
   saveFlows(rch, grid, time, budget.saving, units);
   budget.add(texts.BUDNAM, rates, time.DELT);
+}
+
+void SEN1RCH6FM(const Rch& rch, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
+                const Flow& flow, Cells<Real>& rightSide) {
+  differentiate(rch, parameter, parameters, grid, flow, rightSide);
 }

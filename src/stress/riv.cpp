@@ -41,3 +41,7 @@ void GWF1RIV6FM(const Riv& riv, Flow& flow) { formulate(riv, flow); }
 void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountFlows(riv, grid, time, flow, budget, units);
 }
+
+void SEN1RIV6FM(const Riv& riv, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+  differentiate(riv, parameter, flow, rightSide);
+}

@@ -126,6 +126,7 @@ void activateReaches(Str& str, bool print, const Grid& grid, Parameters& paramet
     r.conductance *= named.B;
     if (print) printReach(r, grid.place(r.cell), units.LIST, units);
     str.active.push_back(r);
+    str.named.push_back(n - str.PARBEG());
   }
 }
 
@@ -250,6 +251,7 @@ void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& uni
   }
 
   str.active.clear();
+  str.named.clear();
   str.order.clear();
   if (named) {
     parameters.deactivate(texts.PARTYP);
@@ -449,4 +451,17 @@ void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, 
   budget.add(texts.BUDNAM, rates, time.DELT);
   if (budget.saving.ICBCFL != 0 && str.OUTUNIT > 0) saveOutflows(str, grid, time, flow, units);
   if (budget.saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
+}
+
+// The water that a stream carries, and its stage, are those of the last iteration. A reach that loses all of its water
+// loses no more with a better bed.
+void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
+    const int source = str.sourceOf(n, parameter);
+    if (source < 0) continue;
+    const StreamReach& r = str.active[n];
+    if (flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;
+    const double h = flow.HNEW[r.cell];
+    rightSide[r.cell] -= throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
+  }
 }

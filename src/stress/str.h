@@ -62,3 +62,4 @@ void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& uni
 void GWF1STR6FM(Str& str, Flow& flow);
 void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, int& NOTICECOUNT,
                 Units& units);
+void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);

@@ -48,9 +48,18 @@ struct ListPackage {
   bool NOPRINT = false;  // lists are not shown in the listing
   std::vector<std::string> AUXNAMES;  // upper case, at most 16 characters
   int NNONPAR = 0;       // entries in force that belong to no parameter; the next period can use them again
+  std::vector<int> named;  // of the others, which stand behind them: the place of each among those of parameters
 
   int PARBEG() const { return MXACT + 1; }  // number of the first entry of a parameter
   int MXLIST() const { return MXACT + NPARENTRIES; }
+
+  // The place among the entries of parameters from which entry n in force comes, when this parameter put it to use; else -1.
+  int sourceOf(int n, const Parameters::Parameter& p) const {
+    const int i = n - NNONPAR;
+    if (p.PARTYP != texts.PARTYP || p.PARINST < 1 || i < 0 || i >= static_cast<int>(named.size())) return -1;
+    const int source = named[static_cast<std::size_t>(i)], first = p.firstOf(p.PARINST) - PARBEG();
+    return source >= first && source < first + p.perInstance() ? source : -1;
+  }
 };
 
 // Entries, and beside them a value for each auxiliary name.
@@ -161,6 +170,7 @@ void putToUse(StressList<Entry>& list, const ActiveEntries& named, const Grid& g
     Entry entry = list.defined[n];
     for (int field = texts.ISCALE1; field <= texts.ISCALE2; ++field) entry.*Entry::VALUES[field - 4] *= named.B;
     list.active.add(entry, list.defined.aux(n));
+    list.named.push_back(n);
     if (!list.NOPRINT) printEntry(list.active, list.active.size() - 1, grid, units);
   }
 }
@@ -171,6 +181,7 @@ template <class Entry, class Read, class Activate>
 void readPeriod(StressList<Entry>& list, Parameters& parameters, Units& units, Read read, Activate activate) {
   const PeriodRecord record = readPeriodRecord(list, units);
   list.active.keep(record.ITMP < 0 ? list.NNONPAR : 0);
+  list.named.clear();
   if (record.ITMP > 0) read(record.ITMP);
   parameters.deactivate(list.texts.PARTYP);
   for (int n = 0; n < record.NPACT; ++n) activate();
@@ -237,4 +248,20 @@ void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, c
   Rates rates;
   for (const Entry& e : list.active) rates.add(e.flow);
   budget.add(list.texts.BUDNAM, rates, time.DELT);
+}
+
+// ---- Sensitivities ----
+
+// What the flows of a parameter's entries change with its value, heads being what they are: on the right-hand side of the
+// sensitivity equation. The entries of a parameter are per unit of its value, and so are their flows.
+template <class Entry>
+void differentiate(const StressList<Entry>& list, const Parameters::Parameter& parameter, const Flow& flow,
+                   Cells<Real>& rightSide) {
+  if (parameter.PARINST < 1) return;
+  const int first = parameter.firstOf(parameter.PARINST) - list.PARBEG();
+  for (int n = first; n < first + parameter.perInstance(); ++n) {
+    const Entry& e = list.defined[n];
+    const double h = flow.HNEW[e.cell];
+    if (flow.IBOUND[e.cell] > 0) rightSide[e.cell] -= inflow(e, h).at(h);
+  }
 }

@@ -59,3 +59,7 @@ void GWF1WEL6FM(const Wel& wel, Flow& flow) { formulate(wel, flow); }
 void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountFlows(wel, grid, time, flow, budget, units);
 }
+
+void SEN1WEL6FM(const Wel& wel, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+  differentiate(wel, parameter, flow, rightSide);
+}

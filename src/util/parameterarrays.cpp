@@ -213,24 +213,11 @@ long timesListed(const Cluster& c, int zone) { return std::count(c.zones.begin()
 }  // namespace
 
 long UPARARRADD(std::span<Real> A, const Parameter& parameter, int layer, const Parameters& parameters) {
-  int first = parameter.first, last = parameter.last;
-  if (parameter.NUMINST > 1) {
-    first = parameter.firstOf(parameter.PARINST);
-    last = first + parameter.perInstance() - 1;
-  }
   long additions = 0;
-  for (int n = first; n <= last; ++n) {
-    const Cluster& c = parameters.PARCLUSTER[n];
-    if (c.layer != layer) continue;
-    const Real* M = c.multiplier ? parameters.MULTARRAY[c.multiplier].values.data() : nullptr;
-    const int* Z = c.zone ? parameters.ZONEARRAY[c.zone].values.data() : nullptr;
-    for (std::size_t i = 0; i < A.size(); ++i) {
-      const Real term = M ? parameter.B * M[i] : parameter.B;
-      const long times = Z ? timesListed(c, Z[i]) : 1;
-      for (long t = 0; t < times; ++t) A[i] += term;
-      additions += times;
-    }
-  }
+  forFactors(parameter, layer, parameters, static_cast<int>(A.size()), [&](int spot, Real factor) {
+    A[spot] += parameter.B * factor;
+    ++additions;
+  });
   return additions;
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <span>
 #include <string>
 #include <string_view>
@@ -23,6 +24,28 @@ Parameters::Parameter& UPARHUFRP(int IN, int IOUT, std::span<const std::string> 
 // package's own first record.
 int UPARARRCOUNT(int IN, int IOUT, std::string& line, Units& units);
 void printParameterCount(int NP, int IOUT, Units& units);  // for packages that give it in a record of their own
+
+// Calls work(spot, factor) for the columns and rows of a layer (0 for packages without layers) where a parameter applies,
+// with what its value is multiplied by there; of a parameter with several instances, for the active one. A spot can come
+// several times: its factors add.
+template <class Work>
+void forFactors(const Parameters::Parameter& parameter, int layer, const Parameters& parameters, int plane, Work work) {
+  int first = parameter.first, last = parameter.last;
+  if (parameter.NUMINST > 1) {
+    first = parameter.firstOf(parameter.PARINST);
+    last = first + parameter.perInstance() - 1;
+  }
+  for (int n = first; n <= last; ++n) {
+    const Parameters::Cluster& c = parameters.PARCLUSTER[n];
+    if (c.layer != layer) continue;
+    const Real* M = c.multiplier ? parameters.MULTARRAY[c.multiplier].values.data() : nullptr;
+    const int* Z = c.zone ? parameters.ZONEARRAY[c.zone].values.data() : nullptr;
+    for (int i = 0; i < plane; ++i) {
+      const auto times = Z ? std::ranges::count(c.zones, Z[i]) : 1;  // a zone that is listed twice counts twice
+      for (auto t = times; t > 0; --t) work(i, M ? M[i] : Real(1));
+    }
+  }
+}
 
 // Adds B × multiplier array to the cells of A that the parameter's clusters name in the layer (0 for packages without
 // layers); of a parameter with several instances, the clusters of the active one. Returns the number of additions.

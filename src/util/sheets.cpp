@@ -26,9 +26,13 @@ void save(const SheetFile& file, const Sheet& s, std::span<const T> values, cons
 }  // namespace
 
 void printSheet(int code, const Sheet& s, std::span<const Real> values, const Time& time, Units& units) {
+  printSheet(units.LIST, code, s, values, time, units);
+}
+
+void printSheet(int IOUT, int code, const Sheet& s, std::span<const Real> values, const Time& time, Units& units) {
   const auto print = code < 0 ? UPRINT2DSTRIP : UPRINT2DREAL;
   const int layout = code < 0 ? -std::max(code, -99) : code;  // beyond the last one they are all the same
-  print(values, s.TEXT, time.KSTP, time.KPER, s.columns, s.rows, s.number, layout, units.LIST, units);
+  print(values, s.TEXT, time.KSTP, time.KPER, s.columns, s.rows, s.number, layout, IOUT, units);
 }
 
 void saveSheet(const SheetFile& file, const Sheet& sheet, std::span<const float> values, const Time& time, Units& units) {

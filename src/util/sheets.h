@@ -19,7 +19,8 @@ struct Sheet {
   int columns, rows, number;
 };
 
-// Shows one in the listing; a print code below 0 chooses strips.
+// Shows one in the listing, or in another file; a print code below 0 chooses strips.
+void printSheet(int IOUT, int code, const Sheet& sheet, std::span<const Real> values, const Time& time, Units& units);
 void printSheet(int code, const Sheet& sheet, std::span<const Real> values, const Time& time, Units& units);
 
 void saveSheet(const SheetFile& file, const Sheet& sheet, std::span<const float> values, const Time& time, Units& units);

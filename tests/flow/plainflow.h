@@ -26,4 +26,7 @@ struct PlainFlow : FlowPackage {
   std::optional<double> primaryStorage(int) const override { return S1; }
   std::optional<double> specificYield(int) const override { return SY; }
   bool canBecomeWet(int) const override { return wettable; }
+  void storageByOldHead(const Time& time, const Flow&, Cells<Real>& change) const override {
+    change.fill(S1.value_or(0) / time.DELT);
+  }
 };

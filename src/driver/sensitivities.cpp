@@ -1,0 +1,140 @@
+// What the heads of a time step change with the value of each parameter, and with them what is observed.
+
+#include "driver/phases.h"
+#include "driver/sensitivityoutput.h"
+#include "obs/observations.h"
+#include "sen/equation.h"
+#include "sen/sen.h"
+#include "stress/chd.h"
+#include "stress/drn.h"
+#include "stress/drt.h"
+#include "stress/ets.h"
+#include "stress/evt.h"
+#include "stress/ghb.h"
+#include "stress/hfb.h"
+#include "stress/rch.h"
+#include "stress/riv.h"
+#include "stress/str.h"
+#include "stress/wel.h"
+
+void startSensitivities(Run& r) {
+  if (!r.sen || !r.sen->computes()) return;
+  r.pass->sensitivities = std::make_unique<HeadSensitivities>(*r.sen, r.grid, r.time, r.units);
+  r.sen->OBSSENS = ObservationSensitivities(r.sen->NPE(), r.observations ? r.observations->ND() : 0);
+}
+
+namespace {
+
+using Parameter = Parameters::Parameter;
+
+void differentiateByHeads(Run& r) {
+  Pass& p = *r.pass;
+  HeadSensitivities& s = *p.sensitivities;
+  differentiateByHeads(*p.flowPackage, p.time, p.flow, s);
+  if (p.hfb && s.thicknessFollows) differentiateBarriersByHead(*p.hfb, *p.flowPackage, r.grid, p.flow, s.changes);
+}
+
+// What flows change with the value of the parameter while all heads stay.
+void differentiate(Run& r, const Parameter& parameter, Cells<Real>& rightSide) {
+  Pass& p = *r.pass;
+  const Parameters& parameters = r.parameters;
+  const std::string& type = parameter.PARTYP;
+  if (p.ghb && type == "GHB") SEN1GHB6FM(*p.ghb, parameter, p.flow, rightSide);
+  if (p.drn && type == "DRN") SEN1DRN6FM(*p.drn, parameter, p.flow, rightSide);
+  if (p.riv && type == "RIV") SEN1RIV6FM(*p.riv, parameter, p.flow, rightSide);
+  if (p.str && type == "STR") SEN1STR6FM(*p.str, parameter, p.flow, rightSide);
+  if (p.wel && type == "Q") SEN1WEL6FM(*p.wel, parameter, p.flow, rightSide);
+  if (p.rch && type == "RCH") SEN1RCH6FM(*p.rch, parameter, parameters, r.grid, p.flow, rightSide);
+  if (p.evt && type == "EVT") SEN1EVT6FM(*p.evt, parameter, parameters, r.grid, p.flow, rightSide);
+  if (p.ets && type == "ETS") SEN1ETS1FM(*p.ets, parameter, parameters, r.grid, p.flow, rightSide);
+  if (p.drt && type == "DRT") SEN1DRT1FM(*p.drt, parameter, p.flow, rightSide);
+
+  FaceValues& byParameter = p.sensitivities->changes.byParameter;
+  byParameter.clear();
+  p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
+  if (p.hfb) differentiateBarriers(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
+  addConductanceChanges(byParameter, *p.flowPackage, p.flow, rightSide);
+  if (p.time.steady()) return;
+  Cells<Real> released = r.grid.cells<Real>();
+  p.flowPackage->storageByParameter(parameter, parameters, p.time, p.flow, released);
+  for (int n = 0; n < r.grid.nodes(); ++n) rightSide[n] -= released[n];
+}
+
+// Cells that have no head have no sensitivity: should they become wet again, they begin with that.
+void forgetDryCells(const Flow& flow, Cells<double>& SNEW) {
+  for (int n = 0; n < SNEW.size(); ++n)
+    if (flow.IBOUND[n] == 0) SNEW[n] = 0;
+}
+
+struct Solution {
+  bool converged = false;
+  bool equationPresent = true;  // false when there is nothing that could change the heads
+};
+
+Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
+  Pass& p = *r.pass;
+  HeadSensitivities& s = *p.sensitivities;
+  const bool followsHeads = s.thicknessFollows || s.headsLimited || p.drt;
+  const int MXITER = r.solvers.front()->MXITER;
+  const double relaxed = r.sen->SENSCONVMULT;
+  for (int KITER = 1; KITER <= MXITER; ++KITER) {
+    if (KITER == 1 || followsHeads) p.flow.RIGHTSIDE = fixed;
+    if (followsHeads) addHeadChanges(s, *p.flowPackage, p.flow, p.flow.RIGHTSIDE);
+    if (p.drt) returnWithHeads(*p.drt, s.SNEW, p.flow, p.flow.RIGHTSIDE);
+    if (!UZEROCHECK(p.flow.RIGHTSIDE, s.SNEW)) return {.converged = true, .equationPresent = false};
+    bool closed = false;
+    for (Solver* solver : r.solvers) {
+      const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, listed.HCLOSES * relaxed, listed.RCLOSES * relaxed, 3};
+      const Solved solved = solver->solve(request, r.grid, p.time, p.flow, r.units);
+      if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
+      closed = solved == Solved::Closed;
+    }
+    if (closed) return {.converged = true};
+  }
+  return {};
+}
+
+void announce(const Run& r, const Parameter& parameter) {
+  const std::string name = nameColumns(parameter.PARNAM);
+  UPROGRESS("SOLVING PARAMETER SENSITIVITY FOR ", name, r.units);
+  if (r.names.SHOWPROGFLAG)
+    r.units.write(0, "('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,A,' Sensitivity')"_f, r.pass->time.KPER,
+                  r.pass->time.KSTP, name);
+}
+
+void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
+  Pass& p = *r.pass;
+  const Sen& sen = *r.sen;
+  HeadSensitivities& s = *p.sensitivities;
+  const int i = sen.IESTLIST[IP];
+  const Parameter& parameter = r.parameters.table[i];
+  announce(r, parameter);
+
+  s.take(sen, IP, r.units);
+  forgetDryCells(p.flow, s.SNEW);
+  fixed.fill(0);
+  if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
+  if (p.chd) SEN1CHD6FM(*p.chd, parameter, r.grid, p.time, s.SNEW, r.units);
+  differentiate(r, parameter, fixed);
+  const Solution solution = solve(r, sen.list[i], fixed);
+  if (!solution.converged) {
+    s.allConverged = false;
+    SSEN1BAS6NCWARN(r, &parameter);
+    if (!sen.estimates)
+      UERRSTOP(r.units, "The sensitivities to parameter " + parameter.PARNAM + " did not converge.\n");
+  }
+  SEN1BAS6BD(sen, IP, r.grid, p.time, p.flow, s, r.units);
+  if (!sen.estimates) SEN1BAS6OT(r, IP, solution.equationPresent);
+  observeSensitivities(r, IP);
+  s.store(sen, IP, r.units);
+}
+
+}  // namespace
+
+void solveSensitivities(Run& r) {
+  if (!r.pass->sensitivities) return;
+  differentiateByHeads(r);
+  Cells<Real> fixed = r.grid.cells<Real>();
+  for (int IP = 0; IP < r.sen->NPE(); ++IP) findSensitivities(r, IP, fixed);
+  UERRCHECK(r.units);
+}

@@ -1,0 +1,163 @@
+// What conductances and storage change with parameters and heads, for sensitivities.
+
+#include <algorithm>
+
+#include "flow/flowterms.h"
+#include "flow/interblock.h"
+#include "flow/lpf.h"
+#include "util/parameterarrays.h"
+
+namespace {
+
+using Plane = std::vector<double>;
+
+// What the parameter's value is multiplied by in the cells of a layer; empty when it has no cluster there.
+Plane factorsIn(int k, const Parameters::Parameter& p, const Parameters& parameters, const Grid& grid) {
+  Plane F;
+  forFactors(p, k, parameters, grid.plane(), [&](int t, Real factor) {
+    F.resize(static_cast<std::size_t>(grid.plane()));
+    F[t] += factor;
+  });
+  return F;
+}
+
+// The water in the cells of a layer.
+struct Saturated {
+  Saturated(const Lpf& lpf, int k, const Flow& flow)
+      : TOP(lpf.grid.top(k).data()), BOT(lpf.grid.bottom(k).data()), HNEW(flow.HNEW.layer(k).data()),
+        IBOUND(flow.IBOUND.layer(k).data()), convertible(lpf.LAYTYP[k] != 0) {}
+  bool hasWaterTable(int t) const { return convertible && IBOUND[t] != 0 && HNEW[t] < TOP[t]; }
+  double thickness(int t) const {  // 0 in cells without flow
+    return IBOUND[t] == 0 ? 0 : (hasWaterTable(t) ? HNEW[t] : TOP[t]) - BOT[t];
+  }
+  const Real *TOP, *BOT;
+  const double* HNEW;
+  const int* IBOUND;
+  bool convertible;
+};
+
+// Transmissivities of a layer and their changes.
+struct Transmissivity {
+  Plane T, dT;
+  explicit Transmissivity(int plane) : T(static_cast<std::size_t>(plane)), dT(T) {}
+  double first(int n, int m, double width, double Ln, double Lm) const {
+    return dT[n] == 0 ? 0 : HarmonicMeanChange{T.data()}.byFirst(n, m, width, Ln, Lm) * dT[n];
+  }
+  double other(int n, int m, double width, double Ln, double Lm) const {
+    return dT[m] == 0 ? 0 : HarmonicMeanChange{T.data()}.byOther(n, m, width, Ln, Lm) * dT[m];
+  }
+};
+
+double anisotropy(const Lpf& lpf, int k, int t) { return lpf.CHANI[k] > 0 ? lpf.CHANI[k] : lpf.HANI[k][t]; }
+
+void differentiateHorizontal(const Lpf& lpf, int k, const std::string& type, const Plane& F, const Flow& flow,
+                             FaceValues& change) {
+  const Grid& grid = lpf.grid;
+  const Saturated water(lpf, k, flow);
+  Transmissivity rows(grid.plane()), columns(grid.plane());
+  for (int t = 0; t < grid.plane(); ++t) {
+    const double b = water.thickness(t), A = anisotropy(lpf, k, t), K = std::max(0.0, double{lpf.HK[k][t]});
+    rows.T[t] = K * b;
+    columns.T[t] = K * b * A;
+    rows.dT[t] = type == "HK" ? F[t] * b : 0;
+    columns.dT[t] = type == "HK" ? F[t] * b * A : F[t] * b * K;
+  }
+  const auto sum = [](const Transmissivity& T) {
+    return [&T](int n, int m, double width, double Ln, double Lm) {
+      return T.first(n, m, width, Ln, Lm) + T.other(n, m, width, Ln, Lm);
+    };
+  };
+  if (type == "HK") conductAlongRows(sum(rows), grid, change[Face::Right].layer(k));
+  conductAlongColumns(sum(columns), 1, grid, change[Face::Front].layer(k));
+}
+
+// Conductance is area over resistance, which changes by `resistance` × area.
+void addResistance(double resistance, int upper, const Grid& grid, const Flow& flow, FaceValues& change) {
+  const double C = flow.CONDVERT[upper];
+  change[Face::Lower][upper] -= C * C * resistance / grid.areaOf(upper);
+}
+
+void differentiateVertical(const Lpf& lpf, int k, const std::string& type, const Plane& F, const Flow& flow,
+                           FaceValues& change) {
+  const Grid& grid = lpf.grid;
+  const Saturated water(lpf, k, flow);
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+    if (F[t] == 0 || flow.IBOUND[n] == 0) continue;
+    if (type == "VKCB") {
+      const double bed = double{grid.bottom(k)[t]} - grid.bedBottom(k)[t], K = lpf.VKCB[k][t];
+      if (K > 0) addResistance(-bed * F[t] / (K * K), n, grid, flow, change);
+      continue;
+    }
+    const double HK = lpf.HK[k][t], VKA = lpf.VKA[k][t];
+    if (VKA <= 0 || HK <= 0) continue;
+    const double resistivity = type == "VK" ? -F[t] / (VKA * VKA) : type == "VANI" ? F[t] / HK : -F[t] * VKA / (HK * HK);
+    addResistance(water.thickness(t) / 2 * resistivity, n, grid, flow, change);
+    // The upper half of a cell with a water table resists nothing.
+    if (k > 1 && !water.hasWaterTable(t))
+      addResistance(water.thickness(t) / 2 * resistivity, n - grid.plane(), grid, flow, change);
+  }
+}
+
+}  // namespace
+
+void Lpf::conductancesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
+                                  FaceValues& change) const {
+  const std::string& type = p.PARTYP;
+  const bool horizontal = type == "HK" || type == "HANI";
+  if (!horizontal && type != "VK" && type != "VANI" && type != "VKCB") return;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const Plane F = factorsIn(k, p, parameters, grid);
+    if (F.empty()) continue;
+    if (horizontal) differentiateHorizontal(*this, k, type, F, flow, change);
+    if (!horizontal || (type == "HK" && LAYVKA[k] != 0)) differentiateVertical(*this, k, type, F, flow, change);
+  }
+}
+
+void Lpf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const {
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (LAYTYP[k] == 0) continue;
+    const Saturated water(*this, k, flow);
+    Transmissivity rows(grid.plane()), columns(grid.plane());
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      const double b = water.thickness(t), K = std::max(0.0, double{HK[k][t]}), A = anisotropy(*this, k, t);
+      rows.T[t] = K * b;
+      columns.T[t] = K * b * A;
+      if (!water.hasWaterTable(t)) continue;
+      rows.dT[t] = K;
+      columns.dT[t] = K * A;
+      const double VK = *verticalConductivity(n);
+      if (VK > 0) addResistance(0.5 / VK, n, grid, flow, first);
+    }
+    const auto byFirst = [](const Transmissivity& T) {
+      return [&T](int n, int m, double width, double Ln, double Lm) { return T.first(n, m, width, Ln, Lm); };
+    };
+    const auto byOther = [](const Transmissivity& T) {
+      return [&T](int n, int m, double width, double Ln, double Lm) { return T.other(n, m, width, Ln, Lm); };
+    };
+    conductAlongRows(byFirst(rows), grid, first[Face::Right].layer(k));
+    conductAlongRows(byOther(rows), grid, other[Face::Right].layer(k));
+    conductAlongColumns(byFirst(columns), 1, grid, first[Face::Front].layer(k));
+    conductAlongColumns(byOther(columns), 1, grid, other[Face::Front].layer(k));
+  }
+}
+
+// The storage that there would be if the parameter alone gave the coefficients, each per unit of its value.
+void Lpf::storageByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Time& time,
+                             const Flow& flow, Cells<Real>& change) const {
+  if (time.steady() || (p.PARTYP != "SS" && p.PARTYP != "SY")) return;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (p.PARTYP == "SY" && LAYTYP[k] == 0) continue;
+    const Plane F = factorsIn(k, p, parameters, grid);
+    if (F.empty()) continue;
+    std::vector<Real> S(F.size()), none(F.size());
+    const auto TOP = grid.top(k), BOT = grid.bottom(k);
+    for (int t = 0; t < grid.plane(); ++t) {
+      const double height = p.PARTYP == "SS" ? double{TOP[t]} - BOT[t] : 1;
+      S[t] = F[t] * height * grid.areaOf(t);
+    }
+    const LayerStorage storage = p.PARTYP == "SS" ? LayerStorage(S, none, headLimitedByTop(k), k, grid, time, flow)
+                                                  : LayerStorage(none, S, true, k, grid, time, flow);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
+      if (flow.IBOUND[n] > 0 && F[t] != 0) change[n] = storage(t).at(flow.HNEW[n]);
+  }
+}

@@ -1,0 +1,71 @@
+#include "obs/sensitivities.h"
+
+#include <algorithm>
+
+#include "obs/hob.h"
+
+void OBS1BAS6HDR(const SensitivityStep& now) {
+  const int step = now.time.stepCount;
+  for (int k = 0; k < now.obs.NH; ++k) {
+    const HeadObservation& o = now.obs.heads[k];
+    const ObservationTime& when = now.obs.list[k].when;
+    if (const double weight = when.weightOf(step))
+      now.add(k, weight * valueAt(o, now.simulated.weights[k], now.SNEW, now.grid));
+    if (o.reference < 0) continue;
+    if (step == std::max(when.lastStep(), now.obs.list[o.reference].when.lastStep()))
+      now.OBSSENS(now.IP, k) -= now.OBSSENS(now.IP, o.reference);
+  }
+}
+
+// ---- Flows through the entries of a list ----
+
+namespace {
+
+// Adds the flows of all groups of a boundary. change(entry, h, s) tells what the flow into a cell changes, whose head h
+// changes by s.
+template <class Entries, class Change>
+void addChanges(BoundaryKind boundary, const Entries& entries, const SensitivityStep& now, Change change) {
+  for (std::size_t g = 0; g < now.obs.flowGroups.size(); ++g) {
+    const FlowGroup& group = now.obs.flowGroups[g];
+    if (group.boundary != boundary) continue;
+    for (int k = group.first; k < group.first + group.count; ++k) {
+      const double weight = now.obs.list[k].when.weightOf(now.time.stepCount);
+      if (weight == 0) continue;
+      double sum = 0;
+      for (std::size_t c = 0; c < group.cells.size(); ++c) {
+        const int entry = now.simulated.entries[g][c], cell = entries[entry].cell;
+        if (now.flow.IBOUND[cell] > 0) sum += group.cells[c].factor * change(entry, now.flow.HNEW[cell], now.SNEW[cell]);
+      }
+      now.add(k, weight * sum);
+    }
+  }
+}
+
+// For the packages whose entries stand in a StressList. A flow is proportional to the conductance, and that to the value
+// of its parameter.
+template <class Entry>
+void addChanges(BoundaryKind boundary, const StressList<Entry>& list, const SensitivityStep& now) {
+  addChanges(boundary, list.active, now, [&](int n, double h, double s) {
+    const int source = list.sourceOf(n, *now.sought.parameter);
+    return (source < 0 ? 0 : inflow(list.defined[source], h).at(h)) - inflow(list.active[n], h).slope * s;
+  });
+}
+
+}  // namespace
+
+void OBS1DRN6DR(const Drn& drn, const SensitivityStep& now) { addChanges(BoundaryKind::Drain, drn, now); }
+void OBS1RIV6DR(const Riv& riv, const SensitivityStep& now) { addChanges(BoundaryKind::River, riv, now); }
+void OBS1GHB6DR(const Ghb& ghb, const SensitivityStep& now) { addChanges(BoundaryKind::GeneralHead, ghb, now); }
+void OBS1DRT1DR(const Drt& drt, const SensitivityStep& now) { addChanges(BoundaryKind::ReturnDrain, drt, now); }
+
+// The stage stays as it was routed last.
+void OBS1STR6DR(const Str& str, const SensitivityStep& now) {
+  addChanges(BoundaryKind::Stream, str.active, now, [&](int n, double h, double s) {
+    const StreamReach& r = str.active[n];
+    if (r.inflow <= 0 && r.leakage >= 0) return 0.;
+    const double stage = r.inflow > 0 ? r.stage : r.top;
+    const int source = str.sourceOf(n, *now.sought.parameter);
+    return (source < 0 ? 0 : throughBed(str.defined[source].conductance, stage, r.bottom, h).at(h)) -
+           throughBed(r.conductance, stage, r.bottom, h).slope * s;
+  });
+}
