@@ -73,6 +73,33 @@ void printSums(const Pes& pes, const Sen& sen, const Parameters& parameters, int
               now.observations, now.withPrior);
 }
 
+void SPES1BAS6SETWARN(const Pes& pes, int ITERP, const Time& time, const Grid& grid, const Flow& flow, Units& units) {
+  const int NCOL = grid.NCOL, plane = grid.plane();
+  double positive = 0, negative = 0;
+  const auto add = [&](double rate) { (rate > 0 ? positive : negative) += std::abs(rate); };
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] <= 0) continue;
+    const auto from = [&](int neighbour, double conductance) {
+      if (conductance != 0 && flow.IBOUND[neighbour] < 0) add((flow.HNEW[neighbour] - flow.HNEW[n]) * conductance);
+    };
+    from(n - 1, flow.CONDROW[n - 1]);
+    from(n + 1, flow.CONDROW[n]);
+    from(n - NCOL, flow.CONDCOL[n - NCOL]);
+    from(n + NCOL, flow.CONDCOL[n]);
+    from(n - plane, flow.CONDVERT[n - plane]);
+    from(n + plane, flow.CONDVERT[n]);
+    add(-flow.RIGHTSIDE[n]);
+    add(flow.HCOEF[n] * flow.HNEW[n]);
+  }
+  units.write(units.GLOBAL,
+              "(/,1X,'*** WARNING: FOR ',A,'PARAMETER SET NUMBER ',I4,', SOLUTION DID NOT CONVERGE',/,"
+              "1X,'IN SOLVING FOR HEADS IN TIME STEP ',I4,' OF STRESS PERIOD ',I4,/,"
+              "1X,'SUM OF POSITIVE RATES=',1P,E12.5,'    SUM OF NEGATIVE RATES=',E12.5)"_f,
+              pes.IPES ? "" : "THE LINEARITY MEASURE, ", ITERP, time.KSTP, time.KPER, positive, negative);
+  const double mean = (positive + negative) / 2;
+  if (mean != 0) units.write(units.GLOBAL, "(1X,'              PERCENT DISCREPANCY=',F8.2)"_f, 100 * (positive - negative) / mean);
+}
+
 // ---- The summary of all passes ----
 
 namespace {

@@ -15,6 +15,9 @@ void checkComposite(const std::vector<double>& composite, const Sen& sen, const 
                     Units& units);
 void printSums(const Pes& pes, const Sen& sen, const Parameters& parameters, int ITERPE, Units& units);
 
+// The heads of a time step did not converge, with values that may have been far from good ones.
+void SPES1BAS6SETWARN(const Pes& pes, int ITERP, const Time& time, const Grid& grid, const Flow& flow, Units& units);
+
 // At the end of the regression. `SSUNIT` is the data set of sums, which gets the standard error; 0 without one.
 struct FinalPass {
   const Observations& obs;

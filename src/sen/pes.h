@@ -30,6 +30,7 @@ struct Pes {
   double FSTAT = 0;              // of the F distribution: how far parameters may go before the model counts as nonlinear
   std::vector<std::vector<Real>> PARVALIT;  // by pass: the values of all listed parameters
 
+  int ITERPE = 1;                  // iteration: one simulation each, and one more with the final values
   // What an update leaves to the next one.
   struct Update {
     double DMX = 0;       // largest fractional change, with its sign
