@@ -38,7 +38,8 @@ void define(Run& r) {
   GLO1BAS6RP(r.names, r.grid, r.time, r.parameters, units);
 
   const bool FREEFLAG = r.names.FREEFLAG;
-  if (int IN = r.names.unit("LPF")) r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.space, units);
+  if (int IN = r.names.unit("LPF")) 
+    r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.space, units, r.names.unit("SEN") > 0);
   if (int IN = r.names.unit("HUF2")) {
     r.huf = GWF1HUF2AL(IN, r.grid, r.time, r.space, units);
     GWF1HUF2LVDA1AL(*r.huf, r.names.unit("LVDA"), r.space, units);
@@ -70,6 +71,8 @@ void define(Run& r) {
   if (r.sen && r.sen->computes())
     SEN1BAS6MS(*r.sen, r.parameters, *r.solvers.back(), r.de4 != nullptr, r.observations.get(), r.time, r.NOTICECOUNT, units);
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
+  if (r.lpf && r.sen)
+    for (int i : r.sen->IESTLIST) requireHarmonicMean(*r.lpf, r.parameters.table[i], r.parameters, units);
   if (r.huf) {
     GWF1HUF2RPGD(*r.huf, r.parameters, units);
     GWF1HUF2LVDA1RPGD(*r.huf, r.parameters, units);

@@ -112,12 +112,13 @@ void observeSensitivities(Run& r, int IP) {
   const Pass& p = *r.pass;
   const SoughtParameter sought = soughtParameter(r, IP);
   const SensitivityStep now{*r.observations, *p.simulated, r.grid, p.time, p.flow, sought, IP, p.sensitivities->SNEW,
-                            r.sen->OBSSENS};
+                            p.sensitivities->changes, r.sen->OBSSENS};
   OBS1BAS6HDR(now);
   if (p.drn) OBS1DRN6DR(*p.drn, now);
   if (p.riv) OBS1RIV6DR(*p.riv, now);
   if (p.ghb) OBS1GHB6DR(*p.ghb, now);
   if (p.str) OBS1STR6DR(*p.str, now);
+  SOBS1BAS6FFLWDR(p.bcf ? nullptr : p.flowPackage, now, r.units);
   if (p.drt) OBS1DRT1DR(*p.drt, now);
 }
 

@@ -24,23 +24,12 @@ namespace {
 
 constexpr auto CONSTANTHEAD = "   CONSTANT HEAD";
 
-// What a constant-head cell gives through its six faces. What passes between two of them counts when the user says so;
-// the budget of the model has nothing of that.
+// What a constant-head cell gives to its neighbours; the budget of the model has nothing of what passes between two of them.
 double flowOut(int n, const FlowPackage& package, const Flow& flow, Rates& rates) {
-  double total = 0;
-  for (const Face face : {Face::Right, Face::Front, Face::Lower}) {
-    const int step = stepTo(face, package.grid);
-    const auto pass = [&](int neighbour, int upper, int sign) {
-      if (conductances(face, flow)[upper] == 0 || flow.IBOUND[neighbour] == 0) return;
-      if (flow.IBOUND[neighbour] < 0 && !flow.CHTOCHFLAG) return;
-      const double Q = sign * package.flowThrough(face, upper, flow);
-      total += Q;
-      if (flow.IBOUND[neighbour] > 0) rates.add(Q);
-    };
-    pass(n - step, n - step, -1);
-    pass(n + step, n, 1);
-  }
-  return total;
+  const auto through = [&](Face face, int cell) { return package.flowThrough(face, cell, flow); };
+  return sumOut(n, package, flow, through, [&](int neighbour, double Q) {
+    if (flow.IBOUND[neighbour] > 0) rates.add(Q);
+  });
 }
 
 void printFlows(const FlowPackage& package, const Time& time, Units& units) {

@@ -100,11 +100,17 @@ struct Huf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int) const override { return {}; }  // each unit has its own
   bool canBecomeWet(int cell) const override;
+  void conductancesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
+                               FaceValues& change) const override;
+  void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
+  void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,
+                          const Flow& flow, Cells<Real>& change) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
 };
 
 // The mean of 10^(−λ·d) over the depths from d1 to d2, the deeper one.
 double UHUF2KDEPF(double decay, double d1, double d2);
+double UHUF2KDEPD(double decay, double d1, double d2);  // what it changes with λ
 
 std::unique_ptr<Huf> GWF1HUF2AL(int IN, const Grid& grid, const Time& time, Space& space, Units& units);
 void GWF1HUF2LVDA1AL(Huf& huf, int IN, Space& space, Units& units);

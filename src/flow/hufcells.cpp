@@ -5,7 +5,7 @@
 #include <numbers>
 
 #include "flow/flowterms.h"
-#include "flow/huf.h"
+#include "flow/hufparts.h"
 #include "flow/interblock.h"
 #include "util/printers.h"
 #include "util/words.h"
@@ -21,29 +21,12 @@ namespace {
 
 using Property = Huf::Property;
 
-// Where a cluster applies, and by what it multiplies the value of its parameter: 0 outside of its zones.
-struct Factor {
-  Factor(const Parameters::Cluster& c, const Parameters& parameters)
-      : zones(c.zones), M(c.multiplier ? parameters.MULTARRAY[c.multiplier].values.data() : nullptr),
-        Z(c.zone ? parameters.ZONEARRAY[c.zone].values.data() : nullptr) {}
-  double operator[](int t) const {
-    if (Z && std::ranges::find(zones, Z[t]) == zones.end()) return 0;
-    return M ? M[t] : 1;
-  }
-
- private:
-  const std::vector<int>& zones;
-  const Real* M;
-  const int* Z;
-};
-
 // Calls work(parameter, cluster number, factor) for all clusters of the parameters of a type.
 template <class Work>
 void forClusters(std::string_view type, const Parameters& parameters, Work work) {
   for (const Parameters::Parameter& p : parameters.table) {
     if (p.PARTYP != type) continue;
-    for (int c = p.first; c <= p.last; ++c)
-      work(p, parameters.PARCLUSTER[c].layer, Factor(parameters.PARCLUSTER[c], parameters));
+    forClusters(p, parameters, [&](int number, const ClusterFactor& factor) { work(p, number, factor); });
   }
 }
 
@@ -55,7 +38,7 @@ void forClusters(std::string_view type, const Parameters& parameters, Work work)
 // Adds the parameters of a type to the values of their units, target(unit). What has no thickness has no properties.
 template <class Target>
 void UHUF2POP(const Huf& huf, std::string_view type, const Parameters& parameters, Units& units, Target target) {
-  forClusters(type, parameters, [&](const Parameters::Parameter& p, int u, const Factor& factor) {
+  forClusters(type, parameters, [&](const Parameters::Parameter& p, int u, const ClusterFactor& factor) {
     if (u < 1) return;
     const std::vector<Real>& thickness = huf.HGU[u - 1].thickness;
     std::vector<Real>& A = target(u - 1);
@@ -91,7 +74,7 @@ void findProperties(Huf& huf, const Parameters& parameters, Units& units) {
   if (huf.ISIMTYPE != 0) {
     populate("SS", Property::SS);
     populate("SY", Property::SY);
-    forClusters("SY", parameters, [&](const Parameters::Parameter&, int u, const Factor& factor) {
+    forClusters("SY", parameters, [&](const Parameters::Parameter&, int u, const ClusterFactor& factor) {
       if (u < 1) return;
       std::vector<char>& has = huf.values[u - 1].hasSY;
       has.resize(plane);
@@ -102,11 +85,6 @@ void findProperties(Huf& huf, const Parameters& parameters, Units& units) {
     fillIn(huf.values[u].of[static_cast<std::size_t>(Property::VK)], huf.HGU[u].HGUVANI, plane);
     fillIn(huf.values[u].of[static_cast<std::size_t>(Property::HANI)], huf.HGU[u].HGUHANI, plane);
   }
-}
-
-double valueOf(const Huf& huf, int u, Property m, int t) {
-  const std::vector<Real>& A = huf.values[u].of[static_cast<std::size_t>(m)];
-  return A.empty() ? 0 : A[t];
 }
 
 // ---- Parts of units in cells ----
@@ -162,25 +140,14 @@ void findStorage(Huf& huf, const Parameters& parameters, const Flow& flow) {
       S += valueOf(huf, p.unit, Property::SS, n % grid.plane()) * (double{p.top} - p.bottom);
     huf.SCAP[n] = S * grid.areaOf(n);
   }
-  // Coefficients of the topmost active cells take the place of all others, unless a layer has a water table.
-  if (!parameters.hasType("SYTP") || std::ranges::any_of(huf.LTHUF, [](int type) { return type != 0; })) return;
-  std::vector<int> topmost(grid.plane(), -1);
-  for (int n = grid.nodes() - 1; n >= 0; --n)
-    if (flow.IBOUND[n] != 0) topmost[n % grid.plane()] = n;
+  if (!storesAtTheTop(huf, parameters)) return;
+  const std::vector<int> topmost = topmostCells(grid, flow);
   for (int n : topmost)
     if (n >= 0) huf.SCAP[n] = 0;
-  forClusters("SYTP", parameters, [&](const Parameters::Parameter& p, int, const Factor& factor) {
+  forClusters("SYTP", parameters, [&](const Parameters::Parameter& p, int, const ClusterFactor& factor) {
     for (int t = 0; t < grid.plane(); ++t)
       if (topmost[t] >= 0) huf.SCAP[topmost[t]] += factor[t] * p.B * grid.areaOf(t);
   });
-}
-
-// What is released between two heads from a body that lies between two elevations and yields S per unit of height. While the
-// new head is in it, the flow follows the head.
-Inflow released(double S, double HOLD, double HNEW, double bottom, double top) {
-  const double old = std::clamp(HOLD, bottom, top);
-  if (bottom < HNEW && HNEW <= top) return {.slope = S, .level = old};
-  return {.rate = S * (old - std::clamp(HNEW, bottom, top))};
 }
 
 Inflow operator+(const Inflow& a, const Inflow& b) {
@@ -220,30 +187,12 @@ void Huf::storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& chan
 
 namespace {
 
-// What a head leaves of a layer's cells.
-struct Saturated {
-  Saturated(const Huf& huf, int k, const Flow& flow)
-      : TOP(huf.grid.top(k).data()), BOT(huf.grid.bottom(k).data()), HNEW(flow.HNEW.layer(k).data()),
-        convertible(huf.LTHUF[k] != 0) {}
-  double top(int t) const { return convertible && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t]; }
-  double thickness(int t) const { return top(t) - BOT[t]; }
-  const Real *TOP, *BOT;
-  const double* HNEW;
-  bool convertible;
-};
-
-double decayOf(const Huf& huf, const Huf::Part& p, int t, double top, double bottom) {
-  if (p.decay == 0) return 1;
-  const double surface = huf.kdep->GRNDSURF[t];
-  return UHUF2KDEPF(p.decay, surface - top, surface - bottom);
-}
-
 void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
   Conversions conversions("(1X,/,1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,"
                           "'   (ROW,COL)')"_f, k, grid, time, flow, units);
   if (huf.LAYWT[k] != 0 && huf.wetting.tried(flow.KOUTER)) wetCells(huf.wetting, huf.WETDRY[k], k, grid, flow, conversions);
-  const Saturated layer(huf, k, flow);
+  const SaturatedLayer layer(huf, k, flow);
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     if (flow.IBOUND[n] == 0) continue;
     const double top = layer.top(t), b = layer.thickness(t);
@@ -267,19 +216,17 @@ void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
 
 // HK and HKCOL of a layer: the mean over the saturated part of each cell.
 void findConductivities(Huf& huf, int k, const Flow& flow) {
-  const Saturated layer(huf, k, flow);
+  const SaturatedLayer layer(huf, k, flow);
   for (int t = 0, n = huf.grid.cell(1, 1, k); t < huf.grid.plane(); ++t, ++n) {
     huf.HK[n] = huf.HKCOL[n] = 0;
     if (flow.IBOUND[n] == 0) continue;
     const double top = layer.top(t);
     double T = 0, TCOL = 0;
-    for (const Huf::Part& p : huf.partsOf(n)) {
-      const double A = std::min<double>(p.top, top), b = A - p.bottom;
-      if (b <= 0) continue;
-      const double w = b * decayOf(huf, p, t, A, p.bottom);
+    forSaturatedParts(huf, n, top, [&](const Huf::Part& p, double A) {
+      const double w = (A - p.bottom) * decayOf(huf, p, t, A, p.bottom);
       T += w * p.HK;
       TCOL += w * p.HKCOL;
-    }
+    });
     huf.HK[n] = T / layer.thickness(t);
     huf.HKCOL[n] = TCOL / layer.thickness(t);
   }
@@ -296,7 +243,6 @@ void findConductivities(Huf& huf, int k, const Flow& flow) {
 
 // What a part resists between two elevations A and B.
 double resistance(const Huf& huf, const Huf::Part& p, int t, double A, double B, Units& units) {
-  if (A <= B) return 0;
   const bool ratio = huf.HGU[p.unit].isRatio();
   if (std::isnan(p.resistivity)) refuseVertical(huf, p.unit, t, ratio ? "Horizontal K" : "Vertical K", units);
   const double F = ratio ? decayOf(huf, p, t, A, B) : 1;
@@ -304,32 +250,16 @@ double resistance(const Huf& huf, const Huf::Part& p, int t, double A, double B,
   return p.resistivity * (A - B) / F;
 }
 
-double bottomOf(const Huf& huf, int u, int t) { return double{huf.HGU[u].top[t]} - huf.HGU[u].thickness[t]; }
-
-// Where the vertical conductivity falls with depth, a unit has one mean for all that lies between two middles.
-bool inOnePiece(const Huf& huf, const Huf::Part& p) { return p.decay != 0 && huf.HGU[p.unit].isRatio(); }
-
-// VRES between layer k and the next: from the middle of the water in the one to the middle of the other, or to its top when
-// its water table is below that.
+// VRES between layer k and the next.
 void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  const Saturated layer(huf, k, flow);
-  const Real* BOT2 = grid.bottom(k + 1).data();
+  const SaturatedLayer layer(huf, k, flow);
   for (int t = 0, n = grid.cell(1, 1, k), below = n + grid.plane(); t < grid.plane(); ++t, ++n, ++below) {
     huf.VRES[n] = 0;
     if (flow.IBOUND[n] == 0 || flow.IBOUND[below] == 0) continue;
-    const double between = layer.BOT[t], upper = (layer.top(t) + between) / 2;
-    const bool waterTable = huf.LTHUF[k + 1] != 0 && flow.HNEW[below] < between;
-    const double lower = waterTable ? between : (between + BOT2[t]) / 2;
     double R = 0;
-    for (const Huf::Part& p : huf.partsOf(n)) {
-      const double bottom = inOnePiece(huf, p) ? std::max(bottomOf(huf, p.unit, t), lower) : p.bottom;
-      R += resistance(huf, p, t, std::min<double>(p.top, upper), bottom, units);
-    }
-    for (const Huf::Part& p : huf.partsOf(below)) {
-      if (inOnePiece(huf, p) && huf.HGU[p.unit].top[t] > between) continue;  // it was counted above
-      R += resistance(huf, p, t, p.top, std::max<double>(p.bottom, lower), units);
-    }
+    forPartsBetween(huf, k, layer, t, flow,
+                    [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
     huf.VRES[n] = R;
   }
 }
@@ -372,7 +302,7 @@ void SGWF1HUF2HARM(const Huf& huf, int k, std::vector<double>& T, std::vector<do
 
 void conductHorizontally(Huf& huf, int k, Flow& flow) {
   const Grid& grid = huf.grid;
-  const Saturated layer(huf, k, flow);
+  const SaturatedLayer layer(huf, k, flow);
   std::vector<double> T(grid.plane()), U(grid.plane());
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     if (flow.IBOUND[n] == 0) continue;
@@ -463,7 +393,7 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
   warnOfMissingAnisotropy(huf, units);
   if (huf.lvda) {
     huf.lvda->LVDAANGLE.fill(0);
-    forClusters("LVDA", parameters, [&](const Parameters::Parameter& p, int k, const Factor& factor) {
+    forClusters("LVDA", parameters, [&](const Parameters::Parameter& p, int k, const ClusterFactor& factor) {
       const auto angle = huf.lvda->LVDAANGLE.layer(k);
       for (int t = 0; t < grid.plane(); ++t) angle[t] += factor[t] * p.B;
     });

@@ -1,6 +1,7 @@
 #pragma once
 #include <cmath>
 #include <span>
+#include <vector>
 
 #include "state/grid.h"
 #include "state/real.h"
@@ -31,6 +32,28 @@ struct HarmonicMeanChange {
     return sum > 0 ? 2 * width * Ln * (T[m] / sum) * (T[m] / sum) : 0;
   }
   double byOther(int n, int m, double width, double Ln, double Lm) const { return byFirst(m, n, width, Lm, Ln); }
+};
+
+// Transmissivities T of a layer that change by dT, and what the harmonic mean makes of that: of the first cell of a face, of
+// the other, and of both.
+struct ChangingTransmissivity {
+  std::vector<double> T, dT;
+  explicit ChangingTransmissivity(int plane) : T(static_cast<std::size_t>(plane)), dT(T) {}
+  auto first() const {
+    return [this](int n, int m, double width, double Ln, double Lm) {
+      return dT[n] == 0 ? 0 : HarmonicMeanChange{T.data()}.byFirst(n, m, width, Ln, Lm) * dT[n];
+    };
+  }
+  auto other() const {
+    return [this](int n, int m, double width, double Ln, double Lm) {
+      return dT[m] == 0 ? 0 : HarmonicMeanChange{T.data()}.byOther(n, m, width, Ln, Lm) * dT[m];
+    };
+  }
+  auto whole() const {
+    return [byFirst = first(), byOther = other()](int n, int m, double width, double Ln, double Lm) {
+      return byFirst(n, m, width, Ln, Lm) + byOther(n, m, width, Ln, Lm);
+    };
+  }
 };
 
 struct ArithmeticMean {

@@ -84,7 +84,8 @@ void interpretLayerFlags(const Lpf& lpf, const Grid& grid, Units& units) {
 }
 
 // Makes room for the planes that the layer flags ask for.
-void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, Space& space, Units& units) {
+void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, bool sensitivities, Space& space,
+                   Units& units) {
   const auto plane = static_cast<std::size_t>(grid.plane());
   long planes = 0;
   const auto reserve = [&](std::vector<Real>& A, bool present) {
@@ -101,6 +102,7 @@ void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, Space& space, 
     reserve(lpf.SYCAP[k], anyTransient && lpf.LAYTYP[k] != 0);
     reserve(lpf.WETDRYREAD[k], lpf.LAYWET[k] != 0);
   }
+  if (sensitivities) planes += grid.NLAY - 1;  // conductivities of confining beds, once more
   const long elements = planes * grid.plane(), codes = 6L * grid.NLAY;
   space.X += elements;
   space.IX += codes;
@@ -110,7 +112,8 @@ void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, Space& space, 
 
 }  // namespace
 
-std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Space& space, Units& units) {
+std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Space& space, Units& units,
+                                bool sensitivities) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT,
               "(1X,/1X,'LPF1 -- LAYER PROPERTY FLOW PACKAGE, VERSION 1',', 1/11/2000',/9X,"
@@ -133,7 +136,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Spac
 
   readLayerFlags(*lpf, grid, units);
   interpretLayerFlags(*lpf, grid, units);
-  reservePlanes(*lpf, grid, time.anyTransient(), space, units);
+  reservePlanes(*lpf, grid, time.anyTransient(), sensitivities, space, units);
   return lpf;
 }
 

@@ -62,9 +62,14 @@ struct Lpf final : FlowPackage {
   std::vector<double> conducted;  // and what its mean is taken of
 };
 
-std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Space& space, Units& units);
+std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Space& space, Units& units,
+                                bool sensitivities = false);
 void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
 void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters& parameters, int ITERP, Flow& flow,
                   Units& units);  // in every pass: arrays from parameters, what depends on no head
 void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow);
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units);
+
+// Stops the run when the sensitivities to a parameter are asked for that the package doesn't know: those of conductances by
+// a mean that isn't the harmonic one.
+void requireHarmonicMean(const Lpf& lpf, const Parameters::Parameter& parameter, const Parameters& parameters, Units& units);

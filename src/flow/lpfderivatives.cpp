@@ -161,3 +161,19 @@ void Lpf::storageByParameter(const Parameters::Parameter& p, const Parameters& p
       if (flow.IBOUND[n] > 0 && F[t] != 0) change[n] = storage(t).at(flow.HNEW[n]);
   }
 }
+
+void requireHarmonicMean(const Lpf& lpf, const Parameters::Parameter& p, const Parameters& parameters, Units& units) {
+  if (p.PARTYP != "HK" && p.PARTYP != "HANI") return;
+  for (int c = p.first; c <= p.last; ++c) {
+    const int k = parameters.PARCLUSTER[c].layer;
+    if (lpf.LAYAVG[k] == 0) continue;
+    units.write(units.GLOBAL,
+                "(/,1X,'*** ERROR: Sensitivity for parameter ',A,' cannot be calculated',/,"
+                "1X,'because interblock transmissivity averaging method for layer ',I3,' is',/,"
+                "1X,'specified as ',A,'.  To calculate sensitivity for \"HK\" or \"HANI\" ',/,"
+                "1X,'type parameters, specify averaging method as HARMONIC MEAN.',/,"
+                "1X,'-- STOP EXECUTION (GWF1LPF1RPGD)')"_f,
+                p.PARNAM, k, lpf.LAYAVG[k] == 1 ? "LOGARITHMIC" : "LOG-ARITH  ");
+    USTOP();
+  }
+}

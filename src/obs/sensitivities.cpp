@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "flow/flowbudget.h"
 #include "obs/hob.h"
 
 void OBS1BAS6HDR(const SensitivityStep& now) {
@@ -21,10 +22,9 @@ void OBS1BAS6HDR(const SensitivityStep& now) {
 
 namespace {
 
-// Adds the flows of all groups of a boundary. change(entry, h, s) tells what the flow into a cell changes, whose head h
-// changes by s.
-template <class Entries, class Change>
-void addChanges(BoundaryKind boundary, const Entries& entries, const SensitivityStep& now, Change change) {
+// Adds the flows of all groups of a boundary; change(group, cell) tells what that of a cell changes, both counted from 0.
+template <class Change>
+void addGroups(BoundaryKind boundary, const SensitivityStep& now, Change change) {
   for (std::size_t g = 0; g < now.obs.flowGroups.size(); ++g) {
     const FlowGroup& group = now.obs.flowGroups[g];
     if (group.boundary != boundary) continue;
@@ -32,13 +32,19 @@ void addChanges(BoundaryKind boundary, const Entries& entries, const Sensitivity
       const double weight = now.obs.list[k].when.weightOf(now.time.stepCount);
       if (weight == 0) continue;
       double sum = 0;
-      for (std::size_t c = 0; c < group.cells.size(); ++c) {
-        const int entry = now.simulated.entries[g][c], cell = entries[entry].cell;
-        if (now.flow.IBOUND[cell] > 0) sum += group.cells[c].factor * change(entry, now.flow.HNEW[cell], now.SNEW[cell]);
-      }
+      for (std::size_t c = 0; c < group.cells.size(); ++c) sum += group.cells[c].factor * change(g, c);
       now.add(k, weight * sum);
     }
   }
+}
+
+// The same by entries: change(entry, h, s) tells what the flow into a cell changes, whose head h changes by s.
+template <class Entries, class Change>
+void addChanges(BoundaryKind boundary, const Entries& entries, const SensitivityStep& now, Change change) {
+  addGroups(boundary, now, [&](std::size_t g, std::size_t c) {
+    const int entry = now.simulated.entries[g][c], cell = entries[entry].cell;
+    return now.flow.IBOUND[cell] > 0 ? change(entry, now.flow.HNEW[cell], now.SNEW[cell]) : 0;
+  });
 }
 
 // For the packages whose entries stand in a StressList. A flow is proportional to the conductance, and that to the value
@@ -67,5 +73,25 @@ void OBS1STR6DR(const Str& str, const SensitivityStep& now) {
     const int source = str.sourceOf(n, *now.sought.parameter);
     return (source < 0 ? 0 : throughBed(str.defined[source].conductance, stage, r.bottom, h).at(h)) -
            throughBed(r.conductance, stage, r.bottom, h).slope * s;
+  });
+}
+
+// ---- Flows of constant-head cells ----
+
+void SOBS1BAS6FFLWDR(const FlowPackage* package, const SensitivityStep& now, Units& units) {
+  const auto isConstantHead = [](const FlowGroup& g) { return g.boundary == BoundaryKind::ConstantHead; };
+  if (std::ranges::none_of(now.obs.flowGroups, isConstantHead)) return;
+  if (!package) {
+    units.write(units.GLOBAL,
+                "(/,' SENSITIVITIES FOR FLOW OBSERVATIONS AT BOUNDARIES REPRESENTED',' AS CONSTANT-HEAD',/,"
+                "' ARE NOT SUPPORTED FOR SELECTED FLOW PACKAGE',' -- STOP EXECUTION (SOBS1BAS6FFLWDR)')"_f);
+    USTOP();
+  }
+  const auto through = [&](Face face, int cell) {
+    return flowThroughByParameter(face, cell, *package, now.changes, now.SNEW, now.flow);
+  };
+  addGroups(BoundaryKind::ConstantHead, now, [&](std::size_t g, std::size_t c) {
+    const int cell = now.grid.cell(now.obs.flowGroups[g].cells[c].place);
+    return sumOut(cell, *package, now.flow, through, [](int, double) {});
   });
 }

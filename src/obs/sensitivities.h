@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "flow/flowpackage.h"
+#include "flow/derivatives.h"
 #include "obs/observations.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -32,6 +32,7 @@ struct SensitivityStep {
   const SoughtParameter& sought;
   const int IP;               // number of the parameter among those that are sought, from 0
   const Cells<double>& SNEW;  // what the head of every cell changes with its value
+  const ConductanceChanges& changes;
   ObservationSensitivities& OBSSENS;
 
   void add(int observation, double change) const { OBSSENS(IP, observation) += sought.perValue() * change; }
@@ -43,4 +44,6 @@ void OBS1DRN6DR(const Drn& drn, const SensitivityStep& now);
 void OBS1RIV6DR(const Riv& riv, const SensitivityStep& now);
 void OBS1GHB6DR(const Ghb& ghb, const SensitivityStep& now);
 void OBS1STR6DR(const Str& str, const SensitivityStep& now);
+// `package` is missing when it has no parameters whose conductances could change.
+void SOBS1BAS6FFLWDR(const FlowPackage* package, const SensitivityStep& now, Units& units);
 void OBS1DRT1DR(const Drt& drt, const SensitivityStep& now);
