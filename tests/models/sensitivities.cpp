@@ -1,0 +1,175 @@
+#include "models/model.h"
+
+#include <algorithm>
+#include <functional>
+
+// Sensitivities against what they are: the change of the heads with one percent of a parameter's value.
+
+namespace {
+
+struct Value {
+  std::string name;
+  double value;
+};
+using Values = std::vector<Value>;
+
+std::string senFile(const Values& values, int ISENALL, int IUHEAD = 0) {
+  std::string text = std::to_string(values.size()) + " " + std::to_string(ISENALL) + " " + std::to_string(IUHEAD) + " " +
+                     std::to_string(values.size()) + "\n1 60 0 0\n";
+  for (const Value& v : values) {
+    char line[100];
+    std::snprintf(line, sizeof line, "%s 0 0 %.17g 0 1 1E-20\n", v.name.c_str(), v.value);
+    text += line;
+  }
+  return text;
+}
+
+// Three layers under a valley. The middle one, above a confining bed, is partly drained. All that conducts, stores or
+// brings water is given by parameters; a first period is steady, and in the second a well and some recharge are missing.
+struct Valley {
+  Values values = {{"HK1", 5},    {"HK2", 3},   {"VK1", 6e-4}, {"VK2", .05}, {"BED", .05}, {"SS", 1e-4}, {"SY", .15},
+                   {"WELL", 10},  {"RIVER", 40}, {"DRAIN", 25}, {"GHB", 15},  {"RETURN", 20}, {"RCH1", 2e-3},
+                   {"RCH2", 3e-3}, {"EVT", 1e-3}, {"ETS", 1.5e-3}, {"WALL", 2e-3}};
+  std::string LPF =
+      "0 -999. 7\n1 1 0\n0 0 0\n-1 -1 -1\n0 0 0\n0 0 0\n"
+      "HK1 HK 1. 3\n1 GRAIN SIDE 1\n2 NONE SIDE 1\n3 NONE ALL\nHK2 HK 1. 2\n1 NONE SIDE 2\n2 GRAIN SIDE 2\n"
+      "VK1 VK 1. 1\n1 GRAIN ALL\nVK2 VK 1. 2\n2 NONE SIDE 1 2\n3 NONE ALL\nBED VKCB 1. 1\n2 NONE ALL\n"
+      "SS SS 1. 3\n1 NONE ALL\n2 NONE ALL\n3 GRAIN ALL\nSY SY 1. 2\n1 NONE ALL\n2 GRAIN ALL\n"
+      "0\nCONSTANT .5\n0\n0\n0\n0\nCONSTANT 2.\n0\n0\n0\n0\n0\nCONSTANT 1.\n0\n0\n";
+  std::string solver = "PCG", solverFile = "600 60 1\n1E-10 1E-8 1. 2 0 0 .7\n";
+  std::function<void(Model&)> more = [](Model&) {};
+
+  Model model(const std::string& name, const std::string& SEN) const {
+    Model m("valley-" + name);
+    m.package("DIS",
+              "3 4 5 2 4 2\n0 1 0\nCONSTANT 100.\nINTERNAL 1. (FREE) -1\n80. 100. 120. 100.\nCONSTANT 30.\n"
+              "INTERNAL 1. (FREE) -1\n18. 18.1 18.2 18.3 18.4\n18. 18.1 18.2 18.3 18.4\n18. 18.1 18.2 18.3 18.4\n"
+              "18. 18.1 18.2 18.3 18.4\nCONSTANT 10.\nCONSTANT 8.\nCONSTANT 0.\n1. 1 1. SS\n20. 3 1.3 TR\n");
+    m.package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\nINTERNAL 1 (FREE) -1\n4*1 0\n5*1\n5*1\n5*1\n999.\nCONSTANT 22.\n"
+                      "CONSTANT 15.\nCONSTANT 15.\n");
+    m.package("ZONE", "1\nSIDE\nINTERNAL 1 (FREE) -1\n1 1 1 2 2\n1 1 1 2 2\n1 1 2 2 2\n1 1 2 2 2\n");
+    m.package("MULT", "1\nGRAIN\nINTERNAL 1. (FREE) -1\n1. 1.3 1.6 1. 1.9\n1.9 1.3 1. 1.6 1.\n1. 1. 1.3 1.6 1.9\n"
+                      "1.3 1.3 1.6 1. 1.\n");
+    m.package("LPF", LPF);
+    m.package(solver, solverFile);
+    m.package("WEL", "PARAMETER 1 2\n5 0\nWELL Q 1. 2\n1 2 3 -1.\n3 3 3 -.5\n0 1\nWELL\n0 0\n");
+    m.package("RIV", "PARAMETER 1 3\n5 0\nRIVER RIV 1. 3\n1 1 5 24. 1. 22.\n1 2 5 24. 1. 23.9\n1 3 5 25. 1. 15.\n"
+                     "0 1\nRIVER\n0 1\nRIVER\n");
+    m.package("DRN", "PARAMETER 1 3\n5 0\nDRAIN DRN 1. 3\n1 4 2 20.5 1.\n1 3 4 90. 1.\n1 2 1 20. .5\n"
+                     "0 1\nDRAIN\n0 1\nDRAIN\n");
+    m.package("GHB", "PARAMETER 1 5\n8 0\nGHB GHB 1. 5\n1 4 5 22. 1.\n3 1 1 14. 20.\n3 4 4 14. 20.\n2 1 4 15. 3.\n"
+                     "2 3 5 16. 3.\n0 1\nGHB\n0 1\nGHB\n");
+    m.package("DRT", "5 0 1 2 RETURNFLOW\nRETURN DRT 1. 2\n1 3 4 20.6 1. 3 2 5 .6\n1 3 1 19.5 1. 1 4 1 .5\n"
+                     "0 1\nRETURN\n0 1\nRETURN\n");
+    m.package("RCH", "PARAMETER 2\n3 0\nRCH1 RCH 1. 1\nGRAIN SIDE 1\nRCH2 RCH 1. 1\nNONE SIDE 2\n2\nRCH1\nRCH2\n1\nRCH2\n");
+    m.package("EVT", "PARAMETER 1\n1 0\nEVT EVT 1. 1\nGRAIN SIDE 2\n1 1 1\nCONSTANT 24.\nEVT\nCONSTANT 8.\n-1 1 -1\nEVT\n");
+    m.package("ETS", "1 0 1 2\nETS ETS 1. 1\nNONE SIDE 1\n1 1 1 0 1\nCONSTANT 24.\nETS\nCONSTANT 8.\nCONSTANT .5\n"
+                     "CONSTANT .7\n-1 1 -1 0 -1\nETS\n");
+    m.package("HFB6", "1 4 0\nWALL HFB 1. 4\n1 2 2 2 3 1.\n1 3 2 3 3 2.\n2 2 2 3 2 1.\n3 4 2 4 3 1.\n1\nWALL\n");
+    m.package("SEN", SEN).entry("DATA(BINARY) 60 sensitivities.bin REPLACE");
+    more(m);
+    m.saveAll(false, 2, 3);
+    return m;
+  }
+
+  // Of the run with sensitivities: by parameter, those of every step, cell after cell. Where all are 0 none are saved.
+  std::map<std::string, std::vector<double>> sensitivities(const std::string& name, int IUHEAD = 0,
+                                                           const std::string& program = "simulator") const {
+    Model m = model(name, senFile(values, 1, IUHEAD));
+    EXPECT_EQ(m.run(program), 0) << m.screen;
+    std::map<std::string, std::vector<double>> all;
+    for (const Saved& s : m.headRecords("sensitivities.bin")) {
+      std::vector<double>& to = all[s.text.substr(s.text.find('.') + 1)];
+      to.resize(4 * s.values.size());
+      std::ranges::copy(s.values, to.begin() + (s.period + s.step - 2) * static_cast<int>(s.values.size()));
+    }
+    return all;
+  }
+
+  std::vector<double> heads(const std::string& name, std::size_t changed, double factor) const {
+    Values v = values;
+    v[changed].value *= factor;
+    Model m = model(name, senFile(v, -1));
+    EXPECT_EQ(m.run(), 0) << m.screen;
+    std::vector<double> all;
+    for (const Saved& s : m.headRecords()) all.insert(all.end(), s.values.begin(), s.values.end());
+    return all;
+  }
+
+  // Every sensitivity against the difference of two runs.
+  void expectDifferences(const std::string& name) const {
+    const auto found = sensitivities(name);
+    constexpr double step = 1e-3;
+    for (std::size_t p = 0; p < values.size(); ++p) {
+      const std::vector<double> high = heads(name, p, 1 + step), low = heads(name, p, 1 - step);
+      const std::vector<double>& s = found.at(values[p].name);
+      ASSERT_EQ(s.size(), high.size());
+      double largest = 0, error = 0;
+      for (std::size_t n = 0; n < high.size(); ++n) {
+        if (high[n] == 999) continue;
+        const double change = (high[n] - low[n]) / (2 * step) / 100;
+        largest = std::max(largest, std::abs(change));
+        error = std::max(error, std::abs(change - s[n]));
+      }
+      EXPECT_GT(largest, 1e-7) << values[p].name;
+      EXPECT_LT(error, 1e-5 * largest) << values[p].name;
+    }
+  }
+};
+
+}  // namespace
+
+// When all of it grows by the same factor, no head changes.
+TEST(Sensitivities, AddUpToNothingWhereAllFlowsComeFromParameters) {
+  for (const bool wide : {true, false}) {
+    Valley valley;
+    if (!wide) valley.solverFile = "600 60 1\n1E-4 1E-2 1. 2 0 0 .7\n";
+    const auto found = valley.sensitivities("scaling", 0, wide ? "simulator" : "simulator-r4");
+    ASSERT_EQ(found.size(), 17u);
+    const std::size_t cells = found.begin()->second.size();
+    double worst = 0;
+    for (std::size_t n = 0; n < cells; ++n) {
+      double sum = 0, largest = 0;
+      for (const auto& [name, s] : found) {
+        if (s[n] == 999) continue;
+        sum += s[n];
+        largest = std::max(largest, std::abs(s[n]));
+      }
+      if (largest > 0) worst = std::max(worst, std::abs(sum) / largest);
+    }
+    EXPECT_LT(worst, wide ? 1e-7 : 1e-4);
+  }
+}
+
+TEST(Sensitivities, AreWhatHeadsChange) { Valley().expectDifferences("convertible"); }
+
+TEST(Sensitivities, StayTheSameInScratchFiles) {
+  EXPECT_EQ(Valley().sensitivities("scratch", 100), Valley().sensitivities("memory"));
+}
+
+// Ratios don't scale with the rest, specified heads are no flows, and a stream keeps its water.
+TEST(Sensitivities, AreWhatHeadsChangeWithRatiosSpecifiedHeadsAndStreams) {
+  Valley valley;
+  valley.LPF = "0 -999. 6\n1 1 1\n0 0 0\n-1 -1 -1\n0 0 1\n0 0 0\n"
+               "HK HK 1. 3\n1 GRAIN ALL\n2 NONE SIDE 1 2\n3 NONE ALL\n"
+               "HANI1 HANI 1. 3\n1 NONE SIDE 1\n2 GRAIN SIDE 1\n3 NONE ALL\n"
+               "HANI2 HANI 1. 2\n1 GRAIN SIDE 2\n2 NONE SIDE 2\n"
+               "VK1 VK 1. 1\n1 GRAIN ALL\nVK2 VK 1. 1\n2 NONE SIDE 1 2\nVANI VANI 1. 1\n3 GRAIN ALL\n"
+               "0\n0\n0\nCONSTANT 1E-4\nCONSTANT .15\n0\n0\n0\nCONSTANT 1E-4\nCONSTANT .2\nCONSTANT .05\n"
+               "0\n0\n0\nCONSTANT 1E-4\nCONSTANT .2\n";
+  for (const char* given : {"HK1", "HK2", "BED", "SS", "SY"})
+    std::erase_if(valley.values, [&](const Value& v) { return v.name == given; });
+  valley.values.insert(valley.values.begin(), {{"HK", 5}, {"HANI1", .6}, {"HANI2", 1.8}, {"VANI", 30}, {"CHD", 2}, {"STR", 30}});
+  valley.more = [](Model& m) {
+    m.package("CHD", "PARAMETER 1 3\n4 0\nCHD CHD 1. 3\n3 4 5 7.2 7.4\n3 3 5 7. 7.3\n3 3 5 .1 .2\n1 1\n3 2 5 14.4 14.4\nCHD\n"
+                     "0 1\nCHD\n");
+    m.package("STR", "PARAMETER 1 3\n"
+                     "         3         1         0         0         0        1.         0         0\n"
+                     "STR STR 1. 3\n"
+                     "    1    1    3    1    1          1000.       25.        1.       15.       16.\n"
+                     "    1    2    4    1    2             0.       24.        .5      23.5      23.8\n"
+                     "    1    4    4    1    3             0.       23.        1.       15.       16.\n"
+                     "         1         0         0\nSTR\n         1         0         0\nSTR\n");
+  };
+  valley.expectDifferences("ratios");
+}
