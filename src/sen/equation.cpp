@@ -81,6 +81,12 @@ void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, 
       addFaces(face, change, flowPackage, flow, rightSide);
     }
   flowPackage.addCrossFlows(SNEW, flow, rightSide);
+  // The level of a well follows the heads of the cells that it is open to.
+  for (const SharedLevel& level : flow.levels) {
+    double rise = 0;
+    for (const auto& [n, C] : level.cells) rise += C * SNEW[n] / level.stiffness;
+    for (const auto& [n, C] : level.cells) rightSide[n] -= C * rise;
+  }
   if (!s.headsLimited) return;
   // The matrix has it that a cell draws more from above as its head falls. Below its top it doesn't.
   const Grid& grid = flowPackage.grid;
