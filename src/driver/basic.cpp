@@ -106,6 +106,7 @@ void GWF1BAS6AD(Time& time, Flow& flow) {
 
 void GWF1BAS6FM(Flow& flow) {
   flow.levels.clear();
+  flow.members.clear();
   flow.HCOEF.fill(0);
   flow.RIGHTSIDE.fill(0);
 }

@@ -17,9 +17,26 @@
 #include "stress/str.h"
 #include "stress/wel.h"
 
+namespace {
+
+// What some packages find out besides the heads answers to these, and the heads to it. The equations leave that out.
+void warnOfFixedUnknowns(const Pass& p, Units& units) {
+  const auto warn = [&](bool inUse, std::string_view what) {
+    if (inUse)
+      units.warn(units.LIST, "('SENSITIVITIES ARE COMPUTED AS IF ',A,/,' STAYED THE SAME WHEN HEADS CHANGE')"_f, what);
+  };
+  warn(p.lak != nullptr, "THE STAGES OF LAKES");
+  warn(p.str || p.sfr, "THE FLOWS AND STAGES OF STREAMS");
+  warn(p.mnw1 || p.mnw2, "SOME WATER LEVELS OF WELLS THROUGH SEVERAL LAYERS");
+  warn(p.ibs || p.sub || p.swt, "WHAT INTERBEDS KEEP OF EARLIER HEADS");
+}
+
+}  // namespace
+
 void startSensitivities(Run& r) {
   if (!r.sen || !r.sen->computes()) return;
   if (r.pes && r.pes->IFO == 1 && r.pes->LASTX < 1) return;  // those of the last pass stay in use
+  if (r.pass->ITERP == 1) warnOfFixedUnknowns(*r.pass, r.units);
   r.pass->sensitivities = std::make_unique<HeadSensitivities>(*r.sen, r.grid, r.time, r.units);
   r.sen->OBSSENS = ObservationSensitivities(r.sen->NPE(), r.observations ? r.observations->ND() : 0);
 }
@@ -75,7 +92,7 @@ struct Solution {
 Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
   Pass& p = *r.pass;
   HeadSensitivities& s = *p.sensitivities;
-  const bool followsHeads = s.thicknessFollows || s.headsLimited || p.drt;
+  const bool followsHeads = s.thicknessFollows || s.headsLimited || p.drt || !p.flow.levels.empty();
   const int MXITER = r.solvers.front()->MXITER;
   const double relaxed = r.sen->SENSCONVMULT;
   for (int KITER = 1; KITER <= MXITER; ++KITER) {

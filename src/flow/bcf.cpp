@@ -272,6 +272,33 @@ Inflow Bcf::storage(int cell, const Time& time, const Flow& flow) const {
   return storageOf(*this, grid.layerOf(cell), time, flow)(cell % grid.plane());
 }
 
+void Bcf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const {
+  using Plane = std::vector<double>;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (!LAYFLOWTYPE(k)) continue;
+    ChangingWithHead layer(grid.plane());
+    Plane b(static_cast<std::size_t>(grid.plane()));
+    const bool ownMean = LAVBCF[k] == 30;  // thickness has a mean of its own
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      if (flow.IBOUND[n] == 0) continue;
+      const double h = flow.HNEW[n], K = std::max(0.0, double{HYDCONDR[k][t]}), TOP = grid.top(k)[t];
+      const bool hasWaterTable = LTBCF[k] == 1 || h < TOP;
+      b[t] = (hasWaterTable ? h : TOP) - grid.bottom(k)[t];
+      layer.x[t] = ownMean ? K : K * b[t];
+      if (hasWaterTable) layer.dx[t] = ownMean ? 1 : K;
+    }
+    const auto by = [&](auto meanOf) {
+      differentiateByHead(meanOf, layer, layer, std::max(0.0, double{ANICOLROW[k]}), k, grid, first, other);
+    };
+    switch (LAVBCF[k]) {
+      case 0: by([](const Plane& T) { return HarmonicMean{T.data()}; }); break;
+      case 10: by([](const Plane& T) { return ArithmeticMean{T.data()}; }); break;
+      case 20: by([](const Plane& T) { return LogarithmicMean{T.data()}; }); break;
+      default: by([&](const Plane& K) { return UnconfinedMean{K.data(), b.data()}; });
+    }
+  }
+}
+
 void Bcf::storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const {
   differentiateStorage([&](int k) { return storageOf(*this, k, time, flow); }, grid, flow, change);
 }

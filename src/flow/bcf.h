@@ -45,6 +45,7 @@ struct Bcf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
+  void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
 
   std::vector<double> thickness;  // saturated thickness of the layer at hand

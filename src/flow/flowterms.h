@@ -1,5 +1,6 @@
 #pragma once
 #include "flow/flowpackage.h"
+#include "flow/interblock.h"
 
 // What every layer flow package adds to the flow equation besides its conductances.
 
@@ -44,6 +45,21 @@ void differentiateStorage(StorageOf storageOf, const Grid& grid, const Flow& flo
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
       if (flow.IBOUND[n] > 0) change[n] = storage.byOldHead(t);
   }
+}
+
+// What a layer's horizontal conductances change with the heads, by any of the means: what it is taken of along rows and
+// columns, and what that changes with the head of the cell. meanOf(x) takes the mean of x.
+struct ChangingWithHead {
+  std::vector<double> x, dx;
+  explicit ChangingWithHead(int plane) : x(static_cast<std::size_t>(plane)), dx(x) {}
+};
+template <class MeanOf>
+void differentiateByHead(MeanOf meanOf, const ChangingWithHead& rows, const ChangingWithHead& columns, double factor, int k,
+                         const Grid& grid, FaceValues& first, FaceValues& other) {
+  conductAlongRows(changeOfFirst(meanOf(rows.x), rows.dx), grid, first[Face::Right].layer(k));
+  conductAlongRows(changeOfOther(meanOf(rows.x), rows.dx), grid, other[Face::Right].layer(k));
+  conductAlongColumns(changeOfFirst(meanOf(columns.x), columns.dx), factor, grid, first[Face::Front].layer(k));
+  conductAlongColumns(changeOfOther(meanOf(columns.x), columns.dx), factor, grid, other[Face::Front].layer(k));
 }
 
 // A cell whose head is below its top hangs free of the layer above: the flow from there doesn't grow any more when the

@@ -9,7 +9,7 @@
 // Conductance of the face between two neighbouring cells n and m of a layer, by the mean that stands between their
 // properties. `width` is that of the face, Ln and Lm are the lengths of the cells across it. T is transmissivity, K
 // hydraulic conductivity, b saturated thickness; each has one value per column and row, 0 or less in cells that conduct
-// nothing. A factor at or below 0 gives conductance 0.
+// nothing. A factor at or below 0 gives conductance 0. `byFirst` is what the conductance changes with the first cell's value.
 
 // (b − a) / ln(b/a), and the arithmetic mean where both are nearly the same.
 inline double logarithmicMean(double a, double b) {
@@ -17,42 +17,20 @@ inline double logarithmicMean(double a, double b) {
   return b > 1.005 * a || b < 0.995 * a ? (b - a) / std::log(b / a) : (a + b) / 2;
 }
 
+inline double logarithmicMeanByFirst(double a, double b) {
+  if (a <= 0 || b <= 0) return 0;
+  const double ratio = std::log(b / a);
+  return b > 1.005 * a || b < 0.995 * a ? ((b - a) / a - ratio) / (ratio * ratio) : 0.5;
+}
+
 struct HarmonicMean {
   const double* T;
   double operator()(int n, int m, double width, double Ln, double Lm) const {
     return T[n] > 0 && T[m] > 0 ? 2 * width * T[n] * T[m] / (T[n] * Lm + T[m] * Ln) : 0;
   }
-};
-
-// What the harmonic mean changes with the transmissivity of the first cell, and with that of the other.
-struct HarmonicMeanChange {
-  const double* T;
   double byFirst(int n, int m, double width, double Ln, double Lm) const {
     const double sum = T[n] * Lm + T[m] * Ln;
     return sum > 0 ? 2 * width * Ln * (T[m] / sum) * (T[m] / sum) : 0;
-  }
-  double byOther(int n, int m, double width, double Ln, double Lm) const { return byFirst(m, n, width, Lm, Ln); }
-};
-
-// Transmissivities T of a layer that change by dT, and what the harmonic mean makes of that: of the first cell of a face, of
-// the other, and of both.
-struct ChangingTransmissivity {
-  std::vector<double> T, dT;
-  explicit ChangingTransmissivity(int plane) : T(static_cast<std::size_t>(plane)), dT(T) {}
-  auto first() const {
-    return [this](int n, int m, double width, double Ln, double Lm) {
-      return dT[n] == 0 ? 0 : HarmonicMeanChange{T.data()}.byFirst(n, m, width, Ln, Lm) * dT[n];
-    };
-  }
-  auto other() const {
-    return [this](int n, int m, double width, double Ln, double Lm) {
-      return dT[m] == 0 ? 0 : HarmonicMeanChange{T.data()}.byOther(n, m, width, Ln, Lm) * dT[m];
-    };
-  }
-  auto whole() const {
-    return [byFirst = first(), byOther = other()](int n, int m, double width, double Ln, double Lm) {
-      return byFirst(n, m, width, Ln, Lm) + byOther(n, m, width, Ln, Lm);
-    };
   }
 };
 
@@ -61,12 +39,18 @@ struct ArithmeticMean {
   double operator()(int n, int m, double width, double Ln, double Lm) const {
     return T[n] > 0 && T[m] > 0 ? width * (T[n] + T[m]) / (Ln + Lm) : 0;
   }
+  double byFirst(int n, int m, double width, double Ln, double Lm) const {
+    return T[n] > 0 && T[m] > 0 ? width / (Ln + Lm) : 0;
+  }
 };
 
 struct LogarithmicMean {
   const double* T;
   double operator()(int n, int m, double width, double Ln, double Lm) const {
     return 2 * width * logarithmicMean(T[n], T[m]) / (Ln + Lm);
+  }
+  double byFirst(int n, int m, double width, double Ln, double Lm) const {
+    return 2 * width * logarithmicMeanByFirst(T[n], T[m]) / (Ln + Lm);
   }
 };
 
@@ -76,6 +60,9 @@ struct UnconfinedMean {
   const double* b;
   double operator()(int n, int m, double width, double Ln, double Lm) const {
     return width * (b[n] + b[m]) * logarithmicMean(K[n], K[m]) / (Ln + Lm);
+  }
+  double byFirst(int n, int m, double width, double Ln, double Lm) const {  // with the thickness of the first cell
+    return width * logarithmicMean(K[n], K[m]) / (Ln + Lm);
   }
 };
 
@@ -103,3 +90,33 @@ void conductAlongColumns(Mean mean, double factor, const Grid& grid, std::span<R
   }
   for (int j = 0; j < grid.NCOL; ++j, ++n) CONDCOL[n] = 0;
 }
+
+// ---- Changes ----
+
+// What a mean makes of changes dX in the first cells of faces, and in the others.
+template <class Mean>
+auto changeOfFirst(Mean mean, const std::vector<double>& dX) {
+  return [mean, &dX](int n, int m, double width, double Ln, double Lm) {
+    return dX[n] == 0 ? 0 : mean.byFirst(n, m, width, Ln, Lm) * dX[n];
+  };
+}
+template <class Mean>
+auto changeOfOther(Mean mean, const std::vector<double>& dX) {
+  return [mean, &dX](int n, int m, double width, double Ln, double Lm) {
+    return dX[m] == 0 ? 0 : mean.byFirst(m, n, width, Lm, Ln) * dX[m];
+  };
+}
+
+// Transmissivities T of a layer that change by dT, and what the harmonic mean makes of that: of the first cell of a face, of
+// the other, and of both.
+struct ChangingTransmissivity {
+  std::vector<double> T, dT;
+  explicit ChangingTransmissivity(int plane) : T(static_cast<std::size_t>(plane)), dT(T) {}
+  auto first() const { return changeOfFirst(HarmonicMean{T.data()}, dT); }
+  auto other() const { return changeOfOther(HarmonicMean{T.data()}, dT); }
+  auto whole() const {
+    return [byFirst = first(), byOther = other()](int n, int m, double width, double Ln, double Lm) {
+      return byFirst(n, m, width, Ln, Lm) + byOther(n, m, width, Ln, Lm);
+    };
+  }
+};

@@ -36,25 +36,13 @@ struct Saturated {
   bool convertible;
 };
 
-// Transmissivities of a layer and their changes.
-struct Transmissivity {
-  Plane T, dT;
-  explicit Transmissivity(int plane) : T(static_cast<std::size_t>(plane)), dT(T) {}
-  double first(int n, int m, double width, double Ln, double Lm) const {
-    return dT[n] == 0 ? 0 : HarmonicMeanChange{T.data()}.byFirst(n, m, width, Ln, Lm) * dT[n];
-  }
-  double other(int n, int m, double width, double Ln, double Lm) const {
-    return dT[m] == 0 ? 0 : HarmonicMeanChange{T.data()}.byOther(n, m, width, Ln, Lm) * dT[m];
-  }
-};
-
 double anisotropy(const Lpf& lpf, int k, int t) { return lpf.CHANI[k] > 0 ? lpf.CHANI[k] : lpf.HANI[k][t]; }
 
 void differentiateHorizontal(const Lpf& lpf, int k, const std::string& type, const Plane& F, const Flow& flow,
                              FaceValues& change) {
   const Grid& grid = lpf.grid;
   const Saturated water(lpf, k, flow);
-  Transmissivity rows(grid.plane()), columns(grid.plane());
+  ChangingTransmissivity rows(grid.plane()), columns(grid.plane());
   for (int t = 0; t < grid.plane(); ++t) {
     const double b = water.thickness(t), A = anisotropy(lpf, k, t), K = std::max(0.0, double{lpf.HK[k][t]});
     rows.T[t] = K * b;
@@ -62,13 +50,8 @@ void differentiateHorizontal(const Lpf& lpf, int k, const std::string& type, con
     rows.dT[t] = type == "HK" ? F[t] * b : 0;
     columns.dT[t] = type == "HK" ? F[t] * b * A : F[t] * b * K;
   }
-  const auto sum = [](const Transmissivity& T) {
-    return [&T](int n, int m, double width, double Ln, double Lm) {
-      return T.first(n, m, width, Ln, Lm) + T.other(n, m, width, Ln, Lm);
-    };
-  };
-  if (type == "HK") conductAlongRows(sum(rows), grid, change[Face::Right].layer(k));
-  conductAlongColumns(sum(columns), 1, grid, change[Face::Front].layer(k));
+  if (type == "HK") conductAlongRows(rows.whole(), grid, change[Face::Right].layer(k));
+  conductAlongColumns(columns.whole(), 1, grid, change[Face::Front].layer(k));
 }
 
 // Conductance is area over resistance, which changes by `resistance` × area.
@@ -117,27 +100,24 @@ void Lpf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& ot
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (LAYTYP[k] == 0) continue;
     const Saturated water(*this, k, flow);
-    Transmissivity rows(grid.plane()), columns(grid.plane());
+    const bool ownMean = LAYAVG[k] == 2;  // thickness has a mean of its own
+    ChangingWithHead rows(grid.plane()), columns(grid.plane());
+    Plane b(static_cast<std::size_t>(grid.plane()));
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      const double b = water.thickness(t), K = std::max(0.0, double{HK[k][t]}), A = anisotropy(*this, k, t);
-      rows.T[t] = K * b;
-      columns.T[t] = K * b * A;
+      b[t] = water.thickness(t);
+      const double K = std::max(0.0, double{HK[k][t]}), A = anisotropy(*this, k, t), height = ownMean ? b[t] > 0 : b[t];
+      rows.x[t] = K * height;
+      columns.x[t] = K * height * A;
       if (!water.hasWaterTable(t)) continue;
-      rows.dT[t] = K;
-      columns.dT[t] = K * A;
+      rows.dx[t] = ownMean ? 1 : K;
+      columns.dx[t] = ownMean ? 1 : K * A;
       const double VK = *verticalConductivity(n);
       if (VK > 0) addResistance(0.5 / VK, n, grid, flow, first);
     }
-    const auto byFirst = [](const Transmissivity& T) {
-      return [&T](int n, int m, double width, double Ln, double Lm) { return T.first(n, m, width, Ln, Lm); };
-    };
-    const auto byOther = [](const Transmissivity& T) {
-      return [&T](int n, int m, double width, double Ln, double Lm) { return T.other(n, m, width, Ln, Lm); };
-    };
-    conductAlongRows(byFirst(rows), grid, first[Face::Right].layer(k));
-    conductAlongRows(byOther(rows), grid, other[Face::Right].layer(k));
-    conductAlongColumns(byFirst(columns), 1, grid, first[Face::Front].layer(k));
-    conductAlongColumns(byOther(columns), 1, grid, other[Face::Front].layer(k));
+    const auto by = [&](auto meanOf) { differentiateByHead(meanOf, rows, columns, 1, k, grid, first, other); };
+    if (LAYAVG[k] == 0) by([](const Plane& T) { return HarmonicMean{T.data()}; });
+    if (LAYAVG[k] == 1) by([](const Plane& T) { return LogarithmicMean{T.data()}; });
+    if (LAYAVG[k] == 2) by([&](const Plane& K) { return UnconfinedMean{K.data(), b.data()}; });
   }
 }
 

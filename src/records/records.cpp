@@ -155,6 +155,7 @@ void putNumbers(Pen& pen, const Edit& e, int scale, const T* v, int count) {
 
 void putText(Pen& pen, int columns, std::string_view text) {
   const std::size_t width = columns > 0 ? static_cast<std::size_t>(columns) : text.size();
+  if (width == 0) return;  // the pen may have no room yet
   const std::size_t shown = std::min(width, text.size());
   char* to = pen.field(width);
   std::memset(to, ' ', width - shown);

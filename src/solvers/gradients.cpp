@@ -96,12 +96,18 @@ ALSO_WIDE void Gradients::subtractRow(int n, const Cells<double>& heads, const C
 }
 
 double Gradients::followLevels(const Flow& flow, const Cells<double>* scale) {
+  const auto scaled = [&](const SharedLevel::Member& m) {
+    return scale ? m.conductance * (*scale)[m.cell] : m.conductance;
+  };
   double pw = 0;
+  auto m = flow.members.begin();
   for (const SharedLevel& level : flow.levels) {
-    double rise = 0;
-    for (const auto& [n, C] : level.cells) rise += C * p[n] * (scale ? (*scale)[n] : 1);
-    for (const auto& [n, C] : level.cells) w[n] += C * rise / level.stiffness * (scale ? (*scale)[n] : 1);
-    pw += rise * rise / level.stiffness;
+    const auto first = m, end = flow.members.begin() + static_cast<std::ptrdiff_t>(level.end);
+    double sum = 0;
+    for (; m < end; ++m) sum += scaled(*m) * p[m->cell];
+    const double rise = sum / level.stiffness;
+    for (m = first; m < end; ++m) w[m->cell] += scaled(*m) * rise;
+    pw += sum * rise;
   }
   return pw;
 }
@@ -125,11 +131,10 @@ bool CholeskyGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Fl
 // their differences: M is much closer to A when only a small part of that remains.
 bool CholeskyGradients::factor(Flow& flow) {
   std::vector<std::pair<int, Real>> held;
-  for (const SharedLevel& level : flow.levels)
-    for (const auto& [n, C] : level.cells) {
-      held.emplace_back(n, flow.HCOEF[n]);
-      flow.HCOEF[n] += 0.97 * C;
-    }
+  for (const auto& [n, C] : flow.members) {
+    held.emplace_back(n, flow.HCOEF[n]);
+    flow.HCOEF[n] += 0.97 * C;
+  }
   bool sound = false;
   for (double raise = 0; raise <= 0.5 && !sound; raise = 1.5 * raise + 0.001) sound = factor(raise, flow);
   for (; !held.empty(); held.pop_back()) flow.HCOEF[held.back().first] = held.back().second;

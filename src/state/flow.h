@@ -1,5 +1,6 @@
 #pragma once
 #include <algorithm>
+#include <cstddef>
 #include <vector>
 
 #include "state/cells.h"
@@ -14,7 +15,7 @@ struct SharedLevel {
     int cell;
     double conductance;
   };
-  std::vector<Member> cells;
+  std::size_t end;  // of its cells in Flow::members, where those of the next level begin
   double stiffness;
 };
 
@@ -36,6 +37,7 @@ struct Flow {
   Cells<Real> HCOEF;       // factor of the cell's own head
   Cells<Real> RIGHTSIDE;
   std::vector<SharedLevel> levels;
+  std::vector<SharedLevel::Member> members;  // cells of the levels, one level after another
   bool levelsFollow = false;  // the solver lets them: with others they move from one outer iteration to the next
   Real HNOFLO = 0;         // head shown in cells that were no-flow cells from the start
   bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too

@@ -37,11 +37,15 @@ std::vector<WellFlow*> allWells(Mnw1& mnw1) {
 void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
                      Units& units) {
   const std::span<WellNode> nodes = mnw1.nodesOf(w);
+  const bool nonlinear = mnw1.LOSSEXP > 1.001;
   const auto connect = [&] {
-    for (WellNode& n : nodes)
-      if (flow.IBOUND[n.cell] != 0) n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer, grid, flow, units);
+    for (WellNode& n : nodes) {
+      if (n.lasting || flow.IBOUND[n.cell] == 0) continue;
+      n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer, grid, flow, units);
+      n.lasting = !nonlinear && !aquifer.LAYFLOWTYPE(n.place.layer);
+    }
   };
-  if (mnw1.LOSSEXP > 1.001)
+  if (nonlinear)
     findFlows(w, nodes, mnw1.LOSSEXP, flow, connect);
   else
     connect();

@@ -95,7 +95,8 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
   }
   const int WEL1 = time.lastStep() ? mnw1.WEL1.unit : 0;
   if (WEL1 > 0) units.write(WEL1, "(I10)"_f, mnw1.rows.size());
-  if (!transport) averageQualities(mnw1);
+  const bool shown = print || WEL1 > 0 || writes(mnw1.BYNODE) || writes(mnw1.QSUM);
+  if (shown && !transport) averageQualities(mnw1);
 
   int k = 0;
   for (const Mnw1::Well& w : mnw1.wells) {

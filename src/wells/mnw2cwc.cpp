@@ -208,11 +208,12 @@ void connectWell(Mnw2& mnw2, Mnw2::Well& w, int KITER, bool print, const FlowPac
   for (WellNode& n : mnw2.nodesOf(w)) {
     ++number;
     const bool changes = KITER <= 1 || w.nonlinear || aquifer.LAYFLOWTYPE(n.place.layer);
-    if (!print && (!changes || flow.IBOUND[n.cell] <= 0)) continue;
+    if (!print && (n.lasting || !changes || flow.IBOUND[n.cell] <= 0)) continue;
     const Surroundings cell = surroundings(n.cell, aquifer, grid, flow);
     NodeRow row{{.CWC = n.CWC}, 1, cell.top, cell.bottom};
     if (flow.IBOUND[n.cell] > 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, grid, units);
     n.CWC = row.connection.CWC;
+    n.lasting = flow.IBOUND[n.cell] > 0 && !w.nonlinear && !w.PPFLAG && !aquifer.LAYFLOWTYPE(n.place.layer);
     if (print) printConductance(mnw2, w, number, n, row, cell, units);
   }
 }

@@ -16,26 +16,23 @@ double Borehole::discharge(double hw) const {
   for (const WellNode& n : nodes) Q += flowOf(n, hw);
   return Q;
 }
-double Borehole::conductance(double hw) const {
-  double C = 0;
-  for (const WellNode& n : nodes)
-    if (isOpen(n) && hw >= lip(n)) C += n.CWC;
-  return C;
-}
 
 // First as if no cell seeped, then lower with those that do.
 double Borehole::level(double Q, double slope) const {
   for (double hw = INFINITY;;) {
-    const double C = conductance(hw) + slope;
-    double rest = Q, lowest = INFINITY;
+    double C = slope, rest = Q, lowest = INFINITY, highest = -INFINITY;  // lips: of all, and of those under water
     for (const WellNode& n : nodes) {
       if (!isOpen(n)) continue;
-      rest += n.CWC * (hw >= lip(n) ? head(n) : head(n) - lip(n));
+      const bool seeps = hw < lip(n);
+      rest += n.CWC * (seeps ? head(n) - lip(n) : head(n));
       lowest = std::min(lowest, lip(n));
+      if (seeps) continue;
+      C += n.CWC;
+      highest = std::max(highest, lip(n));
     }
     if (C == 0) return std::nextafter(lowest, -INFINITY);  // all that there is seeps in
-    if (rest / C >= hw) return hw;
     hw = rest / C;
+    if (!(hw < highest)) return hw;
   }
 }
 
@@ -54,7 +51,7 @@ PumpLevel pumpLevel(const WellFlow& w, const Borehole& hole) {
   double hw = hole.level(0);
   if (w.LiftRef - hw >= lift) return {hw};
   for (const WellFlow::Capacity& next : std::span(w.CapTable).subspan(1)) {
-    const double more = std::max(0., w.CapMultiplier * next.discharge - Q);
+    const double more = std::clamp(w.CapMultiplier * next.discharge - Q, 0., 1e30);
     if (next.lift < lift) {
       const double slope = more / (lift - next.lift);
       hw = hole.level(slope * (w.LiftRef - lift) - Q, slope);
@@ -129,17 +126,18 @@ void noteChange(WellFlow& w, const Borehole& hole, std::span<const WellNode> nod
 }
 
 void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes, Flow& flow) {
-  SharedLevel level{{}, w.slope};
+  const std::size_t first = flow.members.size();
+  double stiffness = w.slope;
   w.weighted = 0;
   for (const WellNode& n : nodes) {
     if (!hole.isOpen(n) || w.hwell < hole.lip(n)) continue;
-    level.cells.push_back({n.cell, n.CWC});
-    level.stiffness += n.CWC;
+    flow.members.push_back({n.cell, n.CWC});
+    stiffness += n.CWC;
     w.weighted += n.CWC * hole.head(n);
   }
-  if (level.cells.empty() || level.stiffness == INFINITY) return;  // nothing changes it
-  w.stiffness = level.stiffness;
-  flow.levels.push_back(std::move(level));
+  if (flow.members.size() == first || stiffness == INFINITY) return flow.members.resize(first);  // nothing changes it
+  w.stiffness = stiffness;
+  flow.levels.push_back({flow.members.size(), stiffness});
 }
 
 // ---- Levels that go step by step ----

@@ -24,6 +24,7 @@ struct WellNode {
   int cell = 0;
   double bottom = 0;  // below this level of the well the water of the cell seeps in, and no deeper one draws more of it
   double CWC = 0;     // conductance between cell and well
+  bool lasting = false;  // which nothing changes any more
   Inflow term;        // what the node brings into its cell, as the flow equation has it
   double QNODE = 0;   // 4: that flow at the end of the time step
   double HNODE = 0;   // level in the well that the cell feels: hwell, or where its water seeps in
@@ -91,7 +92,6 @@ class Borehole {
 
   double flowOf(const WellNode& n, double hw) const;  // into its cell, with the well's water at hw
   double discharge(double hw) const;                  // the sum of that
-  double conductance(double hw) const;                // and how it changes with hw
   double level(double Q, double slope = 0) const;     // at which the discharge is Q − slope · hw
 
  private:

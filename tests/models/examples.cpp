@@ -271,7 +271,7 @@ std::vector<std::vector<double>> linesOf(const Model& m, const std::string& file
   return all;
 }
 
-// Between two lines of its table the town's pump does 100 m³ a day less for each meter of lift.
+// From a lift of 25 m on the town's pump does 100 m³ a day less for each meter, and 60 below that.
 TEST(Examples, WellsOfTheTown) {
   Model m = solved("town");
   enum { Totim, Qin, Qout, Qnet, hwell };
@@ -281,18 +281,19 @@ TEST(Examples, WellsOfTheTown) {
   ASSERT_EQ(farm.size(), 15u);
   EXPECT_EQ(town[0][Qnet], -1500);
   for (std::size_t n = 1; n < 16; ++n) {
-    EXPECT_NEAR(-town[n][Qnet], 2600 - 100 * (65 - town[n][hwell] - 25), 0.01) << n;
+    const double lift = 65 - town[n][hwell];
+    EXPECT_NEAR(-town[n][Qnet], 2600 - (lift > 25 ? 100 : 60) * (lift - 25), 0.01) << n;
     EXPECT_GE(farm[n - 1][hwell], 45) << n;
     EXPECT_TRUE(farm[n - 1][Qnet] == -400 || farm[n - 1][hwell] == 45) << n;
     EXPECT_EQ(old.at(n)[Qnet], 0) << n;
   }
-  EXPECT_NEAR(town[15][Qnet], -2365, 0.5);  // the guide's figures
-  EXPECT_NEAR(farm[14][Qnet], -301, 0.5);
-  EXPECT_NEAR(old[15][Qout], 384, 0.5);
+  EXPECT_NEAR(town[15][Qnet], -2534, 0.5);  // the guide's figures
+  EXPECT_NEAR(farm[14][Qnet], -331, 0.5);
+  EXPECT_NEAR(old[15][Qout], 367, 0.5);
   m.file("town.mnw2", std::regex_replace(m.read("town.mnw2"), std::regex("\n3  ([^]+)\nOld 0\\."), "\n2  $1"));
   ASSERT_EQ(m.command("town"), 0) << m.screen;
   EXPECT_EQ(linesOf(m, "wells.txt", "OLD").size(), 1u);
-  EXPECT_NEAR(linesOf(m, "wells.txt", "TOWN").at(15)[Qnet] - town[15][Qnet], 23, 0.5);
+  EXPECT_NEAR(linesOf(m, "wells.txt", "TOWN").at(15)[Qnet] - town[15][Qnet], 19, 0.5);
 }
 
 // Salt mixes with the water that brings it. Smith's pump stands still in the steps after those in which it got too little.
