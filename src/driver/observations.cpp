@@ -5,7 +5,7 @@
 #include "obs/residualanalysis.h"
 #include "obs/sensitivities.h"
 #include "obs/sensitivitytables.h"
-#include "sen/sen.h"
+#include "sen/pes.h"
 
 namespace {
 
@@ -80,6 +80,7 @@ void observe(Run& r) {
   Pass& p = *r.pass;
   Observations& obs = *r.observations;
   OBS1BAS6HFM(obs, p.time.stepCount, r.grid, p.flow, *p.simulated, r.units);
+  requireObservations(r);
   const FlowStep now{obs, r.grid, p.time, p.flow, *p.simulated, r.units};
   if (p.drn) OBS1DRN6FM(*p.drn, now);
   if (p.riv) OBS1RIV6FM(*p.riv, now);
@@ -94,7 +95,8 @@ void observe(Run& r) {
     OBS1ADV2P(obs, water, r.grid, r.parameters, true, *p.simulated, r.units);
   }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())
-    p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, true, r.units));
+    p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, priorResiduals(r), showsResiduals(r),
+                                                          !(r.pes && r.pes->IOSTAR == 1), r.units));
 }
 
 namespace {

@@ -125,4 +125,5 @@ void preparePass(Run& r) {
   prepareSolute(r);
   startObservations(r);
   startSensitivities(r);
+  startEstimation(r);
 }

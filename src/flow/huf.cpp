@@ -366,8 +366,13 @@ void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units) {
     warnOfUnknownUnits(defineParameter(huf, kdep.IN, {"KDEP"}, "KDEP capability", parameters, units), parameters, units);
 }
 
-void GWF1HUF2LVDA1RPGD(Huf& huf, bool SEN, Parameters& parameters, Units& units) {
+void GWF1HUF2LVDA1RPGD(Huf& huf, bool sensitivities, Parameters& parameters, Units& units) {
   if (!huf.lvda) return;
+  if (sensitivities && std::ranges::any_of(huf.LTHUF, [](int type) { return type != 0; })) {
+    units.writeFree(units.GLOBAL, "LVDA cannot calculate sensitivities for convertible layers!");
+    units.writeFree(units.GLOBAL, "STOP EXECUTION - GWF1HUF2LVDA1RPGD");
+    USTOP();
+  }
   heading("LVDA1 -- LVDA CAPABILITY", units);
   if (huf.IOHUFFLWS > 0)
     units.warn(units.GLOBAL, "('FLOWS IN HYDROGEOLOGIC UNITS DO NOT KNOW THE ANGLES OF LVDA: THEY ARE THOSE OF ANGLE 0')"_f);
@@ -381,8 +386,4 @@ void GWF1HUF2LVDA1RPGD(Huf& huf, bool SEN, Parameters& parameters, Units& units)
       USTOP();
     }
   }
-  if (!SEN || std::ranges::none_of(huf.LTHUF, [](int type) { return type != 0; })) return;
-  units.writeFree(units.GLOBAL, " LVDA cannot calculate sensitivities for convertible layers!");
-  units.writeFree(units.GLOBAL, " STOP EXECUTION - GWF1HUF2LVDA1RPGD");
-  USTOP();
 }
