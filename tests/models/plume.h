@@ -33,6 +33,7 @@ struct MainInput {
   std::string reactions = "1 0 0";            // no dispersion, decay, diffusion
   std::string particles = "0 4", pattern{};   // the pattern when it isn't a standard one
   std::string moves = "0.45 0.05 1";
+  std::string parts = "0 0 0 0";              // ELLAM, in place of the particles
   std::string solver = "0.5 2 1 1E-9 200";    // MOCIMP
   std::string reports = "0 0 0 0 0 0 0";
   std::string inactive = "-1";
@@ -47,8 +48,8 @@ struct MainInput {
   std::string text() const {
     std::string t = "a test\nof solute transport\n";
     for (const std::string& record :
-         {subgrid, reactions, particles, pattern, moves, method == "MOCIMP" ? solver : "", reports, inactive,
-          concentrations, boundary, zones, strong, dispersivities, retardation, porosity})
+         {subgrid, reactions, method == "ELLAM" ? parts : particles, pattern, moves, method == "MOCIMP" ? solver : "", reports, inactive,
+          concentrations, boundary, zones, method == "ELLAM" ? "" : strong, dispersivities, retardation, porosity})
       if (!record.empty()) t += record + "\n";
     return t;
   }
@@ -92,7 +93,8 @@ struct Plume {
     std::vector<double> numbers;
     for (std::size_t at = text.rfind("CHEMICAL MASS IN STORAGE"); (at = text.find(label, at)) != text.npos;) {
       at += label.size();
-      numbers.push_back(std::stod(text.substr(text.find('=', at) + 1)));
+      const std::size_t equals = text.find_first_not_of(' ', at);
+      if (equals != text.npos && text[equals] == '=') numbers.push_back(std::stod(text.substr(equals + 1)));
     }
     return numbers;
   }

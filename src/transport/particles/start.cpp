@@ -79,6 +79,7 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
 void writeParticles(const Time& time, const Transport& transport, Units& units) {
   const Moves& moves = transport.moves;
   const int NPNTPL = transport.options.NPNTPL;
+  if (!transport.options.particles()) return;
   if (moves.IMOV > 0 && (NPNTPL < -2 || !due(NPNTPL, moves, time))) return;
   const int PRTA = transport.files.unit("PRTA"), PRTB = transport.files.unit("PRTB");
   if (PRTA <= 0 && PRTB <= 0) return;

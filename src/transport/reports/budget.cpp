@@ -39,26 +39,31 @@ void decay(const Transport& t, SoluteBudget& budget) {
   }
 }
 
+// The concentration with which water leaves a cell.
+double leaving(const Transport& t, int n, Leaves leaves) {
+  if (leaves == Leaves::Clean) return 0;
+  const double before = t.solute.CONCOLD[n];
+  const bool asBefore = leaves == Leaves::AsBefore || (leaves == Leaves::WithCell && t.options.QSLMETHOD() == 1);
+  return asBefore ? before : (before + t.solute.CONC[n]) / 2;
+}
+
 }  // namespace
 
-void QSL1BDMOC(Transport& t) {
-  SoluteBudget& budget = t.budget;
-  const double TIMV = t.moves.TIMV;
-  const bool isExplicit = t.options.QSLMETHOD() == 1;
-  const auto leaving = [&](int n, Leaves leaves) -> double {
-    if (leaves == Leaves::Clean) return 0;
-    const double before = t.solute.CONCOLD[n];
-    return leaves == Leaves::WithCell && isExplicit ? before : (before + t.solute.CONC[n]) / 2;
-  };
-  const auto account = [&](SoluteTerm term, double flow, double CONC) { budget[term].add(flow * CONC * TIMV); };
+void accountSources(Transport& t) {
+  for (const SourceTerm& s : t.sources.terms) {
+    const double CONC = s.flow > 0 ? s.concentration : leaving(t, s.cell, s.leaves);
+    t.budget[s.term].add(s.flow * CONC * t.moves.TIMV);
+  }
+}
 
-  storeMass(t, budget);
-  decay(t, budget);
-  for (const SourceTerm& s : t.sources.terms)
-    account(s.term, s.flow, s.flow > 0 ? s.concentration : leaving(s.cell, s.leaves));
-  for (const Water::BoundaryFace& b : t.water.boundary)
-    account(SoluteTerm::SubgridBoundary, b.flow,
-            b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leaving(b.cell, Leaves::WithCell));
+void QSL1BDMOC(Transport& t) {
+  storeMass(t, t.budget);
+  decay(t, t.budget);
+  accountSources(t);
+  for (const Water::BoundaryFace& b : t.water.boundary) {
+    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leaving(t, b.cell, Leaves::WithCell);
+    t.budget[SoluteTerm::SubgridBoundary].add(b.flow * CONC * t.moves.TIMV);
+  }
 }
 
 // ---- Listing ----

@@ -6,5 +6,8 @@
 // Adds what entered, left and decayed in a move, and finds the mass that is stored now.
 void QSL1BDMOC(Transport& transport);
 
+// What came and left with the water of packages and constant heads alone.
+void accountSources(Transport& transport);
+
 // The budget in the listing of transport.
 void QSL1BDOT(const Transport& transport, const Time& time, Units& units);
