@@ -12,6 +12,7 @@
 #include "stress/riv.h"
 #include "stress/wel.h"
 #include "transport/dispersion/implicit.h"
+#include "transport/ellam/ellam.h"
 #include "transport/flowstep/barriers.h"
 #include "transport/flowstep/coefficients.h"
 #include "transport/flowstep/faceflows.h"
@@ -44,9 +45,11 @@ void takeWater(Run& r, Pass& p, Transport& t) {
   if (p.time.KSTP == 1 && (first || p.time.steady())) {
     startThickness(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
     QSL1PTSTART(p.time, t, r.units);
+    if (first && t.ellam) startEllam(t);
     if (first && t.dp) QSL1DPMASS0(t.subgrid, t.options, t.water, *t.dp, t.budget);
   }
-  if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
+  if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, t.subgrid, t.options, p.flow, t.water, r.units);
+  if (t.ellam) ELLINIT(t, r.units);
 }
 
 // Where the water flows, and what the packages add to it.
@@ -74,6 +77,7 @@ void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion
   QSL1STABCK(p.time, celdis, dispersion, t, r.units);
   if (t.implicit)
     QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
+  if (t.ellam) prepareEllam(t);
 }
 
 }  // namespace
@@ -87,7 +91,7 @@ void defineSolute(Run& r) {
 
 void countSolute(Run& r) {
   if (!r.qsl) return;
-  QSL1BASAL(*r.qsl, r.space, r.units);
+  QSL1BASAL(*r.qsl, r.grid, r.space, r.units);
   if (r.qsl->files.has("OBS")) QSL1OBSAL(r.qsl->options, r.space, r.units);
   QSL1BFLXAL(r.qsl->files, r.qsl->options, r.space, r.units);
   QSL1PCTAL(*r.qsl, r.space, r.units);

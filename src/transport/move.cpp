@@ -2,6 +2,7 @@
 
 #include "transport/dispersion/explicit.h"
 #include "transport/dispersion/implicit.h"
+#include "transport/ellam/ellam.h"
 #include "transport/particles/mover.h"
 #include "transport/particles/start.h"
 #include "transport/reactions/age.h"
@@ -44,8 +45,18 @@ void changeImplicitly(Transport& t, Units& units) {
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
 }
 
+void moveParticles(Transport& t, Units& units) {
+  if (t.options.AGER)
+    QSL1AGEMOC(t.moves.TIMV * *t.options.AGER, t.subgrid, t.water, t.solute, t.particles, t.budget);
+  MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
+       units);
+  t.solute.DCONC.fill(0);
+  t.implicit ? changeImplicitly(t, units) : changeExplicitly(t);
+  SMOC5CONC(t.water, t.solute, t.particles);
+}
+
 void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
-  QSL1BDMOC(t);
+  t.ellam ? QSL1BDELL(t) : QSL1BDMOC(t);
   QSL1CNOT(grid, time, t, units);
   QSL1PCTOT(time, t, units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(time, t, units);
@@ -58,12 +69,6 @@ void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, 
 void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   showProgress(time, t.moves, units);
   MVOTSTART(time, t.moves, t.solute, t.particles);
-  if (t.options.AGER)
-    QSL1AGEMOC(t.moves.TIMV * *t.options.AGER, t.subgrid, t.water, t.solute, t.particles, t.budget);
-  MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
-       units);
-  t.solute.DCONC.fill(0);
-  t.implicit ? changeImplicitly(t, units) : changeExplicitly(t);
-  SMOC5CONC(t.water, t.solute, t.particles);
+  t.ellam ? moveEllam(t, units) : moveParticles(t, units);
   report(grid, time, flow, t, units);
 }

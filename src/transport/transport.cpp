@@ -1,6 +1,7 @@
 #include "transport/transport.h"
 
 #include "transport/dispersion/implicit.h"
+#include "transport/ellam/ellam.h"
 
 namespace {
 
@@ -16,5 +17,6 @@ Transport::Transport(const Qsl& qsl, const Grid& grid)
       solute(subgrid), dk(qsl.dk), dp(qsl.dp) {
   if (options.particles()) particles = Particles(subgrid);
   if (options.QSLMETHOD() == 2) implicit = std::make_unique<ImplicitDispersion>();
+  if (options.method == Method::ELLAM) ellam = std::make_unique<Ellam>(subgrid);
 }
 Transport::~Transport() = default;

@@ -17,6 +17,7 @@
 #include "transport/state/water.h"
 
 struct ImplicitDispersion;
+struct Ellam;
 
 // Solute transport as the define phase leaves it: what is read once for a name file. It outlives the passes of the run.
 struct Qsl {
@@ -58,6 +59,7 @@ struct Transport {
 
   // What one method alone needs, set with that method:
   std::unique_ptr<ImplicitDispersion> implicit;
+  std::unique_ptr<Ellam> ellam;
 
   TransportOutputs outputs;
 };

@@ -39,7 +39,7 @@ TEST(Thickness, HoldsTheWaterThatStorageHas) {
     b.flow.HOLD[0] = c.HOLD;
     b.flow.HNEW[0] = c.HNEW;
     Water& water = b.transport.water;
-    UPDATE(flowPackage, b.time, b.flow, b.transport.subgrid, water, b.units);
+    UPDATE(flowPackage, b.time, b.transport.subgrid, b.transport.options, b.flow, water, b.units);
     EXPECT_NEAR(water.THCK[0], c.THCK, 1e-12) << c.HOLD << " to " << c.HNEW;
     EXPECT_NEAR(water.POROS[0], c.POROS, 1e-12) << c.HOLD << " to " << c.HNEW;
     const double gained = flowPackage.stored(c.HNEW) - flowPackage.stored(c.HOLD);
@@ -54,7 +54,7 @@ TEST(Thickness, ACellWithoutWaterStopsTheRun) {
   flowPackage.SY = 0.4;  // more than the pores hold
   b.flow.HOLD[0] = 1;
   b.flow.HNEW[0] = 0.1;
-  EXPECT_THROW(UPDATE(flowPackage, b.time, b.flow, b.transport.subgrid, b.transport.water, b.units), Stop);
+  EXPECT_THROW(UPDATE(flowPackage, b.time, b.transport.subgrid, b.transport.options, b.flow, b.transport.water, b.units), Stop);
   EXPECT_TRUE(b.lists("ERROR, ACTIVE CELL DEWATERED FOR TRANSPORT"));
 }
 

@@ -173,7 +173,6 @@ TEST(TransportInput, FirstRecords) {
 // Their input is read; the run stops before solute moves.
 TEST(TransportInput, MethodsToCome) {
   const struct { std::string method, records, told; } cases[] = {
-      {"ELLAM", "0 0 0 0", "METHOD ELLAM IS NOT AVAILABLE IN THIS VERSION"},
       {"ELLAM", "13 0 0 0", "EXPONENTS CAN BE 12 AT THE MOST"},
       {"ELLAM", "7 7 7 0", "EXPONENTS CAN BE 12 AT THE MOST"},
       {"MOCWT", "0 4", "WEIGHTED PARTICLES (MOCWT, MOCWTI) IS NOT AVAILABLE IN THIS VERSION"},

@@ -76,10 +76,21 @@ void fill(int n, double gained, double S1, double DN, double DO, double area, Wa
   USTOP(where);
 }
 
+void goDry(int n, const Grid& grid, const Subgrid& subgrid, Flow& flow, Water& water, Units& units) {
+  const int cell = subgrid.inGrid[n];
+  const Place p = subgrid.place(n);
+  units.warn(units.IOUTQSL, "('THE PORES OF CELL (J,I,K)',3I5,' HOLD LESS WATER THAN THE FLOW MODEL TAKES:',/,"
+                            "' THE CELL BECOMES INACTIVE, IN THE FLOW MODEL, TOO')"_f, p.column, p.row, p.layer);
+  flow.IBOUND[cell] = water.IBOUND[n] = 0;
+  flow.CONDROW[cell] = flow.CONDROW[cell - 1] = 0;
+  flow.CONDCOL[cell] = flow.CONDCOL[cell - grid.NCOL] = 0;
+  flow.CONDVERT[cell] = flow.CONDVERT[cell - grid.plane()] = 0;
+}
+
 }  // namespace
 
-void UPDATE(const FlowPackage& flowPackage, const Time& time, const Flow& flow, const Subgrid& subgrid, Water& water,
-            Units& units) {
+void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& subgrid, const TransportOptions& options,
+            Flow& flow, Water& water, Units& units) {
   const Grid& grid = flowPackage.grid;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const int cell = subgrid.inGrid[n];
@@ -91,7 +102,10 @@ void UPDATE(const FlowPackage& flowPackage, const Time& time, const Flow& flow, 
     else fill(n, gained, flowPackage.primaryStorage(cell).value_or(0), flow.HNEW[cell] - TOP, flow.HOLD[cell] - TOP,
               area, water);
     const bool holdsWater = water.THCK[n] > 0 && water.POROS[n] > 0;  // false for what is no number, too
-    if (!holdsWater)
+    if (holdsWater) continue;
+    if (follows && !options.particles())
+      goDry(n, grid, subgrid, flow, water, units);
+    else
       refuseDryCell(n, Q, follows ? " ERROR IN ROUTINE UPDATE AT DEWATERING 1" : " IN ROUTINE UPDATE AT DEWATERING 2",
                     time, subgrid, water, units);
   }

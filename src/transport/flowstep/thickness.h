@@ -3,6 +3,7 @@
 #include "records/units.h"
 #include "state/flow.h"
 #include "state/time.h"
+#include "transport/state/options.h"
 #include "transport/state/subgrid.h"
 #include "transport/state/water.h"
 
@@ -19,6 +20,7 @@ void startThickness(const FlowPackage& flowPackage, const Time& time, const Flow
                     Water& water, Units& units);
 
 // What storage took or gave in a transient time step changes the thickness of a cell with a water table and the
-// porosity of a full one. The run stops when a cell has no water left.
-void UPDATE(const FlowPackage& flowPackage, const Time& time, const Flow& flow, const Subgrid& subgrid, Water& water,
-            Units& units);
+// porosity of a full one. The run stops when a cell has no water left. With ELLAM a cell that holds the water table goes
+// dry then, in the flow model, too.
+void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& subgrid, const TransportOptions& options,
+            Flow& flow, Water& water, Units& units);

@@ -181,7 +181,6 @@ void requireBuilt(const Qsl& qsl, Units& units) {
     units.write(units.IOUTQSL, "(/,1X,A,' IS NOT AVAILABLE IN THIS VERSION')"_f, what);
     USTOP();
   };
-  refuseIf(options.method == Method::ELLAM, "METHOD ELLAM");
   refuseIf(options.PTWTFLAG(), "TRANSPORT WITH WEIGHTED PARTICLES (MOCWT, MOCWTI)");
   refuseIf(types.SFR, "SOLUTE IN STREAMS (SFR)");
   refuseIf(types.LAK, "SOLUTE IN LAKES (LAK)");

@@ -16,7 +16,7 @@ std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& g
 void requireBuilt(const Qsl& qsl, Units& units);
 
 // Counts the room for its arrays.
-void QSL1BASAL(const Qsl& qsl, Space& space, Units& units);
+void QSL1BASAL(const Qsl& qsl, const Grid& grid, Space& space, Units& units);
 
 // For another pass of the run: takes the input back to where the define phase left it.
 void QSL1REWIND(const QslFiles& files, Units& units);

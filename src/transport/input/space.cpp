@@ -15,11 +15,29 @@ Counts implicitDispersion(const Subgrid& s) {
   return {.X = 3 * N + 1 + 23 * H, .IX = 15 * N + 39 * H + (s.NSCOL + 2L) * (s.NSROW + 2L) * (s.NSLAY + 2L)};
 }
 
+long openFaces(const Subgrid& s) {  // beyond which the flow grid goes on
+  const long faces[] = {long{s.NSROW} * s.NSLAY, long{s.NSCOL} * s.NSLAY, s.plane()};
+  long open = 0;
+  for (Side side : SIDES)
+    if (s.opensTo(side)) open += faces[axisOf(side)];
+  return open;
+}
+
 Counts particles(const Qsl& qsl) {
   const long N = qsl.subgrid.nodes(), NPMAX = qsl.options.NPMAX;
   const bool listed = qsl.files.has("IPDL") || qsl.files.has("IPDA");
   const long NPTCOORD = listed ? 2 : std::abs(long{qsl.options.NPTPND}) + 1;
   return {.X = 4 * NPMAX + N + 3 * NPTCOORD, .IX = NPMAX + qsl.options.MXVACANT + 3 * N};
+}
+
+// ELLAM has 27 coefficients for each node, twice, and their indices.
+Counts ellam(const Qsl& qsl, const Grid& grid) {
+  const Subgrid& s = qsl.subgrid;
+  const long N = s.nodes(), NC = s.NSCOL, NR = s.NSROW, plane = s.plane(), nodes = grid.nodes();
+  const long F = 2 * (NR * s.NSLAY + NC * s.NSLAY + plane), B = openFaces(s);
+  return {.X = 3 * F + 56 * N + 45 * nodes + 32 * B + 2 * (NC + NR) + 2 * NR * (NC - 1) + 2 * NC * (NR - 1) + plane +
+               3 * (2 * NC - 1) * (2 * NR - 1) + 2 * plane,
+          .IX = F + 33 * B + 89 * N + 2 + 2 * plane + nodes};
 }
 
 Counts dispersion(const Qsl& qsl) {
@@ -53,21 +71,17 @@ long reactions(const Qsl& qsl, Units& units) {
 Counts exchange(const Qsl& qsl) {
   const Subgrid& s = qsl.subgrid;
   const long N = s.nodes(), plane = s.plane();
-  const long faces[] = {long{s.NSROW} * s.NSLAY, long{s.NSCOL} * s.NSLAY, plane};
-  long open = 0;
-  for (Side side : SIDES)
-    if (s.opensTo(side)) open += faces[axisOf(side)];
-  const long flows = 3 * N + faces[COLUMN] + faces[ROW] + faces[LAYER];
+  const long open = openFaces(s), flows = 3 * N + (long{s.NSROW} + s.NSCOL) * s.NSLAY + plane;
   return {.X = 8 * N + 1 + open + 4 * plane + s.NCBDYARR() + flows + (qsl.options.flowTypes.MNW2 ? 2 * N : 0),
           .IX = 3 * open + N + 1};
 }
 
 }  // namespace
 
-void QSL1BASAL(const Qsl& qsl, Space& space, Units& units) {
+void QSL1BASAL(const Qsl& qsl, const Grid& grid, Space& space, Units& units) {
   const long N = qsl.subgrid.nodes();
   Counts all{.X = 6 * N + reactions(qsl, units)};
-  for (const Counts& part : {qsl.options.particles() ? particles(qsl) : Counts{}, dispersion(qsl), exchange(qsl)}) {
+  for (const Counts& part : {qsl.options.particles() ? particles(qsl) : ellam(qsl, grid), dispersion(qsl), exchange(qsl)}) {
     all.X += part.X;
     all.IX += part.IX;
   }

@@ -1,0 +1,33 @@
+#pragma once
+#include <vector>
+
+#include "transport/ellam/nodes.h"
+#include "transport/ellam/track.h"
+#include "transport/state/sources.h"
+
+// Where solute arrives at the end of a move. Water flows the same way in all moves of a flow time step, so it is
+// followed once, and each move only adds up what comes to the nodes. What leaves the subgrid stands behind the last node.
+struct Arrivals {
+  std::vector<std::size_t> start{0};  // for each place that it comes from, the first entry; at last the end
+  std::vector<int> node;
+  std::vector<double> part;
+
+  // Adds what comes from so many units at each place.
+  void add(const double* units, double* arrived) const;
+};
+
+// From the cells: for a unit of concentration at each node when the move begins.
+Arrivals ELLSUBCELL(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Solute& solute,
+                    const Moves& moves, const Around& around, const Ways& ways);
+
+// With water from outside of the aquifer or of the subgrid, which comes all the time.
+struct Entering {
+  std::vector<int> cells;    // those with sources
+  std::vector<int> faces;    // those of Water::boundary that water comes in through
+  Arrivals arrivals;         // from the cells, then from the faces, for a unit of mass/time
+  double lost = 0;           // decayed on the way, of the same unit; below 0
+  std::vector<double> aged;  // by node: what the age of this water grows by on the way
+  double age = 0;            // all of that
+};
+Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
+                     const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways);

@@ -1,0 +1,169 @@
+#include "transport/ellam/gmres.h"
+
+#include <algorithm>
+#include <cmath>
+
+void NodeMatrix::multiply(const NodeValues& x, NodeValues& product) const {
+  constexpr int atOnce = 1024;  // as many as stay close at hand
+  for (int first = 0; first < nodes; first += atOnce) {
+    const int end = std::min(first + atOnce, nodes);
+    double* y = product.data();
+    std::fill(y + first, y + end, 0.0);
+    for (int place = 0; place < around->size(); ++place) {
+      const double *a = (*this)[place], *near = x.data() + (*around)[place].step;
+#pragma GCC ivdep
+      for (int n = first; n < end; ++n) y[n] += a[n] * near[n];
+    }
+  }
+}
+
+namespace {
+
+double dot(const NodeValues& a, const NodeValues& b) {
+  std::array<double, 4> sum{};
+  const double *x = a.data(), *y = b.data();
+  int n = 0;
+  for (; n + 4 <= a.size(); n += 4)
+    for (int i = 0; i < 4; ++i) sum[i] += x[n + i] * y[n + i];
+  for (; n < a.size(); ++n) sum[0] += x[n] * y[n];
+  return sum[0] + sum[1] + (sum[2] + sum[3]);
+}
+
+void add(double factor, const NodeValues& from, NodeValues& to) {
+  const double* x = from.data();
+  double* y = to.data();
+#pragma GCC ivdep
+  for (int n = 0; n < to.size(); ++n) y[n] += factor * x[n];
+}
+
+void scale(NodeValues& v, double factor) {
+  for (int n = 0; n < v.size(); ++n) v[n] *= factor;
+}
+
+}  // namespace
+
+NodeEquations::NodeEquations(const Subgrid& subgrid, const Around& around)
+    : subgrid(subgrid), around(around), total(static_cast<std::size_t>(subgrid.nodes())),
+      V(MAXL + 1, NodeValues(subgrid)) {}
+
+void NodeEquations::take(const NodeMatrix& newMatrix) {
+  matrix = &newMatrix;
+  std::fill(total.begin(), total.end(), 0.0);
+  for (int place = 0; place < around.size(); ++place)
+    for (int n = 0; n < subgrid.nodes(); ++n) total[n] += newMatrix[place][n];
+
+  for (Axis axis : AXES) {
+    if (!around.spans(axis)) continue;
+    // The coefficients that lie in a plane across the axis count together.
+    std::array<std::vector<double>, 3> sums;
+    for (auto& sum : sums) sum.resize(total.size());
+    for (int place = 0; place < around.size(); ++place) {
+      std::vector<double>& sum = sums[around[place].d[axis] + 1];
+      for (int n = 0; n < subgrid.nodes(); ++n) sum[n] += newMatrix[place][n] / total[n];
+    }
+    Lines& l = lines[axis];
+    l = {std::move(sums[0]), std::move(sums[1]), std::move(sums[2])};
+    const int step = subgrid.step(highSide(axis));
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      const double before = n < step ? 0 : l.before[n] * l.next[n - step];
+      l.pivot[n] = 1 / (l.pivot[n] - before);
+      l.next[n] *= l.pivot[n];
+    }
+  }
+}
+
+void NodeEquations::solveLines(NodeValues& v) const {
+  double* x = v.data();
+  const int N = subgrid.nodes(), NSCOL = subgrid.NSCOL, rows = N / NSCOL;
+  for (int n = 0; n < N; ++n) x[n] /= total[n];
+  if (around.spans(COLUMN)) {
+    const Lines& l = lines[COLUMN];
+    constexpr int together = 8;  // lines, for each step along one waits for the step before
+    for (int first = 0; first < rows; first += together) {
+      const int begin = first * NSCOL, end = std::min(first + together, rows) * NSCOL;
+      for (int j = 0; j < NSCOL; ++j)
+        for (int n = begin + j; n < end; n += NSCOL) x[n] = (x[n] - l.before[n] * x[n - 1]) * l.pivot[n];
+      for (int j = NSCOL - 1; j >= 0; --j)
+        for (int n = begin + j; n < end; n += NSCOL) x[n] -= l.next[n] * x[n + 1];
+    }
+  }
+  for (Axis axis : {ROW, LAYER}) {
+    if (!around.spans(axis)) continue;
+    const Lines& l = lines[axis];
+    const int step = subgrid.step(highSide(axis));
+    for (int first = 0; first < N; first += step)
+#pragma GCC ivdep
+      for (int n = first; n < first + step; ++n) x[n] = (x[n] - l.before[n] * x[n - step]) * l.pivot[n];
+    for (int first = N - step; first >= 0; first -= step)
+#pragma GCC ivdep
+      for (int n = first; n < first + step; ++n) x[n] -= l.next[n] * x[n + step];
+  }
+}
+
+NodeEquations::Outcome NodeEquations::SSDGMR(const std::vector<double>& b, double tolerance, int ITMAX, NodeValues& x) {
+  NodeValues& rest = V[0];
+  std::copy_n(b.begin(), rest.size(), rest.data());
+  solveLines(rest);
+  const double reference = std::sqrt(dot(rest, rest));
+  if (reference == 0) {
+    x = rest;
+    return {};
+  }
+  Outcome all;
+  while (all.ITER <= ITMAX) {
+    matrix->multiply(x, rest);
+    for (int n = 0; n < x.size(); ++n) rest[n] = b[n] - rest[n];
+    solveLines(rest);
+    const Outcome cycle = GMRESCYCLE(reference, tolerance, x);
+    all.ITER += cycle.ITER;
+    all.ERR = cycle.ERR;
+    if (cycle.IERR != 1) return {cycle.IERR, all.ITER, all.ERR};
+  }
+  return {1, all.ITER, all.ERR};
+}
+
+// Looks for the best x that the directions allow, and adds one direction after the other.
+NodeEquations::Outcome NodeEquations::GMRESCYCLE(double reference, double tolerance, NodeValues& x) {
+  const double RNORM0 = std::sqrt(dot(V[0], V[0]));
+  if (RNORM0 <= tolerance * reference) return {0, 0, RNORM0 / reference};
+  scale(V[0], 1 / RNORM0);
+
+  std::array<std::array<double, MAXL + 1>, MAXL> HMAT{};  // by column
+  std::array<double, MAXL> c{}, s{};                      // Givens rotations
+  std::array<double, MAXL + 1> g{RNORM0};                 // the small system's right-hand side; its last entry is the rest
+  int LL = 0;
+  double RESEST = RNORM0;
+  while (LL < MAXL && RESEST > tolerance * reference) {
+    NodeValues& next = V[LL + 1];
+    matrix->multiply(V[LL], next);
+    solveLines(next);
+    auto& h = HMAT[LL];
+    for (int i = 0; i <= LL; ++i) {
+      h[i] = dot(next, V[i]);
+      add(-h[i], V[i], next);
+    }
+    const double size = std::sqrt(dot(next, next));
+    if (size > 0) scale(next, 1 / size);
+    for (int i = 0; i < LL; ++i) {
+      const double old = h[i];
+      h[i] = c[i] * old + s[i] * h[i + 1];
+      h[i + 1] = c[i] * h[i + 1] - s[i] * old;
+    }
+    const double length = std::hypot(h[LL], size);
+    if (!(length > 0)) return {2, LL, RESEST / reference};
+    c[LL] = h[LL] / length;
+    s[LL] = size / length;
+    h[LL] = length;
+    g[LL + 1] = -s[LL] * g[LL];
+    g[LL] *= c[LL];
+    RESEST = std::abs(g[++LL]);
+  }
+
+  for (int i = LL - 1; i >= 0; --i) {
+    for (int j = i + 1; j < LL; ++j) g[i] -= HMAT[j][i] * g[j];
+    g[i] /= HMAT[i][i];
+  }
+  for (int i = 0; i < LL; ++i) add(g[i], V[i], x);
+  const bool closer = RESEST < RNORM0;
+  return {RESEST <= tolerance * reference ? 0 : closer ? 1 : 2, LL, RESEST / reference};
+}

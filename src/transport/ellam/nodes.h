@@ -1,0 +1,79 @@
+#pragma once
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "transport/state/subgrid.h"
+
+// ELLAM has a node in the middle of each cell, and an equation for it.
+
+// A node and those around it: 27 places, or 9 or 3 where the subgrid has a single column, row or layer. The node itself
+// is the middle one, and a place and its opposite are as far from the ends of the list.
+class Around {
+ public:
+  struct NodePlace {
+    std::array<int, 3> d;  // steps along the axes, -1 to 1
+    int step;              // to the number of its cell
+  };
+
+  explicit Around(const Subgrid& subgrid) {
+    const int cells[] = {subgrid.NSCOL, subgrid.NSROW, subgrid.NSLAY};
+    std::array<int, 3> far;
+    int count = 1;
+    for (Axis axis : AXES) {
+      far[axis] = cells[axis] > 1;
+      stride[axis] = far[axis] * count;
+      count *= 1 + 2 * far[axis];
+    }
+    for (int k = -far[LAYER]; k <= far[LAYER]; ++k)
+      for (int i = -far[ROW]; i <= far[ROW]; ++i)
+        for (int j = -far[COLUMN]; j <= far[COLUMN]; ++j)
+          places.push_back({{j, i, k}, (k * subgrid.NSROW + i) * subgrid.NSCOL + j});
+  }
+
+  int size() const { return static_cast<int>(places.size()); }
+  int middle() const { return size() / 2; }
+  int opposite(int place) const { return size() - 1 - place; }
+  const NodePlace& operator[](int place) const { return places[place]; }
+  int at(const std::array<int, 3>& d) const {
+    return middle() + d[COLUMN] * stride[COLUMN] + d[ROW] * stride[ROW] + d[LAYER] * stride[LAYER];
+  }
+  bool spans(Axis axis) const { return stride[axis] > 0; }  // there are nodes along it
+
+ private:
+  std::array<int, 3> stride;
+  std::vector<NodePlace> places;
+};
+
+// A value for every node. All places around a node can be read: those outside of the subgrid are 0, or belong to
+// another row, and their coefficients are 0.
+class NodeValues {
+ public:
+  explicit NodeValues(const Subgrid& s)
+      : count(s.nodes()), margin(s.plane() + s.NSCOL + 1), values(static_cast<std::size_t>(count) + 2 * margin) {}
+  double& operator[](int n) { return data()[n]; }
+  double operator[](int n) const { return data()[n]; }
+  double* data() { return values.data() + margin; }
+  const double* data() const { return values.data() + margin; }
+  int size() const { return count; }
+
+ private:
+  int count, margin;
+  std::vector<double> values;
+};
+
+// The coefficients of each node's equation, place by place: those of one place lie side by side for all nodes.
+class NodeMatrix {
+ public:
+  explicit NodeMatrix(const Around& around, int nodes)
+      : around(&around), nodes(nodes), values(static_cast<std::size_t>(nodes) * around.size()) {}
+  double* operator[](int place) { return values.data() + static_cast<std::size_t>(nodes) * place; }
+  const double* operator[](int place) const { return values.data() + static_cast<std::size_t>(nodes) * place; }
+  void clear() { std::fill(values.begin(), values.end(), 0.0); }
+  void multiply(const NodeValues& x, NodeValues& product) const;
+
+ private:
+  const Around* around;
+  int nodes;
+  std::vector<double> values;
+};

@@ -1,0 +1,113 @@
+#include "transport/ellam/track.h"
+
+namespace {
+
+std::uint8_t bit(Side side) { return static_cast<std::uint8_t>(1 << static_cast<int>(side)); }
+
+}  // namespace
+
+Ways::Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
+           const Solute& solute)
+    : subgrid(subgrid), water(water), THR(0.01 * moves.velocities.fastest()),
+      half{0.5 / options.NSC, 0.5 / options.NSR, 0.5 / options.NSL}, cells(static_cast<std::size_t>(subgrid.nodes())) {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    Cell& cell = cells[n];
+    cell.S = 1 / (water.poreVolume(n, subgrid) * solute.RF[n]);
+    for (Side side : SIDES)
+      if (subgrid.has(n, side) && water.IBOUND[n + subgrid.step(side)] != 0) cell.leads |= bit(side);
+  }
+  for (const Water::BoundaryFace& face : water.boundary)
+    if (face.flow < 0) cells[face.cell].leaves |= bit(face.side);
+}
+
+void Ways::ELLMOVE(TrackedPoint& point, double T) const {
+  // Water flows from higher to lower heads, so it comes to no cell again.
+  for (int crossed = 0; crossed <= subgrid.nodes(); ++crossed) {
+    if (point.left) {
+      point.beyond += point.speed * T;
+      return;
+    }
+    const Cell& cell = cells[point.cell];
+    const auto& flows = water.flows[point.cell];
+    std::array<Motion, 3> motion;
+    double first = Motion::NEVER;
+    Side ahead{};
+    for (Axis axis : AXES) {
+      motion[axis] = PTWT1TEXIT(flows[axis].low, flows[axis].high, point.at[axis], cell.S, THR, T);
+      const Side side = motion[axis].v > 0 ? highSide(axis) : lowSide(axis);
+      if (motion[axis].T >= first || !has(cell.leads | cell.leaves, side)) continue;
+      first = motion[axis].T;
+      ahead = side;
+    }
+    const double t = std::min(T, first);
+    for (Axis axis : AXES)
+      if (motion[axis].v != 0) {
+        const double way = motion[axis].distance(t);
+        point.at[axis] = std::clamp(point.at[axis] + way, 0.0, 1.0);
+        point.size[axis] *= 1 + motion[axis].A * way / motion[axis].v;
+      }
+    if (first > T) return;
+
+    T -= t;
+    const Axis axis = axisOf(ahead);
+    if (has(cell.leads, ahead)) {
+      point.cell += subgrid.step(ahead);
+      point.at[axis] = isHigh(ahead) ? 0 : 1;
+      point.size[axis] *= cells[point.cell].S / cell.S;
+    } else {
+      point.left = true;
+      point.side = ahead;
+      point.speed = std::abs(water.inflow(point.cell, ahead)) * cell.S;
+      point.at[axis] = isHigh(ahead) ? 1 : 0;
+    }
+  }
+}
+
+Shares Ways::evaltf(const TrackedPoint& point) const {
+  const Cell& cell = cells[point.cell];
+  // The parts along each axis: in this cell, before it and behind it.
+  struct Part {
+    int step;
+    double size;
+  };
+  std::array<std::array<Part, 3>, 3> parts;
+  std::array<int, 3> count{};
+  double stays = 1;  // in the subgrid
+  for (Axis axis : AXES) {
+    const double reach = half[axis] * point.size[axis];
+    double here = 1, out = 0;
+    for (Side side : {lowSide(axis), highSide(axis)}) {
+      const double d = isHigh(side) ? 1 - point.at[axis] : point.at[axis];
+      if (d >= reach || !has(cell.leads | cell.leaves, side)) continue;
+      const double over = (1 - d / reach) / 2;
+      here -= over;
+      if (has(cell.leads, side)) parts[axis][count[axis]++] = {subgrid.step(side), over};
+      else out += over;
+    }
+    if (point.left && axisOf(point.side) == axis) {
+      here = point.beyond < reach ? (1 - point.beyond / reach) / 2 : 0;
+      out = 1 - here;
+      count[axis] = 0;
+    }
+    parts[axis][count[axis]++] = {0, here};
+    stays *= 1 - out;
+  }
+
+  Shares shares;
+  if (stays < 1) shares.add(subgrid.nodes(), 1 - stays);
+  const int first = shares.count;
+  double sum = 0;
+  for (int k = 0; k < count[LAYER]; ++k)
+    for (int i = 0; i < count[ROW]; ++i)
+      for (int j = 0; j < count[COLUMN]; ++j) {
+        const Part &x = parts[COLUMN][j], &y = parts[ROW][i], &z = parts[LAYER][k];
+        const int node = point.cell + x.step + y.step + z.step;
+        const double part = x.size * y.size * z.size;
+        if (part == 0 || water.IBOUND[node] == 0) continue;
+        shares.add(node, part);
+        sum += part;
+      }
+  for (int i = first; i < shares.count; ++i) shares.list[i].part *= stays / sum;
+  return shares;
+}

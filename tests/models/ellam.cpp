@@ -1,0 +1,205 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "models/plume.h"
+
+// ELLAM in whole models. Whatever a model is about, its solute budget closes to the last digits, and `leak` asks for it.
+
+namespace {
+
+// The residual of the budget, relative to the solute that the model has to do with.
+double leak(const Plume& plume) {
+  double all = std::abs(plume.budget("MASS DISSOLVED").at(0)) + plume.budget("MASS SORBED").at(0);
+  for (const char* total : {"TOTAL IN", "TOTAL OUT"}) all += std::abs(plume.budget(total).at(0));
+  return std::abs(plume.budget("RESIDUAL").at(0)) / all;
+}
+
+enum Direction { Columns, Rows, Layers };
+
+std::string times(int count, const std::string& text) {
+  std::string all;
+  for (int n = 0; n < count; ++n) all += text;
+  return all;
+}
+
+// 50 cubes of 10 m in a row, between two more with constant heads: 25 m³ pass each day, and solute gets on by 1 m. The
+// row can lie along columns, rows or layers, and water can come from its other end.
+Model row(const std::string& name, const std::string& periods = "200 1 1 SS", Direction along = Columns,
+          bool reversed = false) {
+  constexpr int cells = 52;
+  const int layers = along == Layers ? cells : 1;
+  const std::string size[] = {"1 1 52 ", "1 52 1 ", "52 1 1 "};
+  const auto values = [&](const std::string& first, const std::string& inner, const std::string& last) {
+    if (along == Columns) return "INTERNAL 1 (FREE) -1\n" + first + " 50*" + inner + " " + last + "\n";
+    const std::string before = along == Layers ? "CONSTANT " : "";
+    return (along == Layers ? "" : "INTERNAL 1 (FREE) -1\n") + before + first + "\n" +
+           times(50, before + inner + "\n") + before + last + "\n";
+  };
+  std::string bottoms;
+  for (int k = 1; k <= layers; ++k) bottoms += "CONSTANT " + std::to_string(10 * (layers - k)) + "\n";
+  const auto each = [&](const std::string& value) { return times(layers, value + " ") + "\n"; };
+
+  Model m(name);
+  m.package("DIS", size[along] + std::to_string(std::count(periods.begin(), periods.end(), 'S') / 2 +
+                                                std::count(periods.begin(), periods.end(), 'T')) +
+                       " 4 2\n" + each("0") + "CONSTANT 10\nCONSTANT 10\nCONSTANT " + std::to_string(10 * layers) + "\n" +
+                       bottoms + periods + "\n")
+      .package("BAS6", "FREE\n" + values("-1", "1", "-1") + "-999\n" +
+                           values(reversed ? "10" : "15.1", "12", reversed ? "15.1" : "10"))
+      .package("LPF", "0 -888 0\n" + each("0") + each("0") + each("1") + each("0") + each("0") +
+                          times(layers, "CONSTANT 25\nCONSTANT 25\n" +
+                                            std::string(periods.ends_with("TR") ? "CONSTANT 1e-5\n" : "")))
+      .package("PCG", "200 50 1\n1E-12 1E-9 1 2 1 1 1\n");
+  return m;
+}
+
+MainInput inRow(Direction along = Columns) {
+  MainInput input{.method = "ELLAM", .moves = ".51", .boundary = "CONSTANT 1"};
+  input.subgrid = along == Columns ? "1 1 1 1 2 51" : along == Rows ? "1 1 2 51 1 1" : "2 51 1 1 1 1";
+  if (along == Layers) {
+    input.concentrations = times(50, "CONSTANT 0\n");
+    input.porosity = times(50, "CONSTANT .25\n");
+  }
+  return input;
+}
+
+}  // namespace
+
+// One cell of 250 m³ is fed through its side with a concentration of 1, and a well takes the water. In each of ten moves
+// 10 m³ are exchanged: θ = 0.04.
+TEST(Ellam, Tank) {
+  Model m("tank");
+  m.package("DIS", "1 1 2 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n20 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1\n-999\nCONSTANT 20\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
+      .package("PCG", "50 30 1\n1E-9 1E-9 1 2 0 1 1\n")
+      .package("WEL", "1 0 CBC AUX CONC\n1\n1 1 2 -5 0\n");
+  Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 1 2 2", .moves = ".042", .reports = "1 0 0 0 0 0",
+                  .boundary = "CONSTANT 1"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  const auto C = plume.records();
+  ASSERT_EQ(C.size(), 11u);
+  for (int n = 0; n <= 10; ++n) EXPECT_NEAR(C[n].values[0], 1 - std::pow(0.98 / 1.02, n), 1e-9) << n;
+  EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(0), 100, 1e-3);
+  EXPECT_NEAR(plume.budget("WELLS").at(1), -17.5711, 1e-4);
+  EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 82.4289, 1e-3);
+  EXPECT_LT(leak(plume), 1e-14);
+}
+
+// A front that spreads, in sharp comparison with the closed form; solute that clings to the rock takes twice as long.
+TEST(Ellam, Front) {
+  const auto exact = [](double x) {  // solute enters with the water alone; v = 1, D = 10, t = 200
+    const double s = 2 * std::sqrt(2000.), a = x - 200, b = x + 200;
+    return std::erfc(a / s) / 2 + std::sqrt(20 / std::numbers::pi) * std::exp(-a * a / s / s) -
+           (1 + x / 10 + 20) * std::exp(x / 10) * std::erfc(b / s) / 2;
+  };
+  for (const auto& [periods, RF] : {std::pair<std::string, std::string>{"200 1 1 SS", "1"}, {"400 1 1 SS", "2"}}) {
+    Model m = row("front", periods);
+    MainInput input = inRow();
+    input.reactions = "0 0 0";
+    input.dispersivities = "CONSTANT 10\nCONSTANT 1\nCONSTANT 1";
+    input.retardation = "CONSTANT " + RF;
+    Plume plume(m, input);
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    const std::vector<double> C = plume.last();
+    for (int j = 0; j < 50; ++j) EXPECT_NEAR(C[j], exact(10 * j + 5), 0.004) << j;
+    EXPECT_LT(leak(plume), 1e-13);
+  }
+}
+
+// Uniform water stays as it is: in short moves and in long ones, where solute clings to the rock, and where columns, pores
+// or rock change.
+TEST(Ellam, UniformStaysUniform) {
+  const std::string uneven = "INTERNAL 1 (FREE) -1\n17*10 9*40 2 25*10\n";
+  const struct { std::string widths, RF, porosity; } cases[] = {
+      {"CONSTANT 10\n", "1", "CONSTANT .25"}, {"CONSTANT 10\n", "2", "INTERNAL 1 (FREE) -1\n20*.25 10*.1 20*.25"},
+      {uneven, "1", "CONSTANT .25"}};
+  for (const auto& c : cases)
+    for (const std::string CELDIS : {".05005", ".27", ".9", "3.3"}) {
+      Model m = row("uniform");
+      m.file("dis.txt", "1 1 52 1 4 2\n0\n" + c.widths + "CONSTANT 10\nCONSTANT 10\nCONSTANT 0\n200 1 1 SS\n");
+      MainInput input = inRow();
+      input.moves = CELDIS;
+      input.concentrations = "CONSTANT 1";
+      input.retardation = "CONSTANT " + c.RF;
+      input.porosity = c.porosity;
+      Plume plume(m, input);
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-6) << c.widths << c.RF << ' ' << CELDIS;
+      EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1) / plume.budget("SUBGRID BOUNDARY").at(0), -1, 1e-6);
+      EXPECT_LT(leak(plume), 1e-13);
+    }
+}
+
+// The way in which a model lies in its grid makes no difference.
+TEST(Ellam, AnyDirection) {
+  std::vector<double> first;
+  for (const Direction along : {Columns, Rows, Layers})
+    for (const bool reversed : {false, true}) {
+      Model m = row("direction", "200 1 1 SS", along, reversed);
+      MainInput input = inRow(along);
+      input.reactions = "0 .001 0";
+      input.dispersivities = "CONSTANT 10\nCONSTANT 1\nCONSTANT 1";
+      Plume plume(m, input);
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      std::vector<double> C = plume.last();
+      if (reversed) std::ranges::reverse(C);
+      if (first.empty()) first = C;
+      ASSERT_EQ(C.size(), 50u);
+      for (int n = 0; n < 50; ++n) EXPECT_NEAR(C[n], first[n], 1e-7) << along << reversed << n;
+      EXPECT_LT(leak(plume), 1e-13);
+    }
+}
+
+// Water that enters is new, and as old as its way is long.
+TEST(Ellam, Age) {
+  for (const std::string RF : {"1", "2"}) {
+    Model m = row("age", RF == "1" ? "200 1 1 SS" : "400 1 1 SS");
+    MainInput input = inRow();
+    input.boundary = "CONSTANT 0";
+    input.retardation = "CONSTANT " + RF;
+    Plume plume(m, input);
+    plume.file("AGE", "1.0\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    const std::vector<double> age = plume.last();
+    for (int j = 0; j < 10; ++j) EXPECT_NEAR(age[j], std::stoi(RF) * (10 * j + 5), 1e-3) << j;
+    EXPECT_LT(leak(plume), 1e-13);
+  }
+}
+
+// Stress periods, and whether solute moves from the first one on, are a matter of time alone.
+TEST(Ellam, LaterPeriods) {
+  const struct { std::string periods, SSTR; double begins; } cases[] = {
+      {"200 1 1 SS", "", 0}, {"100 1 1 SS\n100 1 1 SS", "", 0}, {"30 1 1 SS\n200 1 1 SS", "2", 30},
+      {"30 1 1 TR\n200 1 1 TR", "2", 30}, {"50 2 1 SS\n150 3 1 SS", "", 0}};
+  std::vector<double> first;
+  for (const auto& c : cases) {
+    Model m = row("periods", c.periods);
+    MainInput input = inRow();
+    input.reactions = "0 0 0";
+    input.concentrations = "CONSTANT .1";
+    input.dispersivities = "CONSTANT 10\nCONSTANT 1\nCONSTANT 1";
+    Plume plume(m, input);
+    if (!c.SSTR.empty()) plume.file("SSTR", c.SSTR + "\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    const std::vector<double> C = plume.last();
+    if (first.empty()) first = C;
+    EXPECT_NEAR(plume.records().back().moveTime, 200 + c.begins, 1e-9);
+    for (int n = 0; n < 50; ++n) EXPECT_NEAR(C[n], first[n], 2e-3) << c.periods << n;
+    EXPECT_LT(leak(plume), 1e-13);
+  }
+}
+
+// Solute comes down from a layer whose rock holds none of it to others that do. All get the concentration of the water.
+TEST(Ellam, RetardationChangesOnTheWay) {
+  Model m = row("layers", "2000 1 1 SS", Layers);
+  MainInput input = inRow(Layers);
+  input.retardation = "INTERNAL 1 (FREE) -1\n25*1 25*4";
+  Plume plume(m, input);
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-3);
+  EXPECT_LT(leak(plume), 1e-13);
+}
