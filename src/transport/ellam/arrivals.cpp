@@ -8,7 +8,7 @@ void Arrivals::add(const double* units, double* arrived) const {
   for (std::size_t from = 0; from + 1 < start.size(); ++from) {
     const double u = units[from];
     if (u == 0) continue;
-    for (std::size_t i = start[from]; i < start[from + 1]; ++i) arrived[node[i]] += part[i] * u;
+    for (std::size_t i = start[from]; i < start[from + 1]; ++i) arrived[to[i]] += part[i] * u;
   }
 }
 
@@ -28,7 +28,7 @@ void forPoints(const Parts& parts, Use use) {
 // Adds up what comes to each node, where few of them get anything.
 class Sums {
  public:
-  explicit Sums(const Subgrid& subgrid) : sum(static_cast<std::size_t>(subgrid.nodes()) + 1), seen(sum.size()) {}
+  explicit Sums(const Ways& ways) : sum(static_cast<std::size_t>(ways.places())), seen(sum.size()) {}
 
   void add(int node, double part) {
     if (!seen[node]) nodes.push_back(node);
@@ -37,13 +37,13 @@ class Sums {
   }
   void moveTo(Arrivals& arrivals) {  // as what comes from the next place; then begins anew
     for (int node : nodes) {
-      arrivals.node.push_back(node);
+      arrivals.to.push_back(node);
       arrivals.part.push_back(sum[node]);
       sum[node] = 0;
       seen[node] = 0;
     }
     nodes.clear();
-    arrivals.start.push_back(arrivals.node.size());
+    arrivals.start.push_back(arrivals.to.size());
   }
 
  private:
@@ -96,8 +96,10 @@ class Follower {
       moments.clear();
       for (const Point& from : points) {
         TrackedPoint point{cell, from.at};
-        ways.ELLMOVE(point, TIMV);
-        for (const auto& [node, part] : ways.evaltf(point)) {
+        shares.clear();
+        ways.ELLMOVE(point, TIMV, shares);
+        ways.evaltf(point, shares);
+        for (const auto& [node, part] : shares) {
           double* row = rowOf(node, first, all);
           for (const auto& [place, w] : from.lattice) row[place] += part * w;
         }
@@ -140,6 +142,7 @@ class Follower {
   const Ways& ways;
   Field field;
   std::vector<Point> points;
+  Shares shares;
   std::vector<double> moments;  // of the rows of a cell, by points of its lattice
 };
 
@@ -151,7 +154,7 @@ Arrivals ELLSUBCELL(const Subgrid& s, const TransportOptions& options, const Wat
                     const Moves& moves, const Around& around, const Ways& ways) {
   Follower follower(s, options, water, solute, moves.TIMV, around, ways);
   std::array<Departures, 3> layers;
-  Sums sums(s);
+  Sums sums(ways);
   Arrivals arrivals;
   const auto collect = [&](int j, int i, int k) {
     for (int place = 0; place < around.size(); ++place) {
@@ -186,19 +189,21 @@ namespace {
 // stands, which sets out in the middle of that part.
 class Inflow {
  public:
-  Inflow(const Subgrid& subgrid, const TransportOptions& options, const Moves& moves, const Ways& ways,
-         Entering& entering)
-      : options(options), interval(moves.TIMV / options.NT), ways(ways), sums(subgrid), entering(entering) {}
+  Inflow(const TransportOptions& options, const Moves& moves, const Ways& ways, Entering& entering)
+      : options(options), interval(moves.TIMV / options.NT), ways(ways), sums(ways), entering(entering) {}
 
   void follow(TrackedPoint point, double part, double Q) {
+    shares.clear();
     for (int n = 0; n < options.NT; ++n) {
-      ways.ELLMOVE(point, n == 0 ? interval / 2 : interval);
+      ways.ELLMOVE(point, n == 0 ? interval / 2 : interval, shares);
+      ways.evaltf(point, shares);
       const double T = (n + 0.5) * interval, solute = part * interval * std::exp(-options.DECAY * T);
-      const double age = options.AGER ? T * *options.AGER * Q * part * interval : 0;
+      const double water = part * interval * Q, age = options.AGER ? T * *options.AGER * water : 0;
       entering.age += age;
-      for (const auto& [node, share] : ways.evaltf(point)) {
-        sums.add(node, share * solute);
-        entering.aged[node] += share * age;
+      for (const auto& [to, share] : shares) {
+        sums.add(to, share * solute);
+        entering.aged[to] += share * age;
+        entering.water[to] += share * water;
       }
     }
   }
@@ -208,6 +213,7 @@ class Inflow {
   const TransportOptions& options;
   const double interval;
   const Ways& ways;
+  Shares shares;
   Sums sums;
   Entering& entering;
 };
@@ -217,10 +223,11 @@ class Inflow {
 Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                      const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways) {
   Entering entering;
-  entering.aged.resize(static_cast<std::size_t>(subgrid.nodes()) + 1);
+  entering.aged.resize(static_cast<std::size_t>(ways.places()));
+  entering.water.resize(entering.aged.size());
   for (int n = 0; n < options.NT; ++n)
     entering.lost += std::expm1(-options.DECAY * (n + 0.5) * moves.TIMV / options.NT) * moves.TIMV / options.NT;
-  Inflow inflow(subgrid, options, moves, ways, entering);
+  Inflow inflow(options, moves, ways, entering);
   const Parts parts{options.NSC, options.NSR, options.NSL};
   const auto spread = [&](int cell, const Parts& parts, double Q, auto place) {
     const double part = 1.0 / (parts[COLUMN] * parts[ROW] * parts[LAYER]);

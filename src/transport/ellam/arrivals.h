@@ -5,11 +5,11 @@
 #include "transport/ellam/track.h"
 #include "transport/state/sources.h"
 
-// Where solute arrives at the end of a move. Water flows the same way in all moves of a flow time step, so it is
-// followed once, and each move only adds up what comes to the nodes. What leaves the subgrid stands behind the last node.
+// Where solute is at the end of a move, with the numbers of Shares. Water flows the same way in all moves of a flow time
+// step, so it is followed once, and each move only adds up.
 struct Arrivals {
   std::vector<std::size_t> start{0};  // for each place that it comes from, the first entry; at last the end
-  std::vector<int> node;
+  std::vector<int> to;
   std::vector<double> part;
 
   // Adds what comes from so many units at each place.
@@ -26,8 +26,9 @@ struct Entering {
   std::vector<int> faces;    // those of Water::boundary that water comes in through
   Arrivals arrivals;         // from the cells, then from the faces, for a unit of mass/time
   double lost = 0;           // decayed on the way, of the same unit; below 0
-  std::vector<double> aged;  // by node: what the age of this water grows by on the way
+  std::vector<double> aged;  // what the age of this water grows by until it is there
   double age = 0;            // all of that
+  std::vector<double> water; // the water itself
 };
 Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                      const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways);

@@ -8,7 +8,7 @@
 
 Ellam::Ellam(const Subgrid& s)
     : around(s), C(s), nodeMass(static_cast<std::size_t>(s.nodes())), strandedMass(nodeMass.size()),
-      ELLCOEF(around, s.nodes()), system(ELLCOEF), equations(s, around), ELLRHS(nodeMass.size() + 1) {}
+      ELLCOEF(around, s.nodes()), system(ELLCOEF), equations(s, around) {}
 
 namespace {
 
@@ -77,14 +77,24 @@ void ELLINIT(Transport& t, Units& units) {
 
 void prepareEllam(Transport& t) {
   Ellam& e = *t.ellam;
-  const Ways ways(t.subgrid, t.options, t.water, t.moves, t.solute);
+  const double TIMV = t.moves.TIMV;
+  const Ways ways(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute);
   e.fromCells = ELLSUBCELL(t.subgrid, t.options, t.water, t.solute, t.moves, e.around, ways);
   e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways);
 
   e.system = e.ELLCOEF;
   double* diagonal = e.system[e.around.middle()];
-  for (int n = 0; n < t.subgrid.nodes(); ++n) diagonal[n] -= t.sources.SNKFLO[n] * t.moves.TIMV / 2;
-  if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, t.moves.TIMV, e.around, e.system);
+  // Uniform water tells how much of it the sinks take on its way.
+  e.ELLRHS = e.entering.water;
+  e.fromCells.add(std::vector<double>(e.nodeMass.size(), 1.0).data(), e.ELLRHS.data());
+  e.sinks.clear();
+  for (std::size_t i = 0; i < ways.sinks().size(); ++i) {
+    const int n = ways.sinks()[i];
+    const double rest = std::max(0.0, -t.sources.SNKFLO[n] * TIMV - e.ELLRHS[ways.sink(static_cast<int>(i))]);
+    e.sinks.push_back({n, rest, 0});
+    diagonal[n] += rest / 2;
+  }
+  if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV, e.around, e.system);
   e.equations.take(e.system);
 }
 
@@ -101,8 +111,6 @@ void enter(Transport& t) {
   }
   e.entering.arrivals.add(rates.data(), e.ELLRHS.data());
   for (double rate : rates) t.budget.SRCTERMDECAY += rate * e.entering.lost;
-  for (std::size_t n = 0; n < e.ELLRHS.size(); ++n) e.ELLRHS[n] += e.entering.aged[n];
-  t.budget.SRCTERMAGE += e.entering.age;
 }
 
 }  // namespace
@@ -111,7 +119,8 @@ void moveEllam(Transport& t, Units& units) {
   Ellam& e = *t.ellam;
   const double TIMV = t.moves.TIMV, remains = std::exp(-t.options.DECAY * TIMV);
   const double aged = t.options.AGER ? TIMV * *t.options.AGER : 0;
-  std::fill(e.ELLRHS.begin(), e.ELLRHS.end(), 0.0);
+  e.ELLRHS.assign(e.entering.aged.begin(), e.entering.aged.end());
+  t.budget.SRCTERMAGE += e.entering.age;
 
   // What decays and ages on its way does so wherever it goes.
   const Stored before = stored(t);
@@ -125,14 +134,21 @@ void moveEllam(Transport& t, Units& units) {
   }
   e.fromCells.add(leaving.data(), e.ELLRHS.data());
   enter(t);
-  e.ELLOUTMASS = e.ELLRHS.back();
+  e.ELLOUTMASS = e.ELLRHS[t.subgrid.nodes()];
 
-  // Sinks take half of their solute at the concentration before, half at the one to come.
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    e.ELLRHS[n] += t.sources.SNKFLO[n] * TIMV / 2 * e.C[n];
-    if (t.options.AGER) e.ELLRHS[n] += t.sources.ETFLOW[n] * TIMV * e.C[n];
-  }
+  // Of the water that stays in their cell, sinks take half with the concentration before, half with the one to come.
+  double* taken = e.ELLRHS.data() + t.subgrid.nodes() + 1;
+  const auto takeHalf = [&] {
+    for (std::size_t i = 0; i < e.sinks.size(); ++i) taken[i] += e.sinks[i].rest / 2 * e.C[e.sinks[i].cell];
+  };
+  takeHalf();
+  for (const Ellam::Sink& sink : e.sinks) e.ELLRHS[sink.cell] -= sink.rest / 2 * e.C[sink.cell];
+  if (t.options.AGER)
+    for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * TIMV * e.C[n];
   ELLGMRES(e.ELLRHS, t, units);
+  takeHalf();
+  for (std::size_t i = 0; i < e.sinks.size(); ++i)
+    e.sinks[i].CONC = taken[i] / (-t.sources.SNKFLO[e.sinks[i].cell] * TIMV);
   ELLMATVEC(e);
 }
 
@@ -140,7 +156,12 @@ void QSL1BDELL(Transport& t) {
   const Stored present = stored(t);
   t.budget.dissolved.present = present.dissolved;
   t.budget.sorbed.present = present.sorbed;
-  accountSources(t);
+  std::vector<double> ofSinks(t.ellam->nodeMass.size());
+  for (const Ellam::Sink& sink : t.ellam->sinks) ofSinks[sink.cell] = sink.CONC;
+  accountSources(t, [&](const SourceTerm& s) {
+    if (s.term != SoluteTerm::Evapotranspiration) return ofSinks[s.cell];
+    return t.options.AGER ? double{t.solute.CONCOLD[s.cell]} : 0;
+  });
   for (const Water::BoundaryFace& b : t.water.boundary)
     if (b.flow > 0)
       t.budget[SoluteTerm::SubgridBoundary].in +=

@@ -23,10 +23,16 @@ struct Ellam {
   NodeEquations equations;
   Arrivals fromCells;
   Entering entering;
+  struct Sink {
+    int cell;
+    double rest;  // volume that it doesn't take from water on its way through the cell
+    double CONC;  // of what it takes in the present move
+  };
+  std::vector<Sink> sinks;
 
-  // In each move:
-  std::vector<double> ELLRHS;  // behind the last node stands what leaves the subgrid with water
-  double ELLOUTMASS = 0;       // the same, for the budget
+  // In each move: what comes to the nodes, leaves the subgrid and is taken by each sink.
+  std::vector<double> ELLRHS;
+  double ELLOUTMASS = 0;
 };
 
 // What the cells hold before the first time step with transport.

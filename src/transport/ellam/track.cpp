@@ -6,8 +6,8 @@ std::uint8_t bit(Side side) { return static_cast<std::uint8_t>(1 << static_cast<
 
 }  // namespace
 
-Ways::Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-           const Solute& solute)
+Ways::Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+           const Moves& moves, const Solute& solute)
     : subgrid(subgrid), water(water), THR(0.01 * moves.velocities.fastest()),
       half{0.5 / options.NSC, 0.5 / options.NSR, 0.5 / options.NSL}, cells(static_cast<std::size_t>(subgrid.nodes())) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
@@ -19,9 +19,21 @@ Ways::Ways(const Subgrid& subgrid, const TransportOptions& options, const Water&
   }
   for (const Water::BoundaryFace& face : water.boundary)
     if (face.flow < 0) cells[face.cell].leaves |= bit(face.side);
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (sources.SNKFLO[n] < 0 && water.IBOUND[n] != 0) addSink(n, -sources.SNKFLO[n]);
 }
 
-void Ways::ELLMOVE(TrackedPoint& point, double T) const {
+void Ways::addSink(int n, double Q) {
+  Cell& cell = cells[n];
+  // What leaves through a face that leads nowhere isn't taken from the whole cell.
+  for (Side side : SIDES)
+    if (!has(cell.leads | cell.leaves, side)) Q += std::min(0.0, water.inflow(n, side));
+  cell.taken = std::max(0.0, Q) * cell.S;
+  cell.sink = sink(static_cast<int>(sinkCells.size()));
+  sinkCells.push_back(n);
+}
+
+void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
   // Water flows from higher to lower heads, so it comes to no cell again.
   for (int crossed = 0; crossed <= subgrid.nodes(); ++crossed) {
     if (point.left) {
@@ -47,9 +59,12 @@ void Ways::ELLMOVE(TrackedPoint& point, double T) const {
         point.at[axis] = std::clamp(point.at[axis] + way, 0.0, 1.0);
         point.size[axis] *= 1 + motion[axis].A * way / motion[axis].v;
       }
+    point.since += t;
     if (first > T) return;
 
     T -= t;
+    if (cell.taken > 0) shares.takeOnTheWay(cell.sink, -std::expm1(-cell.taken * point.since));
+    point.since = 0;
     const Axis axis = axisOf(ahead);
     if (has(cell.leads, ahead)) {
       point.cell += subgrid.step(ahead);
@@ -64,7 +79,7 @@ void Ways::ELLMOVE(TrackedPoint& point, double T) const {
   }
 }
 
-Shares Ways::evaltf(const TrackedPoint& point) const {
+void Ways::evaltf(const TrackedPoint& point, Shares& shares) const {
   const Cell& cell = cells[point.cell];
   // The parts along each axis: in this cell, before it and behind it.
   struct Part {
@@ -94,9 +109,14 @@ Shares Ways::evaltf(const TrackedPoint& point) const {
     stays *= 1 - out;
   }
 
-  Shares shares;
-  if (stays < 1) shares.add(subgrid.nodes(), 1 - stays);
-  const int first = shares.count;
+  shares.arrive();
+  if (stays < 1) shares.add(beyond(), 1 - stays);
+  struct Landing {
+    int node;
+    double part;
+  };
+  std::array<Landing, 27> nodes;
+  int found = 0;
   double sum = 0;
   for (int k = 0; k < count[LAYER]; ++k)
     for (int i = 0; i < count[ROW]; ++i)
@@ -105,9 +125,8 @@ Shares Ways::evaltf(const TrackedPoint& point) const {
         const int node = point.cell + x.step + y.step + z.step;
         const double part = x.size * y.size * z.size;
         if (part == 0 || water.IBOUND[node] == 0) continue;
-        shares.add(node, part);
+        nodes[found++] = {node, part};
         sum += part;
       }
-  for (int i = first; i < shares.count; ++i) shares.list[i].part *= stays / sum;
-  return shares;
+  for (int i = 0; i < found; ++i) shares.add(nodes[i].node, nodes[i].part * stays / sum);
 }

@@ -1,7 +1,10 @@
 #pragma once
+#include <vector>
+
 #include "transport/particles/track.h"
 #include "transport/state/moves.h"
 #include "transport/state/solute.h"
+#include "transport/state/sources.h"
 
 // A point that water takes along. It stands for the water around it, a part of the cell where it set out. Positions in a
 // cell go from 0 to 1.
@@ -11,6 +14,7 @@ struct TrackedPoint {
   // The part grows and shrinks along each axis, as the water before it and behind it gets on faster or slower. In cells,
   // relative to the start.
   std::array<double, 3> size{1, 1, 1};
+  double since = 0;  // how long it has been in its cell
 
   // Once it has left the subgrid: the side of its last cell where it did, its speed there, and how far it has come since,
   // in cells like that one.
@@ -19,46 +23,68 @@ struct TrackedPoint {
   double speed = 0, beyond = 0;
 };
 
-// The nodes that get the solute of a point, each with its part. What left the subgrid has the number behind the last
-// node. All parts together are 1.
-struct Shares {
+// Who has the solute of a point at the end, each with a part of it; all parts are 1 together. They are numbered: the nodes,
+// then all that lies beyond the subgrid, then the sinks that it passed.
+class Shares {
+ public:
   struct Share {
-    int node;
+    int to;
     double part;
   };
-  std::array<Share, 28> list;
-  int count = 0;
 
-  void add(int node, double part) { list[count++] = {node, part}; }
-  const Share* begin() const { return list.data(); }
-  const Share* end() const { return list.data() + count; }
+  void clear() { list.clear(), passed = 0, left = 1; }
+  void takeOnTheWay(int sink, double part) {  // of what is left
+    list.resize(passed);
+    list.push_back({sink, part * left});
+    ++passed;
+    left *= 1 - part;
+  }
+  void arrive() { list.resize(passed); }  // others may have been there a moment ago
+  void add(int to, double part) { list.push_back({to, part * left}); }
+
+  auto begin() const { return list.begin(); }
+  auto end() const { return list.end(); }
+
+ private:
+  std::vector<Share> list;
+  std::size_t passed = 0;
+  double left = 1;
 };
 
 // The ways of the water in a flow time step.
 class Ways {
  public:
-  Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-       const Solute& solute);
+  Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+       const Moves& moves, const Solute& solute);
 
   // Takes a point on for the time T. It stays in the water: a face that leads nowhere stops it, whatever flow a package
-  // has placed there.
-  void ELLMOVE(TrackedPoint& point, double T) const;
+  // has placed there. A sink takes water from its whole cell, and from a point that passes some of its solute with it.
+  void ELLMOVE(TrackedPoint& point, double T, Shares& shares) const;
 
-  // Who gets its solute: the cells in which the water around it lies. Some of that has crossed a face before the point
-  // does, or comes behind it. So slow water brings solute to the next cell, too, and out of the subgrid.
-  Shares evaltf(const TrackedPoint& point) const;
+  // Who gets its solute: the cells in which the water around it lies. Some of that crosses a face before the point does,
+  // and some behind it. So slow water brings solute to the next cell, too, and out of the subgrid.
+  void evaltf(const TrackedPoint& point, Shares& shares) const;
+
+  const std::vector<int>& sinks() const { return sinkCells; }
+  int beyond() const { return subgrid.nodes(); }               // the number of what is beyond the subgrid,
+  int sink(int i) const { return subgrid.nodes() + 1 + i; }    // and that of a sink
+  int places() const { return sink(static_cast<int>(sinkCells.size())); }  // all of them
 
  private:
   struct Cell {
     double S = 0;             // rate of solute, in cells/time, for a unit of flow through a face
+    double taken = 0;         // part of the solute that sinks take from all of the cell, 1/time
+    int sink = -1;            // its number
     std::uint8_t leads = 0;   // a bit for each side where there is another cell with water,
     std::uint8_t leaves = 0;  // or where water leaves the subgrid
   };
   static bool has(std::uint8_t sides, Side side) { return sides >> static_cast<int>(side) & 1; }
+  void addSink(int cell, double Q);
 
   const Subgrid& subgrid;
   const Water& water;
   const double THR;
   const std::array<double, 3> half;  // of the part for which a point stands at the start, in cells
   std::vector<Cell> cells;
+  std::vector<int> sinkCells;
 };

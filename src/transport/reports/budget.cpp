@@ -39,29 +39,26 @@ void decay(const Transport& t, SoluteBudget& budget) {
   }
 }
 
-// The concentration with which water leaves a cell.
-double leaving(const Transport& t, int n, Leaves leaves) {
-  if (leaves == Leaves::Clean) return 0;
-  const double before = t.solute.CONCOLD[n];
-  const bool asBefore = leaves == Leaves::AsBefore || (leaves == Leaves::WithCell && t.options.QSLMETHOD() == 1);
-  return asBefore ? before : (before + t.solute.CONC[n]) / 2;
-}
-
 }  // namespace
 
-void accountSources(Transport& t) {
-  for (const SourceTerm& s : t.sources.terms) {
-    const double CONC = s.flow > 0 ? s.concentration : leaving(t, s.cell, s.leaves);
-    t.budget[s.term].add(s.flow * CONC * t.moves.TIMV);
-  }
+void accountSources(Transport& t, const std::function<double(const SourceTerm&)>& leaving) {
+  for (const SourceTerm& s : t.sources.terms)
+    t.budget[s.term].add(s.flow * (s.flow > 0 ? s.concentration : leaving(s)) * t.moves.TIMV);
 }
 
 void QSL1BDMOC(Transport& t) {
+  const bool isExplicit = t.options.QSLMETHOD() == 1;
+  const auto leaving = [&](int n, Leaves leaves) -> double {
+    if (leaves == Leaves::Clean) return 0;
+    const double before = t.solute.CONCOLD[n];
+    return leaves == Leaves::WithCell && isExplicit ? before : (before + t.solute.CONC[n]) / 2;
+  };
+
   storeMass(t, t.budget);
   decay(t, t.budget);
-  accountSources(t);
+  accountSources(t, [&](const SourceTerm& s) { return leaving(s.cell, s.leaves); });
   for (const Water::BoundaryFace& b : t.water.boundary) {
-    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leaving(t, b.cell, Leaves::WithCell);
+    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leaving(b.cell, Leaves::WithCell);
     t.budget[SoluteTerm::SubgridBoundary].add(b.flow * CONC * t.moves.TIMV);
   }
 }

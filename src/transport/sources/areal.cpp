@@ -47,8 +47,7 @@ void QSL1RCH6BD(const Rch& rch, const Grid& grid, Transport& t) {
 
 void QSL1EVT6BD(const ArealPackage& evapotranspiration, const Grid& grid, const Flow& flow, Transport& t,
                 Units& units) {
-  const Leaves withAge = t.options.particles() ? Leaves::WithMean : Leaves::AsBefore;
-  const Leaves leaves = t.options.AGER ? withAge : Leaves::Clean;
+  const Leaves leaves = t.options.AGER ? Leaves::WithMean : Leaves::Clean;
   int skipped = 0;
   for (int spot = 0; spot < grid.plane(); ++spot) {
     const int layer = evapotranspiration.LAYER[spot];

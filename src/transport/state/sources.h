@@ -10,7 +10,6 @@
 enum class Leaves {
   WithCell,  // that of the cell, as the method removes it: in explicit moves the one at their start, else the mean
   WithMean,  // the mean of the concentrations at the start and the end of the move
-  AsBefore,  // the one at the start
   Clean      // solute stays behind, as it does when water evaporates
 };
 
