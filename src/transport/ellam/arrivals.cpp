@@ -1,6 +1,7 @@
 #include "transport/ellam/arrivals.h"
 
 #include <cmath>
+#include <optional>
 
 #include "transport/ellam/field.h"
 
@@ -14,16 +15,49 @@ void Arrivals::add(const double* units, double* arrived) const {
 
 namespace {
 
-using Parts = std::array<int, 3>;  // of a cell, by axis
+// The points of a cell: each stands for a part of it, and all parts together are the cell.
+class Points {
+ public:
+  Points(const TransportOptions& options, const Water& water)
+      : counts{options.NSC, options.NSR, options.NSL}, water(water) {}
 
-// Calls use(position) for the middle of each part of a cell.
-template <class Use>
-void forPoints(const Parts& parts, Use use) {
-  for (int k = 0; k < parts[LAYER]; ++k)
-    for (int i = 0; i < parts[ROW]; ++i)
-      for (int j = 0; j < parts[COLUMN]; ++j)
-        use(std::array<double, 3>{(j + 0.5) / parts[COLUMN], (i + 0.5) / parts[ROW], (k + 0.5) / parts[LAYER]});
-}
+  // Calls use(point, part) for each of them. At a face there is one layer of points, which stands for the face.
+  template <class Use>
+  void forEach(int cell, Use use, std::optional<Side> face = {}) {
+    for (Axis axis : AXES) divide(axis, face && axisOf(*face) == axis ? Through{} : water.flows[cell][axis]);
+    if (face) pieces[axisOf(*face)] = {{isHigh(*face) ? 1.0 : 0.0, 1}};
+    for (const Piece& z : pieces[LAYER])
+      for (const Piece& y : pieces[ROW])
+        for (const Piece& x : pieces[COLUMN])
+          use(TrackedPoint{.cell = cell, .at = {x.at, y.at, z.at},
+                           .size = {x.length * counts[COLUMN], y.length * counts[ROW], z.length * counts[LAYER]}},
+              x.length * y.length * z.length);
+  }
+
+ private:
+  struct Piece {
+    double at, length;
+  };
+
+  // Into equal pieces. Where water flows apart within one, this one is divided there.
+  void divide(Axis axis, const Through& q) {
+    const double length = 1.0 / counts[axis], apart = q.low < 0 && q.high > 0 ? q.low / (q.low - q.high) : -1;
+    pieces[axis].clear();
+    for (int n = 0; n < counts[axis]; ++n) {
+      const double begin = n * length, end = begin + length;
+      if (begin < apart && apart < end) {
+        pieces[axis].push_back({(begin + apart) / 2, apart - begin});
+        pieces[axis].push_back({(apart + end) / 2, end - apart});
+      } else {
+        pieces[axis].push_back({begin + length / 2, length});
+      }
+    }
+  }
+
+  const std::array<int, 3> counts;
+  const Water& water;
+  std::array<std::vector<Piece>, 3> pieces;
+};
 
 // Adds up what comes to each node, where few of them get anything.
 class Sums {
@@ -73,57 +107,48 @@ class Follower {
   Follower(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Solute& solute,
            double TIMV, const Around& around, const Ways& ways)
       : subgrid(subgrid), water(water), solute(solute), TIMV(TIMV), around(around), ways(ways),
-        field(subgrid, water, around) {
-    forPoints({options.NSC, options.NSR, options.NSL}, [&](const std::array<double, 3>& at) {
-      Point point{at, {}};
-      for (int corner = 0; corner < 8; ++corner) {
-        std::array<int, 3> d{};
-        double w = 1;
-        for (Axis axis : AXES) {
-          const double away = 2 * std::abs(at[axis] - 0.5);
-          if (corner >> axis & 1) d[axis] = at[axis] > 0.5 ? 1 : -1;
-          w *= corner >> axis & 1 ? away : 1 - away;
-        }
-        point.lattice[corner] = {around.at(d), w};
-      }
-      points.push_back(point);
-    });
-  }
+        points(options, water), field(subgrid, water, around) {}
 
   void follow(int cell, Departures& all) {
     const std::size_t first = all.node.size(), size = around.size();
     if (water.IBOUND[cell] != 0) {
       moments.clear();
-      for (const Point& from : points) {
-        TrackedPoint point{cell, from.at};
+      const double room = water.poreVolume(cell, subgrid) * solute.RF[cell];
+      points.forEach(cell, [&](TrackedPoint point, double part) {
+        findCorners(point, part * room);
         shares.clear();
         ways.ELLMOVE(point, TIMV, shares);
         ways.evaltf(point, shares);
-        for (const auto& [node, part] : shares) {
-          double* row = rowOf(node, first, all);
-          for (const auto& [place, w] : from.lattice) row[place] += part * w;
+        for (const auto& [to, share] : shares) {
+          double* row = rowOf(to, first, all);
+          for (const Corner& c : corners) row[c.place] += share * c.w;
         }
-      }
-      const double each = water.poreVolume(cell, subgrid) * solute.RF[cell] / static_cast<double>(points.size());
+      });
       all.parts.resize(all.node.size() * size);
       const std::span<const Field::Weight> weights = field.weights(cell);
       for (std::size_t row = first; row < all.node.size(); ++row)
         for (const auto& [point, node, w] : weights)
-          all.parts[row * size + node] += each * moments[(row - first) * size + point] * w;
+          all.parts[row * size + node] += moments[(row - first) * size + point] * w;
     }
     all.start.push_back(all.node.size());
   }
 
  private:
-  // A tracked point, and how its concentration lies between eight points of the lattice.
-  struct Point {
-    std::array<double, 3> at;
-    struct Corner {
-      int place;
-      double w;
-    };
-    std::array<Corner, 8> lattice;
-  };
+  // The concentration of a point lies between those at eight corners of the lattice.
+  void findCorners(const TrackedPoint& point, double whole) {
+    std::array<double, 3> away;
+    std::array<int, 3> side;
+    for (Axis axis : AXES) {
+      away[axis] = 2 * std::abs(point.at[axis] - 0.5);
+      side[axis] = point.at[axis] > 0.5 ? 1 : -1;
+    }
+    for (int n = 0; n < 8; ++n) {
+      const int x = n & 1, y = n >> 1 & 1, z = n >> 2;
+      corners[n] = {around.at({x * side[COLUMN], y * side[ROW], z * side[LAYER]}),
+                    whole * (x ? away[COLUMN] : 1 - away[COLUMN]) * (y ? away[ROW] : 1 - away[ROW]) *
+                        (z ? away[LAYER] : 1 - away[LAYER])};
+    }
+  }
 
   double* rowOf(int node, std::size_t first, Departures& all) {
     std::size_t row = all.node.size();
@@ -140,8 +165,13 @@ class Follower {
   const double TIMV;
   const Around& around;
   const Ways& ways;
+  Points points;
   Field field;
-  std::vector<Point> points;
+  struct Corner {
+    int place;
+    double w;
+  };
+  std::array<Corner, 8> corners;
   Shares shares;
   std::vector<double> moments;  // of the rows of a cell, by points of its lattice
 };
@@ -228,34 +258,30 @@ Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, co
   for (int n = 0; n < options.NT; ++n)
     entering.lost += std::expm1(-options.DECAY * (n + 0.5) * moves.TIMV / options.NT) * moves.TIMV / options.NT;
   Inflow inflow(options, moves, ways, entering);
-  const Parts parts{options.NSC, options.NSR, options.NSL};
-  const auto spread = [&](int cell, const Parts& parts, double Q, auto place) {
-    const double part = 1.0 / (parts[COLUMN] * parts[ROW] * parts[LAYER]);
-    forPoints(parts, [&](const std::array<double, 3>& at) {
-      TrackedPoint point{cell, at};
-      place(point);
-      inflow.follow(point, part, Q);
-    });
-    inflow.finish();
-  };
+  Points points(options, water);
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (sources.SRCFLO[n] <= 0 || water.IBOUND[n] == 0) continue;
+    const double Q = sources.SRCFLO[n];
+    if (Q <= 0 || water.IBOUND[n] == 0) continue;
     entering.cells.push_back(n);
-    spread(n, parts, sources.SRCFLO[n], [](auto&) {});
+    points.forEach(n, [&](const TrackedPoint& point, double part) { inflow.follow(point, part, Q); });
+    inflow.finish();
   }
   for (std::size_t i = 0; i < water.boundary.size(); ++i) {
     const Water::BoundaryFace& face = water.boundary[i];
     if (face.flow <= 0) continue;
-    const Axis axis = axisOf(face.side);
-    Parts onFace = parts;
-    onFace[axis] = 1;
     entering.faces.push_back(static_cast<int>(i));
     // A point on the face stands for the water that crosses it in its part of the move.
     const double speed = face.flow / (water.poreVolume(face.cell, subgrid) * solute.RF[face.cell]);
-    spread(face.cell, onFace, face.flow, [&](TrackedPoint& point) {
-      point.at[axis] = isHigh(face.side) ? 1 : 0;
-      point.size[axis] = speed * moves.TIMV / options.NT * parts[axis];
-    });
+    const std::array<int, 3> counts{options.NSC, options.NSR, options.NSL};
+    const Axis axis = axisOf(face.side);
+    points.forEach(
+        face.cell,
+        [&](TrackedPoint point, double part) {
+          point.size[axis] = speed * moves.TIMV / options.NT * counts[axis];
+          inflow.follow(point, part, face.flow);
+        },
+        face.side);
+    inflow.finish();
   }
   return entering;
 }
