@@ -7,32 +7,23 @@
 #include "transport/reports/budget.h"
 
 Ellam::Ellam(const Subgrid& s)
-    : around(s), C(s), nodeMass(static_cast<std::size_t>(s.nodes())), strandedMass(nodeMass.size()),
-      ELLCOEF(around, s.nodes()), system(ELLCOEF), equations(s, around) {}
+    : around(s), C(s), earlier{C, C}, nodeMass(s), strandedMass(s), ELLCOEF(around, s.nodes()), system(ELLCOEF),
+      equations(s, around), leaving(s) {}
 
 namespace {
 
-void ELLMATVEC(Ellam& e) {
-  NodeValues product = e.C;
-  e.ELLCOEF.multiply(e.C, product);
-  std::copy_n(product.data(), product.size(), e.nodeMass.begin());
-}
-
-struct Stored {
-  double dissolved = 0, sorbed = 0;
-  double all() const { return dissolved + sorbed; }
-};
-Stored stored(const Transport& t) {
-  Stored sum;
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    const double mass = t.ellam->nodeMass[n] + t.ellam->strandedMass[n], dissolved = mass / t.solute.RF[n];
-    sum.dissolved += dissolved;
-    sum.sorbed += mass - dissolved;
+// What the cells hold.
+void ELLMATVEC(const Solute& solute, Ellam& e) {
+  e.ELLCOEF.multiply(e.C, e.nodeMass);
+  e.stored = {};
+  for (int n = 0; n < e.C.size(); ++n) {
+    const double mass = e.nodeMass[n] + e.strandedMass[n], dissolved = solute.RFFLAG ? mass / solute.RF[n] : mass;
+    e.stored.dissolved += dissolved;
+    e.stored.sorbed += mass - dissolved;
   }
-  return sum;
 }
 
-void ELLGMRES(const std::vector<double>& b, Transport& t, Units& units) {
+void ELLGMRES(const double* b, Transport& t, Units& units) {
   Ellam& e = *t.ellam;
   const auto [IERR, ITER, ERR] = e.equations.SSDGMR(b, 1e-13, 10'000, e.C);
   if (IERR != 0) {
@@ -55,10 +46,9 @@ void startEllam(Transport& t) {
   Ellam& e = *t.ellam;
   for (int n = 0; n < t.subgrid.nodes(); ++n) e.C[n] = t.water.IBOUND[n] == 0 ? 0 : double{t.solute.CONC[n]};
   ELLNODEMASS(t.subgrid, t.water, t.solute, e.around, e.ELLCOEF);
-  ELLMATVEC(e);
-  const Stored initial = stored(t);
-  t.budget.dissolved.initial = initial.dissolved;
-  t.budget.sorbed.initial = initial.sorbed;
+  ELLMATVEC(t.solute, e);
+  t.budget.dissolved.initial = e.stored.dissolved;
+  t.budget.sorbed.initial = e.stored.sorbed;
 }
 
 void ELLINIT(Transport& t, Units& units) {
@@ -72,7 +62,7 @@ void ELLINIT(Transport& t, Units& units) {
   }
   ELLNODEMASS(t.subgrid, t.water, t.solute, e.around, e.ELLCOEF);
   e.equations.take(e.ELLCOEF);
-  ELLGMRES(e.nodeMass, t, units);
+  ELLGMRES(e.nodeMass.data(), t, units);
 }
 
 void prepareEllam(Transport& t) {
@@ -86,7 +76,7 @@ void prepareEllam(Transport& t) {
   double* diagonal = e.system[e.around.middle()];
   // Uniform water tells how much of it the sinks take on its way.
   e.ELLRHS = e.entering.water;
-  e.fromCells.add(std::vector<double>(e.nodeMass.size(), 1.0).data(), e.ELLRHS.data());
+  e.fromCells.add(std::vector<double>(static_cast<std::size_t>(t.subgrid.nodes()), 1.0).data(), e.ELLRHS.data());
   e.sinks.clear();
   for (std::size_t i = 0; i < ways.sinks().size(); ++i) {
     const int n = ways.sinks()[i];
@@ -113,6 +103,17 @@ void enter(Transport& t) {
   for (double rate : rates) t.budget.SRCTERMDECAY += rate * e.entering.lost;
 }
 
+// Three moves in a row show where the next one leads. That halves the work of the solver.
+void guess(int IMOV, Ellam& e) {
+  auto& [last, before] = e.earlier;
+  for (int n = 0; n < e.C.size(); ++n) {
+    const double now = e.C[n];
+    if (IMOV > 2) e.C[n] = 3 * (now - last[n]) + before[n];
+    before[n] = last[n];
+    last[n] = now;
+  }
+}
+
 }  // namespace
 
 void moveEllam(Transport& t, Units& units) {
@@ -123,16 +124,15 @@ void moveEllam(Transport& t, Units& units) {
   t.budget.SRCTERMAGE += e.entering.age;
 
   // What decays and ages on its way does so wherever it goes.
-  const Stored before = stored(t);
-  t.budget[SoluteTerm::Decay].add((remains - 1) * before.all());
-  for (double& mass : e.strandedMass) mass *= remains;
-  NodeValues leaving = e.C;
+  t.budget[SoluteTerm::Decay].add((remains - 1) * (e.stored.dissolved + e.stored.sorbed));
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (t.water.IBOUND[n] == 0) continue;
-    leaving[n] = remains * e.C[n] + aged;
+    e.leaving[n] = remains * e.C[n];
+    e.strandedMass[n] *= remains;
+    if (aged == 0 || t.water.IBOUND[n] == 0) continue;
+    e.leaving[n] += aged;
     t.budget[SoluteTerm::AgeMass].in += aged * t.solute.RF[n] * t.water.poreVolume(n, t.subgrid);
   }
-  e.fromCells.add(leaving.data(), e.ELLRHS.data());
+  e.fromCells.add(e.leaving.data(), e.ELLRHS.data());
   enter(t);
   e.ELLOUTMASS = e.ELLRHS[t.subgrid.nodes()];
 
@@ -145,18 +145,18 @@ void moveEllam(Transport& t, Units& units) {
   for (const Ellam::Sink& sink : e.sinks) e.ELLRHS[sink.cell] -= sink.rest / 2 * e.C[sink.cell];
   if (t.options.AGER)
     for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * TIMV * e.C[n];
-  ELLGMRES(e.ELLRHS, t, units);
+  guess(t.moves.IMOV, e);
+  ELLGMRES(e.ELLRHS.data(), t, units);
   takeHalf();
   for (std::size_t i = 0; i < e.sinks.size(); ++i)
     e.sinks[i].CONC = taken[i] / (-t.sources.SNKFLO[e.sinks[i].cell] * TIMV);
-  ELLMATVEC(e);
+  ELLMATVEC(t.solute, e);
 }
 
 void QSL1BDELL(Transport& t) {
-  const Stored present = stored(t);
-  t.budget.dissolved.present = present.dissolved;
-  t.budget.sorbed.present = present.sorbed;
-  std::vector<double> ofSinks(t.ellam->nodeMass.size());
+  t.budget.dissolved.present = t.ellam->stored.dissolved;
+  t.budget.sorbed.present = t.ellam->stored.sorbed;
+  std::vector<double> ofSinks(static_cast<std::size_t>(t.subgrid.nodes()));
   for (const Ellam::Sink& sink : t.ellam->sinks) ofSinks[sink.cell] = sink.CONC;
   accountSources(t, [&](const SourceTerm& s) {
     if (s.term != SoluteTerm::Evapotranspiration) return ofSinks[s.cell];

@@ -14,9 +14,13 @@ struct Ellam {
   explicit Ellam(const Subgrid& subgrid);
 
   Around around;
-  NodeValues C;                      // 0 where there is no water
-  std::vector<double> nodeMass;      // what each cell holds
-  std::vector<double> strandedMass;  // what stayed in cells that dried, until there is water again
+  NodeValues C;                       // 0 where there is no water
+  std::array<NodeValues, 2> earlier;  // those before the last two moves
+  NodeValues nodeMass;                // what each cell holds
+  NodeValues strandedMass;            // what stayed in cells that dried, until there is water again
+  struct Stored {
+    double dissolved = 0, sorbed = 0;
+  } stored;  // all of both
 
   // The same for all moves of a flow time step:
   NodeMatrix ELLCOEF, system;
@@ -30,8 +34,9 @@ struct Ellam {
   };
   std::vector<Sink> sinks;
 
-  // In each move: what comes to the nodes, leaves the subgrid and is taken by each sink.
-  std::vector<double> ELLRHS;
+  // In each move:
+  NodeValues leaving;          // concentrations that water takes along
+  std::vector<double> ELLRHS;  // what comes to the nodes, leaves the subgrid and is taken by each sink
   double ELLOUTMASS = 0;
 };
 

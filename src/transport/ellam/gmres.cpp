@@ -3,17 +3,35 @@
 #include <algorithm>
 #include <cmath>
 
-void NodeMatrix::multiply(const NodeValues& x, NodeValues& product) const {
-  constexpr int atOnce = 1024;  // as many as stay close at hand
-  for (int first = 0; first < nodes; first += atOnce) {
-    const int end = std::min(first + atOnce, nodes);
-    double* y = product.data();
-    std::fill(y + first, y + end, 0.0);
-    for (int place = 0; place < around->size(); ++place) {
-      const double *a = (*this)[place], *near = x.data() + (*around)[place].step;
+namespace {
+
+// With the number of places known, a sum stays in a register.
+template <int places>
+void multiplyRows(const NodeMatrix& A, const Around& around, const NodeValues& x, NodeValues& product) {
+  std::array<const double*, places> a, near;
+  for (int place = 0; place < places; ++place) {
+    a[place] = A[place];
+    near[place] = x.data() + around[place].step;
+  }
+  double* y = product.data();
+  const int nodes = x.size();
 #pragma GCC ivdep
-      for (int n = first; n < end; ++n) y[n] += a[n] * near[n];
-    }
+  for (int n = 0; n < nodes; ++n) {
+    double sum = 0;
+#pragma GCC unroll 27
+    for (int place = 0; place < places; ++place) sum += a[place][n] * near[place][n];
+    y[n] = sum;
+  }
+}
+
+}  // namespace
+
+void NodeMatrix::multiply(const NodeValues& x, NodeValues& product) const {
+  switch (around->size()) {
+    case 1: return multiplyRows<1>(*this, *around, x, product);
+    case 3: return multiplyRows<3>(*this, *around, x, product);
+    case 9: return multiplyRows<9>(*this, *around, x, product);
+    default: return multiplyRows<27>(*this, *around, x, product);
   }
 }
 
@@ -43,23 +61,24 @@ void scale(NodeValues& v, double factor) {
 }  // namespace
 
 NodeEquations::NodeEquations(const Subgrid& subgrid, const Around& around)
-    : subgrid(subgrid), around(around), total(static_cast<std::size_t>(subgrid.nodes())),
+    : subgrid(subgrid), around(around), inverse(static_cast<std::size_t>(subgrid.nodes())),
       V(MAXL + 1, NodeValues(subgrid)) {}
 
 void NodeEquations::take(const NodeMatrix& newMatrix) {
   matrix = &newMatrix;
-  std::fill(total.begin(), total.end(), 0.0);
+  std::fill(inverse.begin(), inverse.end(), 0.0);
   for (int place = 0; place < around.size(); ++place)
-    for (int n = 0; n < subgrid.nodes(); ++n) total[n] += newMatrix[place][n];
+    for (int n = 0; n < subgrid.nodes(); ++n) inverse[n] += newMatrix[place][n];
+  for (double& total : inverse) total = 1 / total;
 
   for (Axis axis : AXES) {
     if (!around.spans(axis)) continue;
     // The coefficients that lie in a plane across the axis count together.
     std::array<std::vector<double>, 3> sums;
-    for (auto& sum : sums) sum.resize(total.size());
+    for (auto& sum : sums) sum.resize(inverse.size());
     for (int place = 0; place < around.size(); ++place) {
       std::vector<double>& sum = sums[around[place].d[axis] + 1];
-      for (int n = 0; n < subgrid.nodes(); ++n) sum[n] += newMatrix[place][n] / total[n];
+      for (int n = 0; n < subgrid.nodes(); ++n) sum[n] += newMatrix[place][n] * inverse[n];
     }
     Lines& l = lines[axis];
     l = {std::move(sums[0]), std::move(sums[1]), std::move(sums[2])};
@@ -75,7 +94,7 @@ void NodeEquations::take(const NodeMatrix& newMatrix) {
 void NodeEquations::solveLines(NodeValues& v) const {
   double* x = v.data();
   const int N = subgrid.nodes(), NSCOL = subgrid.NSCOL, rows = N / NSCOL;
-  for (int n = 0; n < N; ++n) x[n] /= total[n];
+  for (int n = 0; n < N; ++n) x[n] *= inverse[n];
   if (around.spans(COLUMN)) {
     const Lines& l = lines[COLUMN];
     constexpr int together = 8;  // lines, for each step along one waits for the step before
@@ -100,9 +119,9 @@ void NodeEquations::solveLines(NodeValues& v) const {
   }
 }
 
-NodeEquations::Outcome NodeEquations::SSDGMR(const std::vector<double>& b, double tolerance, int ITMAX, NodeValues& x) {
+NodeEquations::Outcome NodeEquations::SSDGMR(const double* b, double tolerance, int ITMAX, NodeValues& x) {
   NodeValues& rest = V[0];
-  std::copy_n(b.begin(), rest.size(), rest.data());
+  std::copy_n(b, rest.size(), rest.data());
   solveLines(rest);
   const double reference = std::sqrt(dot(rest, rest));
   if (reference == 0) {

@@ -20,7 +20,7 @@ class NodeEquations {
     int ITER = 0;
     double ERR = 0;  // what is left, relative to the right-hand side
   };
-  Outcome SSDGMR(const std::vector<double>& b, double tolerance, int ITMAX, NodeValues& x);  // from a first guess x
+  Outcome SSDGMR(const double* b, double tolerance, int ITMAX, NodeValues& x);  // from a first guess x
 
  private:
   Outcome GMRESCYCLE(double reference, double tolerance, NodeValues& x);
@@ -35,6 +35,6 @@ class NodeEquations {
     std::vector<double> before, pivot, next;
   };
   std::array<Lines, 3> lines;
-  std::vector<double> total;  // sum of the coefficients of each equation
+  std::vector<double> inverse;  // of the sum of the coefficients of each equation
   std::vector<NodeValues> V;  // orthogonal directions; the first one of a cycle is what is left to solve
 };
