@@ -89,6 +89,33 @@ TEST(Ellam, Tank) {
   EXPECT_LT(leak(plume), 1e-14);
 }
 
+// Where no water flows solute only decays, whatever the shape of the cells, of the plume and of the rock.
+TEST(Ellam, StillWater) {
+  const std::string plume1 = "INTERNAL 1 (FREE) -1\n0 9 0 0\n7 1e4 .1 3\n0 0 2 5\n",
+                    plume2 = "INTERNAL 1 (FREE) -1\n1 0 0 8\n1e-3 4 6 0\n50 0 0 1\n";
+  for (const Program& program : programs) {
+    Model m("still-water");
+    m.package("DIS", "2 3 4 1 4 2\n0 0\nINTERNAL 1 (FREE) -1\n10 30 5 20\nINTERNAL 1 (FREE) -1\n7 14 50\n"
+                     "INTERNAL 1 (FREE) -1\n20 21 22 23\n4*20\n4*25\nCONSTANT 9\nCONSTANT 0\n100 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 3*1\n1 1 0 1\n4*1\nCONSTANT 1\n-999\nCONSTANT 30\nCONSTANT 30\n")
+        .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n")
+        .package("PCG", "50 50 1\n" + program.closure);
+    Plume plume(m, {.method = "ELLAM", .subgrid = "1 2 1 3 1 4", .reactions = "1 .01 0", .concentrations = plume1 + plume2,
+                    .retardation = "INTERNAL 1 (FREE) -1\n1 3",
+                    .porosity = "INTERNAL 1 (FREE) -1\n.1 .2 .3 .4\n4*.25\n4*.1\nCONSTANT .3"});
+    ASSERT_EQ(plume.run(program.name), 0) << m.screen;
+    const std::vector<Concentrations> all = plume.records();
+    const double digits = program.name == "simulator" ? 1e-12 : 1e-6;
+    for (int layer : {0, 1})
+      for (int n = 0; n < 12; ++n) {
+        const double before = all[layer].values[n], after = all[all.size() - 2 + layer].values[n];
+        if (layer == 0 && n == 6) EXPECT_EQ(after, -1);
+        else EXPECT_NEAR(after, before * std::exp(-1), 1e4 * digits) << layer << ' ' << n;
+      }
+    EXPECT_LT(leak(plume), 10 * digits);
+  }
+}
+
 // A front that spreads, in sharp comparison with the closed form; solute that clings to the rock takes twice as long.
 TEST(Ellam, Front) {
   const auto exact = [](double x) {  // solute enters with the water alone; v = 1, D = 10, t = 200
@@ -202,4 +229,60 @@ TEST(Ellam, RetardationChangesOnTheWay) {
   ASSERT_EQ(plume.run(), 0) << m.screen;
   for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-3);
   EXPECT_LT(leak(plume), 1e-13);
+}
+
+// A spill drifts obliquely through a plane of the grid, and spreads more along its way than across. Its centre and its
+// variances follow the closed forms: D = αT |v| + (αL - αT) v v / |v|, and variances grow by 2 D t.
+TEST(Ellam, SpreadsObliquely) {
+  constexpr int cells = 51;
+  constexpr double t = 100, vx = 0.8, vy = 0.6, alphaL = 10, alphaT = 2;
+  for (const auto& [x, y] : {std::pair{Columns, Rows}, {Columns, Layers}, {Rows, Layers}}) {
+    int size[] = {1, 1, 1};
+    size[x] = size[y] = cells;
+    const int layers = size[Layers];
+    std::string IBOUND, heads, start, bottoms;
+    for (int k = 0; k < layers; ++k) {
+      for (std::string* array : {&IBOUND, &heads, &start}) *array += "INTERNAL 1 (FREE) -1\n";
+      for (int i = 0; i < size[Rows]; ++i)
+        for (int j = 0; j < size[Columns]; ++j) {
+          const int at[] = {j, i, k}, a = at[x], b = at[y];
+          const bool edge = std::min(a, b) == 0 || std::max(a, b) == cells - 1;
+          IBOUND += edge ? "-1\n" : "1\n";
+          heads += std::to_string(1000 - 10 * (vx * a + vy * b) / 100) + "\n";
+          start += a == 18 && b == 20 ? "1\n" : "0\n";
+        }
+      bottoms += "CONSTANT " + std::to_string(10 * (layers - 1 - k)) + "\n";
+    }
+    const auto each = [&](const std::string& value) { return times(layers, value + " ") + "\n"; };
+    Model m("oblique");
+    m.package("DIS", std::to_string(layers) + " " + std::to_string(size[Rows]) + " " + std::to_string(size[Columns]) +
+                         " 1 4 2\n" + each("0") + "CONSTANT 10\nCONSTANT 10\nCONSTANT " + std::to_string(10 * layers) +
+                         "\n" + bottoms + "100 1 1 SS\n")
+        .package("BAS6", "FREE\n" + IBOUND + "-999\n" + heads)
+        .package("LPF", "0 -888 0\n" + each("0") + each("0") + each("1") + each("0") + each("0") +
+                            times(layers, "CONSTANT 25\nCONSTANT 25\n"))
+        .package("PCG", "200 50 1\n1E-10 1E-7 1 2 1 1 1\n");
+    MainInput input{.method = "ELLAM", .reactions = "0 0 0", .moves = ".99", .concentrations = start, .zones = "0"};
+    input.subgrid = "1 " + std::to_string(layers) + " 1 " + std::to_string(size[Rows]) + " 1 " + std::to_string(size[Columns]);
+    input.dispersivities = "CONSTANT 10\nCONSTANT 2\nCONSTANT 2";
+    input.porosity = times(layers, "CONSTANT .25\n");
+    Plume plume(m, input);
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+
+    const std::vector<double> C = plume.last();
+    double mass = 0, X = 0, Y = 0, XX = 0, XY = 0, YY = 0;
+    for (int b = 0; b < cells; ++b)
+      for (int a = 0; a < cells; ++a) {
+        const double c = C[b * cells + a], u = 10 * (a - 18), w = 10 * (b - 20);
+        mass += c, X += c * u, Y += c * w, XX += c * u * u, XY += c * u * w, YY += c * w * w;
+      }
+    X /= mass, Y /= mass;
+    const auto D = [&](double v, double w) { return (v == w ? alphaT : 0) + (alphaL - alphaT) * v * w; };
+    EXPECT_NEAR(X, vx * t, 0.01);
+    EXPECT_NEAR(Y, vy * t, 0.01);
+    EXPECT_NEAR(XX / mass - X * X, 2 * D(vx, vx) * t, 15);  // a cell has 10 by 10
+    EXPECT_NEAR(XY / mass - X * Y, 2 * D(vx, vy) * t, 0.1);
+    EXPECT_NEAR(YY / mass - Y * Y, 2 * D(vy, vy) * t, 15);
+    EXPECT_LT(leak(plume), 1e-13);
+  }
 }

@@ -24,7 +24,7 @@ Model cells(const std::string& name, const std::string& rows, const std::string&
 }  // namespace
 
 // A tank of one cell holds 250 of water. In each of ten steps 10 of it are replaced by water with a concentration of 2:
-// MOC then has 2 (1 - 0.96^n), whoever brings the water and takes it.
+// MOC then has 2 (1 - 0.96^n), and ELLAM 2 (1 - (0.98/1.02)^n), whoever brings the water and takes it.
 TEST(SoluteSources, Tank) {
   const std::string bringing = "1 0 CBC AUX CONC\n1\n1 1 1 5 2\n", taking = "1 0 CBC\n1\n1 1 1 -5\n",
                     boundary = "1 0 CBC AUX CONC\n1\n1 1 1 0 10 9\n";
@@ -38,30 +38,34 @@ TEST(SoluteSources, Tank) {
       {"SPECIFIED FLOW (FHB)",
        {{"FHB", "1 1 0 0 0 1 0\nCONC 0\n15 1 0\n0\n15 1 0\n1 1 1 0 5\n15 1 0\n2\n"}, {"GHB", boundary}}, false},
       {"RECHARGE", {{"RCH", "1 0\n1\nCONSTANT .05\n"}, {"GHB", boundary}}, false}};
-  for (const auto& c : cases) {
-    Model m = cells("tank", "1", "1", "20 10 1 SS", "10");
-    for (const auto& [type, text] : c.files) m.package(type, text);
-    Plume plume(m, {.subgrid = "1 1 1 1 1 1", .particles = "0 1"});
-    plume.file("CRCH", "0\nCONSTANT 2\n");
-    ASSERT_EQ(plume.run(), 0) << c.term << m.screen;
-    EXPECT_NEAR(plume.last().at(0), 2 * (1 - std::pow(0.96, 10)), 1e-9) << c.term;
-    EXPECT_NEAR(plume.budget(c.term).at(0), 200, 1e-9);
-    EXPECT_LT(std::abs(plume.budget("RESIDUAL").at(0)), c.closes ? 1e-9 : 4) << c.term;
-  }
+  const struct { std::string name; double remains; } methods[] = {{"MOC", 0.96}, {"ELLAM", 0.98 / 1.02}};
+  for (const auto& c : cases)
+    for (const auto& method : methods) {
+      Model m = cells("tank", "1", "1", "20 10 1 SS", "10");
+      for (const auto& [type, text] : c.files) m.package(type, text);
+      Plume plume(m, {.method = method.name, .subgrid = "1 1 1 1 1 1", .particles = "0 1"});
+      plume.file("CRCH", "0\nCONSTANT 2\n");
+      ASSERT_EQ(plume.run(), 0) << c.term << m.screen;
+      EXPECT_NEAR(plume.last().at(0), 2 * (1 - std::pow(method.remains, 10)), 1e-9) << method.name << c.term;
+      EXPECT_NEAR(plume.budget(c.term).at(0), 200, 1e-9);
+      const bool closes = c.closes || method.name == "ELLAM";
+      EXPECT_LT(std::abs(plume.budget("RESIDUAL").at(0)), closes ? 1e-9 : 4) << method.name << c.term;
+    }
 }
 
 // Five days of pumping from a closed aquifer take solute, and no concentration changes, wherever its head stands.
 TEST(SoluteSources, StorageGivesWaterWithItsSolute) {
-  for (const std::string method : {"MOC", "MOCIMP"})
+  const struct { std::string name; double error; } methods[] = {{"MOC", 1e-12}, {"MOCIMP", 1e-12}, {"ELLAM", 1e-3}};
+  for (const auto& [method, error] : methods)
     for (const std::string head : {"20", "11", "10", "8"}) {
       Model m = cells("storage", "5", "5", "10 5 1 TR", head);
       m.package("WEL", "1 0 CBC\n1\n1 3 3 -5\n");
       Plume plume(m, {.method = method, .subgrid = "1 1 1 5 1 5", .reactions = "0 0 0", .concentrations = "CONSTANT 10",
                       .dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1"});
       ASSERT_EQ(plume.run(), 0) << m.screen;
-      for (double C : plume.last()) EXPECT_NEAR(C, 10, 1e-11) << method << head;
-      EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 62000, 1e-6) << method << head;
-      EXPECT_NEAR(plume.budget("WELLS").at(1), -500, 1e-9) << method << head;
+      for (double C : plume.last()) EXPECT_NEAR(C, 10, 10 * error) << method << head;
+      EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 62000, 1e-6 + 500 * error) << method << head;
+      EXPECT_NEAR(plume.budget("WELLS").at(1), -500, 1e-9 + 500 * error) << method << head;
       EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 1e-6) << method << head;
     }
 }
