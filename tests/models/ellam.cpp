@@ -286,3 +286,61 @@ TEST(Ellam, SpreadsObliquely) {
     EXPECT_LT(leak(plume), 1e-13);
   }
 }
+
+// Solute spreads until it is the same everywhere, through thin layers and thick ones alike; none is made or lost.
+TEST(Ellam, DiffusionEvensOut) {
+  Model m("even");
+  m.package("DIS", "3 1 4 1 4 2\n0 0 0\nINTERNAL 1 (FREE) -1\n10 30 5 20\nCONSTANT 10\nCONSTANT 21\nCONSTANT 20\n"
+                   "CONSTANT 10\nCONSTANT 0\n1E7 5 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 0 1\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 30\nCONSTANT 30\nCONSTANT 30\n")
+      .package("LPF", "0 -888 0\n0 0 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n" + times(6, "CONSTANT 1\n"))
+      .package("PCG", "50 50 1\n1E-10 1E-9 1 2 1 1 1\n");
+  Plume plume(m, {.method = "ELLAM", .subgrid = "1 3 1 1 1 4", .reactions = "1 0 1",
+                  .concentrations = "INTERNAL 1 (FREE) -1\n650 0 0 0\nCONSTANT 0\nCONSTANT 0",
+                  .retardation = "CONSTANT 2", .porosity = "CONSTANT .25\nCONSTANT .1\nCONSTANT .2"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  const std::vector<double> C = plume.last();
+  for (int n = 0; n < 12; ++n) EXPECT_NEAR(C[n], n == 2 ? -1 : C[0], 1e-6 * C[0]) << n;
+  EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), plume.budget("MASS DISSOLVED").at(0), 1e-6);
+  EXPECT_LT(leak(plume), 1e-9);  // what spreads is a million times as much as there is
+}
+
+// A well at the closed end takes water through the far face of its cell, or from all of it. Rain comes through the top.
+TEST(Ellam, FacesThatLeadNowhere) {
+  for (const std::string IFACE : {"0", "2", "-1"})
+    for (const std::string CELDIS : {".3", "3"}) {
+      Model m = row("closed");
+      m.file("bas6.txt", "FREE\nINTERNAL 1 (FREE) -1\n-1 51*1\n-999\nCONSTANT 15\n");
+      m.package("WEL", "1 0 CBC AUX IFACE\n1\n1 1 52 -25 " + IFACE + "\n").package("RCH", "1 0\n1\nCONSTANT .001\n");
+      MainInput input = inRow();
+      input.subgrid = "1 1 1 1 2 52";
+      input.moves = CELDIS;
+      input.concentrations = "CONSTANT 1";
+      Plume plume(m, input);
+      plume.file("BFLX", "1\n0\n").file("CRCH", "0\nCONSTANT 1\n");
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      for (double C : plume.last()) EXPECT_NEAR(C, 1, 0.05) << IFACE << ' ' << CELDIS;
+      EXPECT_NEAR(plume.budget("WELLS").at(1), -5000, 100) << IFACE << ' ' << CELDIS;
+      EXPECT_LT(leak(plume), 1e-13);
+    }
+}
+
+// The water table falls below cells and rises again. What was in them stays there meanwhile.
+TEST(Ellam, CellsGoDryAndBecomeWet) {
+  Model m("dry");
+  m.package("DIS", "2 1 6 3 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n"
+                   "10 5 1 TR\n40 20 1 TR\n60 30 1 TR\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
+      .package("LPF", "0 -888 0\n1 0\n0 0\n1 1\n0 0\n1 0\n.5 1 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1E-5\nCONSTANT .2\nCONSTANT -.1\n"
+                      "CONSTANT 1\nCONSTANT 1\nCONSTANT 1E-5\n")
+      .package("WEL", "1 0 CBC AUX CONC\n0\n1\n2 1 3 -10 0\n1\n2 1 3 10 5\n")
+      .package("PCG", "200 50 1\n1E-9 1E-7 1 2 1 1 1\n");
+  Plume plume(m, {.method = "ELLAM", .subgrid = "1 2 1 1 1 6", .reactions = "1 0 0", .reports = "-1 0 0 0 0 0",
+                  .concentrations = "CONSTANT 5\nCONSTANT 5", .porosity = "CONSTANT .2\nCONSTANT .2"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  bool dried = false;
+  for (const Concentrations& c : plume.records()) dried |= c.layer == 1 && std::ranges::count(c.values, -1) == 6;
+  EXPECT_TRUE(dried);
+  for (double C : plume.last()) EXPECT_NE(C, -1);
+  EXPECT_LT(leak(plume), 1e-13);
+}

@@ -1,0 +1,34 @@
+#include "transport/ellam/ellam.h"
+
+#include <gtest/gtest.h>
+
+#include "block.h"
+#include "transport/ellam/spreading.h"
+
+// A gradient from row to row drives solute from column to column. Beside a barrier the gradient is that of one side, and
+// where it is the same on both sides nothing changes; uniform solute stays where it is.
+TEST(Ellam, GradientsBesideABarrier) {
+  Block b(4, 5, 1, Method::ELLAM);
+  const Subgrid& s = b.transport.subgrid;
+  Dispersion& d = b.transport.dispersion;
+  for (auto& coefficients : d.DISP)
+    for (Cells<Real>& c : coefficients) c = s.cells<Real>();
+  const int n = s.cell({1, 3, 2});
+  d.DISP[COLUMN][ROW][n] = 0.5;
+  const Around around(s);
+  for (const int barriers : {0, 1, 2, 3}) {  // before the row of the face, behind it
+    for (auto& IHFB : d.IHFB) IHFB = s.cells<char>();
+    if (barriers & 1) d.IHFB[ROW][n + 1 - s.NSCOL] = 1;
+    if (barriers & 2) d.IHFB[ROW][n] = 1;
+    NodeMatrix leaving(around, s.nodes());
+    ELLDSP27(s, d, 2, around, leaving);
+    NodeValues even(s), slope(s), flux(s);
+    for (int m = 0; m < s.nodes(); ++m) even[m] = 7, slope[m] = 3 * s.own(m).row;
+    leaving.multiply(even, flux);
+    for (int m = 0; m < s.nodes(); ++m) EXPECT_EQ(flux[m], 0) << barriers;
+    leaving.multiply(slope, flux);
+    const double passes = barriers == 3 ? 0 : 2 * 0.5 * 2 * (3 * 2);  // TIMV · DISPCR · both cells · two rows apart
+    EXPECT_EQ(flux[n], -passes) << barriers;
+    EXPECT_EQ(flux[n + 1], passes) << barriers;
+  }
+}
