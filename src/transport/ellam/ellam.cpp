@@ -81,8 +81,10 @@ void prepareEllam(Transport& t) {
   for (std::size_t i = 0; i < ways.sinks().size(); ++i) {
     const int n = ways.sinks()[i];
     const double rest = std::max(0.0, -t.sources.SNKFLO[n] * TIMV - e.ELLRHS[ways.sink(static_cast<int>(i))]);
-    e.sinks.push_back({n, rest, 0});
-    diagonal[n] += rest / 2;
+    // Half of each, but of the old water no more than is there: else concentrations would swing from move to move.
+    const double before = std::min(rest / 2, t.water.poreVolume(n, t.subgrid) * t.solute.RF[n]);
+    e.sinks.push_back({n, before, rest - before});
+    diagonal[n] += rest - before;
   }
   if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV, e.around, e.system);
   e.equations.take(e.system);
@@ -136,20 +138,20 @@ void moveEllam(Transport& t, Units& units) {
   enter(t);
   e.ELLOUTMASS = e.ELLRHS[t.subgrid.nodes()];
 
-  // Of the water that stays in their cell, sinks take half with the concentration before, half with the one to come.
   double* taken = e.ELLRHS.data() + t.subgrid.nodes() + 1;
-  const auto takeHalf = [&] {
-    for (std::size_t i = 0; i < e.sinks.size(); ++i) taken[i] += e.sinks[i].rest / 2 * e.C[e.sinks[i].cell];
-  };
-  takeHalf();
-  for (const Ellam::Sink& sink : e.sinks) e.ELLRHS[sink.cell] -= sink.rest / 2 * e.C[sink.cell];
+  for (std::size_t i = 0; i < e.sinks.size(); ++i) {
+    const double mass = e.sinks[i].before * e.C[e.sinks[i].cell];
+    e.ELLRHS[e.sinks[i].cell] -= mass;
+    taken[i] += mass;
+  }
   if (t.options.AGER)
     for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * TIMV * e.C[n];
   guess(t.moves.IMOV, e);
   ELLGMRES(e.ELLRHS.data(), t, units);
-  takeHalf();
-  for (std::size_t i = 0; i < e.sinks.size(); ++i)
-    e.sinks[i].CONC = taken[i] / (-t.sources.SNKFLO[e.sinks[i].cell] * TIMV);
+  for (std::size_t i = 0; i < e.sinks.size(); ++i) {
+    Ellam::Sink& sink = e.sinks[i];
+    sink.CONC = (taken[i] + sink.after * e.C[sink.cell]) / (-t.sources.SNKFLO[sink.cell] * TIMV);
+  }
   ELLMATVEC(t.solute, e);
 }
 

@@ -29,8 +29,9 @@ struct Ellam {
   Entering entering;
   struct Sink {
     int cell;
-    double rest;  // volume that it doesn't take from water on its way through the cell
-    double CONC;  // of what it takes in the present move
+    // Water that it takes with the concentrations before and after the move. It has taken the rest from what passes.
+    double before, after;
+    double CONC = 0;  // of all that it takes in the present move
   };
   std::vector<Sink> sinks;
 

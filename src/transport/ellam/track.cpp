@@ -8,7 +8,7 @@ std::uint8_t bit(Side side) { return static_cast<std::uint8_t>(1 << static_cast<
 
 Ways::Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
            const Moves& moves, const Solute& solute)
-    : subgrid(subgrid), water(water), THR(0.01 * moves.velocities.fastest()),
+    : subgrid(subgrid), water(water),
       half{0.5 / options.NSC, 0.5 / options.NSR, 0.5 / options.NSL}, cells(static_cast<std::size_t>(subgrid.nodes())) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
@@ -46,7 +46,7 @@ void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
     double first = Motion::NEVER;
     Side ahead{};
     for (Axis axis : AXES) {
-      motion[axis] = PTWT1TEXIT(flows[axis].low, flows[axis].high, point.at[axis], cell.S, THR, T);
+      motion[axis] = PTWT1TEXIT(flows[axis].low, flows[axis].high, point.at[axis], cell.S, 0, T);
       const Side side = motion[axis].v > 0 ? highSide(axis) : lowSide(axis);
       if (motion[axis].T >= first || !has(cell.leads | cell.leaves, side)) continue;
       first = motion[axis].T;

@@ -83,7 +83,6 @@ class Ways {
 
   const Subgrid& subgrid;
   const Water& water;
-  const double THR;
   const std::array<double, 3> half;  // of the part for which a point stands at the start, in cells
   std::vector<Cell> cells;
   std::vector<int> sinkCells;
