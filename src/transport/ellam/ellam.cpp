@@ -68,9 +68,10 @@ void ELLINIT(Transport& t, Units& units) {
 void prepareEllam(Transport& t) {
   Ellam& e = *t.ellam;
   const double TIMV = t.moves.TIMV;
-  const Ways ways(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute);
-  e.fromCells = ELLSUBCELL(t.subgrid, t.options, t.water, t.solute, t.moves, e.around, ways);
-  e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways);
+  const Ways ways(t.subgrid, t.water, t.sources, t.solute);
+  Points points(t.subgrid, t.options, t.water, t.solute, TIMV, e.around);
+  e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, e.around, ways, points);
+  e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways, points);
 
   e.system = e.ELLCOEF;
   double* diagonal = e.system[e.around.middle()];
@@ -102,7 +103,7 @@ void enter(Transport& t) {
     rates.push_back(face.flow * t.sources.CPRIME(face.cell, face.side, t.subgrid));
   }
   e.entering.arrivals.add(rates.data(), e.ELLRHS.data());
-  for (double rate : rates) t.budget.SRCTERMDECAY += rate * e.entering.lost;
+  for (std::size_t i = 0; i < rates.size(); ++i) t.budget.SRCTERMDECAY += rates[i] * e.entering.lost[i];
 }
 
 // Three moves in a row show where the next one leads. That halves the work of the solver.

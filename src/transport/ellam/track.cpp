@@ -6,10 +6,8 @@ std::uint8_t bit(Side side) { return static_cast<std::uint8_t>(1 << static_cast<
 
 }  // namespace
 
-Ways::Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-           const Moves& moves, const Solute& solute)
-    : subgrid(subgrid), water(water),
-      half{0.5 / options.NSC, 0.5 / options.NSR, 0.5 / options.NSL}, cells(static_cast<std::size_t>(subgrid.nodes())) {
+Ways::Ways(const Subgrid& subgrid, const Water& water, const Sources& sources, const Solute& solute)
+    : subgrid(subgrid), water(water), cells(static_cast<std::size_t>(subgrid.nodes())) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     Cell& cell = cells[n];
@@ -90,7 +88,7 @@ void Ways::evaltf(const TrackedPoint& point, Shares& shares) const {
   std::array<int, 3> count{};
   double stays = 1;  // in the subgrid
   for (Axis axis : AXES) {
-    const double reach = half[axis] * point.size[axis];
+    const double reach = point.size[axis] / 2;
     double here = 1, out = 0;
     for (Side side : {lowSide(axis), highSide(axis)}) {
       const double d = isHigh(side) ? 1 - point.at[axis] : point.at[axis];
