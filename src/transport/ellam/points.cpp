@@ -9,7 +9,7 @@ Points::Points(const Subgrid& s, const TransportOptions& options, const Water& w
     if (water.IBOUND[n] == 0) continue;
     double change = 0;  // between two faces, the largest
     for (const Through& q : water.flows[n]) change = std::max(change, std::abs(q.high - q.low));
-    if (change * TIMV < 0.05 * water.poreVolume(n, s) * solute.RF[n]) continue;
+    if (change * TIMV < 0.1 * water.poreVolume(n, s) * solute.RF[n]) continue;
     // Water from the cells around comes here, too.
     const Place p = s.own(n);
     for (int place = 0; place < around.size(); ++place) {
@@ -23,7 +23,7 @@ Points::Points(const Subgrid& s, const TransportOptions& options, const Water& w
 
 // Into equal pieces. Where water flows apart within one, this one is divided there.
 void Points::divide(int cell, Axis axis) {
-  const int more = around.size() == 27 ? 2 : 4;
+  const int more = around.size() == 27 && axis == LAYER ? 2 : 4;
   const int count = counts[axis] * (!refined.empty() && refined[cell] && around.spans(axis) ? more : 1);
   const Through& q = water.flows[cell][axis];
   const double length = 1.0 / count, apart = q.low < 0 && q.high > 0 ? q.low / (q.low - q.high) : -1;
