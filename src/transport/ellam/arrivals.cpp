@@ -185,8 +185,8 @@ class Inflow {
   double begin(int cell, double flow) {
     Q = flow;
     const double cells = Q * TIMV / (water.poreVolume(cell, subgrid) * solute.RF[cell]);
-    const int parts = options.refinesTime ? std::max(options.NT, static_cast<int>(std::min(2 * cells, 1000.0)) + 1) : options.NT;
-    interval = TIMV / parts;
+    const int wanted = cells < 500 ? static_cast<int>(2 * cells) + 1 : 1000;
+    interval = TIMV / (options.refinesTime ? std::max(options.NT, wanted) : options.NT);
     entering.lost.push_back(0);
     return interval;
   }

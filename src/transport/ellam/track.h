@@ -79,6 +79,7 @@ class Ways {
   };
   static bool has(std::uint8_t sides, Side side) { return sides >> static_cast<int>(side) & 1; }
   void addSink(int cell, double Q);
+  void cross(Side side, TrackedPoint& point) const;
 
   const Subgrid& subgrid;
   const Water& water;
