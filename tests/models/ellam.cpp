@@ -363,3 +363,16 @@ TEST(Ellam, CellsGoDryAndBecomeWet) {
   for (double C : plume.last()) EXPECT_NE(C, -1);
   EXPECT_LT(leak(plume), 1e-13);
 }
+
+// The nitrate in the guide's well. Where it rains evenly on an even aquifer, exp(-t/T) of the water is older than t.
+TEST(Ellam, ExampleOfTheGuide) {
+  Model m = Model::example("nitrate");
+  ASSERT_EQ(m.command("nitrate"), 0) << m.screen;
+  const std::vector<Concentrations> all = readConcentrations(m.folder / "nitrate.cnc");
+  ASSERT_EQ(all.size(), 13u);
+  for (const Concentrations& c : all) {
+    const double expected = 20 + 60 * std::exp(-c.moveTime / 365 / 20);
+    EXPECT_NEAR(c.values[6 * 16 + 7], expected, 1.1) << c.moveTime;
+    for (double C : c.values) EXPECT_NEAR(C, expected, 0.05 * expected) << c.moveTime;
+  }
+}
