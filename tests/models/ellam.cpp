@@ -234,7 +234,7 @@ TEST(Ellam, LaterPeriods) {
     const std::vector<double> C = plume.last();
     if (first.empty()) first = C;
     EXPECT_NEAR(plume.records().back().moveTime, 200 + c.begins, 1e-9);
-    for (int n = 0; n < 50; ++n) EXPECT_NEAR(C[n], first[n], 2e-3) << c.periods << n;
+    for (int n = 0; n < 50; ++n) EXPECT_NEAR(C[n], first[n], c.periods.ends_with("TR") ? 1e-4 : 1e-8) << c.periods << n;
     EXPECT_LT(leak(plume), 1e-13);
   }
 }
