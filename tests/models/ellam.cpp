@@ -161,6 +161,25 @@ TEST(Ellam, UniformStaysUniform) {
     }
 }
 
+// Around wells water soon goes faster, and another way. A weak one lets most of it pass.
+TEST(Ellam, UniformAroundWells) {
+  for (const std::string Q : {"100", "-100", "-20"})
+    for (const std::string CELDIS : {".5", "3"}) {
+      Model m("wells");
+      m.package("DIS", "1 21 21 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n500 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + times(21, "-1 19*1 -1\n") + "-999\nINTERNAL 1 (FREE) -1\n" +
+                               times(21, "11 19*10.5 10\n"))
+          .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 25\nCONSTANT 1\n")
+          .package("WEL", "1 0 CBC AUX CONC\n1\n1 11 11 " + Q + " 1\n")
+          .package("PCG", "150 60 1\n1E-10 1E-8 1 2 0 1 1\n");
+      Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 21 1 21", .moves = CELDIS, .concentrations = "CONSTANT 1",
+                      .zones = "1\n-1 1"});
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      for (double C : plume.last()) EXPECT_NEAR(C, 1, 0.08) << Q << ' ' << CELDIS;
+      EXPECT_LT(leak(plume), 1e-13);
+    }
+}
+
 // The way in which a model lies in its grid makes no difference.
 TEST(Ellam, AnyDirection) {
   std::vector<double> first;
@@ -215,7 +234,7 @@ TEST(Ellam, LaterPeriods) {
     const std::vector<double> C = plume.last();
     if (first.empty()) first = C;
     EXPECT_NEAR(plume.records().back().moveTime, 200 + c.begins, 1e-9);
-    for (int n = 0; n < 50; ++n) EXPECT_NEAR(C[n], first[n], 2e-3) << c.periods << n;
+    for (int n = 0; n < 50; ++n) EXPECT_NEAR(C[n], first[n], c.periods.ends_with("TR") ? 1e-4 : 1e-8) << c.periods << n;
     EXPECT_LT(leak(plume), 1e-13);
   }
 }
@@ -319,7 +338,7 @@ TEST(Ellam, FacesThatLeadNowhere) {
       Plume plume(m, input);
       plume.file("BFLX", "1\n0\n").file("CRCH", "0\nCONSTANT 1\n");
       ASSERT_EQ(plume.run(), 0) << m.screen;
-      for (double C : plume.last()) EXPECT_NEAR(C, 1, 0.05) << IFACE << ' ' << CELDIS;
+      for (double C : plume.last()) EXPECT_NEAR(C, 1, 0.02) << IFACE << ' ' << CELDIS;
       EXPECT_NEAR(plume.budget("WELLS").at(1), -5000, 100) << IFACE << ' ' << CELDIS;
       EXPECT_LT(leak(plume), 1e-13);
     }
@@ -343,4 +362,17 @@ TEST(Ellam, CellsGoDryAndBecomeWet) {
   EXPECT_TRUE(dried);
   for (double C : plume.last()) EXPECT_NE(C, -1);
   EXPECT_LT(leak(plume), 1e-13);
+}
+
+// The nitrate in the guide's well. Where it rains evenly on an even aquifer, exp(-t/T) of the water is older than t.
+TEST(Ellam, ExampleOfTheGuide) {
+  Model m = Model::example("nitrate");
+  ASSERT_EQ(m.command("nitrate"), 0) << m.screen;
+  const std::vector<Concentrations> all = readConcentrations(m.folder / "nitrate.cnc");
+  ASSERT_EQ(all.size(), 13u);
+  for (const Concentrations& c : all) {
+    const double expected = 20 + 60 * std::exp(-c.moveTime / 365 / 20);
+    EXPECT_NEAR(c.values[6 * 16 + 7], expected, 1.1) << c.moveTime;
+    for (double C : c.values) EXPECT_NEAR(C, expected, 0.05 * expected) << c.moveTime;
+  }
 }

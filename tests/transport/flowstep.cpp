@@ -47,15 +47,31 @@ TEST(Thickness, HoldsTheWaterThatStorageHas) {
   }
 }
 
+// With ELLAM it becomes inactive instead, and no water comes to it any more.
 TEST(Thickness, ACellWithoutWaterStopsTheRun) {
-  Block b(1, 1, 1);
-  Storage flowPackage(b.grid);
-  flowPackage.convertible = true;
-  flowPackage.SY = 0.4;  // more than the pores hold
-  b.flow.HOLD[0] = 1;
-  b.flow.HNEW[0] = 0.1;
-  EXPECT_THROW(UPDATE(flowPackage, b.time, b.transport.subgrid, b.transport.options, b.flow, b.transport.water, b.units), Stop);
-  EXPECT_TRUE(b.lists("ERROR, ACTIVE CELL DEWATERED FOR TRANSPORT"));
+  for (const Method method : {Method::MOC, Method::ELLAM}) {
+    Block b(1, 1, 1, method);
+    Storage flowPackage(b.grid);
+    flowPackage.convertible = true;
+    flowPackage.SY = 0.4;  // more than the pores hold
+    b.flow.HOLD[0] = 1;
+    b.flow.HNEW[0] = 0.1;
+    b.flow.CONDROW[0] = 1;
+    Water& water = b.transport.water;
+    const auto update = [&] {
+      UPDATE(flowPackage, b.time, b.transport.subgrid, b.transport.options, b.flow, water, b.units);
+    };
+    if (method == Method::MOC) {
+      EXPECT_THROW(update(), Stop);
+      EXPECT_TRUE(b.lists("ERROR, ACTIVE CELL DEWATERED FOR TRANSPORT"));
+      continue;
+    }
+    update();
+    EXPECT_TRUE(b.lists("THE PORES OF CELL (J,I,K)    1    1    1 HOLD LESS WATER THAN THE FLOW MODEL TAKES"));
+    EXPECT_EQ(b.flow.IBOUND[0], 0);
+    EXPECT_EQ(water.IBOUND[0], 0);
+    EXPECT_EQ(b.flow.CONDROW[0], 0);
+  }
 }
 
 // Two cells, one below the other: the upper one falls dry and becomes wet again.

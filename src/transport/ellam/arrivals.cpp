@@ -15,50 +15,6 @@ void Arrivals::add(const double* units, double* arrived) const {
 
 namespace {
 
-// The points of a cell: each stands for a part of it, and all parts together are the cell.
-class Points {
- public:
-  Points(const TransportOptions& options, const Water& water)
-      : counts{options.NSC, options.NSR, options.NSL}, water(water) {}
-
-  // Calls use(point, part) for each of them. At a face there is one layer of points, which stands for the face.
-  template <class Use>
-  void forEach(int cell, Use use, std::optional<Side> face = {}) {
-    for (Axis axis : AXES) divide(axis, face && axisOf(*face) == axis ? Through{} : water.flows[cell][axis]);
-    if (face) pieces[axisOf(*face)] = {{isHigh(*face) ? 1.0 : 0.0, 1}};
-    for (const Piece& z : pieces[LAYER])
-      for (const Piece& y : pieces[ROW])
-        for (const Piece& x : pieces[COLUMN])
-          use(TrackedPoint{.cell = cell, .at = {x.at, y.at, z.at},
-                           .size = {x.length * counts[COLUMN], y.length * counts[ROW], z.length * counts[LAYER]}},
-              x.length * y.length * z.length);
-  }
-
- private:
-  struct Piece {
-    double at, length;
-  };
-
-  // Into equal pieces. Where water flows apart within one, this one is divided there.
-  void divide(Axis axis, const Through& q) {
-    const double length = 1.0 / counts[axis], apart = q.low < 0 && q.high > 0 ? q.low / (q.low - q.high) : -1;
-    pieces[axis].clear();
-    for (int n = 0; n < counts[axis]; ++n) {
-      const double begin = n * length, end = begin + length;
-      if (begin < apart && apart < end) {
-        pieces[axis].push_back({(begin + apart) / 2, apart - begin});
-        pieces[axis].push_back({(apart + end) / 2, end - apart});
-      } else {
-        pieces[axis].push_back({begin + length / 2, length});
-      }
-    }
-  }
-
-  const std::array<int, 3> counts;
-  const Water& water;
-  std::array<std::vector<Piece>, 3> pieces;
-};
-
 // Adds up what comes to each node, where few of them get anything.
 class Sums {
  public:
@@ -104,10 +60,10 @@ struct Departures {
 
 class Follower {
  public:
-  Follower(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Solute& solute,
-           double TIMV, const Around& around, const Ways& ways)
-      : subgrid(subgrid), water(water), solute(solute), TIMV(TIMV), around(around), ways(ways),
-        points(options, water), field(subgrid, water, around) {}
+  Follower(const Subgrid& subgrid, const Water& water, const Solute& solute, double TIMV, const Around& around,
+           const Ways& ways, Points& points)
+      : subgrid(subgrid), water(water), solute(solute), TIMV(TIMV), around(around), ways(ways), points(points),
+        field(subgrid, water, around) {}
 
   void follow(int cell, Departures& all) {
     const std::size_t first = all.node.size(), size = around.size();
@@ -165,7 +121,7 @@ class Follower {
   const double TIMV;
   const Around& around;
   const Ways& ways;
-  Points points;
+  Points& points;
   Field field;
   struct Corner {
     int place;
@@ -180,9 +136,9 @@ class Follower {
 
 // The concentration at a node counts in its own cell and in those around it. So when a layer and the next one have been
 // followed, all is known of its nodes.
-Arrivals ELLSUBCELL(const Subgrid& s, const TransportOptions& options, const Water& water, const Solute& solute,
-                    const Moves& moves, const Around& around, const Ways& ways) {
-  Follower follower(s, options, water, solute, moves.TIMV, around, ways);
+Arrivals ELLSUBCELL(const Subgrid& s, const Water& water, const Solute& solute, const Moves& moves,
+                    const Around& around, const Ways& ways, Points& points) {
+  Follower follower(s, water, solute, moves.TIMV, around, ways, points);
   std::array<Departures, 3> layers;
   Sums sums(ways);
   Arrivals arrivals;
@@ -215,34 +171,52 @@ Arrivals ELLSUBCELL(const Subgrid& s, const TransportOptions& options, const Wat
 
 namespace {
 
-// Follows points from which water spreads all the time. For the water that comes in each of NT parts of a move one of them
-// stands, which sets out in the middle of that part.
+// Water that comes in all through a move. The move is divided into parts, and for the water of each part a point stands
+// that sets out in its middle.
 class Inflow {
  public:
-  Inflow(const TransportOptions& options, const Moves& moves, const Ways& ways, Entering& entering)
-      : options(options), interval(moves.TIMV / options.NT), ways(ways), sums(ways), entering(entering) {}
+  Inflow(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Solute& solute, double TIMV,
+         const Ways& ways, Entering& entering)
+      : subgrid(subgrid), options(options), water(water), solute(solute), TIMV(TIMV), ways(ways), sums(ways),
+        entering(entering) {}
 
-  void follow(TrackedPoint point, double part, double Q) {
+  // For what comes next into a cell: so much water. The parts are longer than the time in which it fills half of the
+  // cell only when the user wants it so. Returns their length.
+  double begin(int cell, double flow) {
+    Q = flow;
+    const double cells = Q * TIMV / (water.poreVolume(cell, subgrid) * solute.RF[cell]);
+    const int wanted = cells < 500 ? static_cast<int>(2 * cells) + 1 : 1000;
+    interval = TIMV / (options.refinesTime ? std::max(options.NT, wanted) : options.NT);
+    entering.lost.push_back(0);
+    return interval;
+  }
+
+  void follow(TrackedPoint point, double part) {
     shares.clear();
-    for (int n = 0; n < options.NT; ++n) {
-      ways.ELLMOVE(point, n == 0 ? interval / 2 : interval, shares);
+    for (double T = interval / 2; T < TIMV; T += interval) {
+      ways.ELLMOVE(point, T < interval ? T : interval, shares);
       ways.evaltf(point, shares);
-      const double T = (n + 0.5) * interval, solute = part * interval * std::exp(-options.DECAY * T);
-      const double water = part * interval * Q, age = options.AGER ? T * *options.AGER * water : 0;
+      const double comes = part * interval, remains = comes * std::exp(-options.DECAY * T);
+      const double age = options.AGER ? T * *options.AGER * Q * comes : 0;
+      entering.lost.back() += remains - comes;
       entering.age += age;
       for (const auto& [to, share] : shares) {
-        sums.add(to, share * solute);
+        sums.add(to, share * remains);
         entering.aged[to] += share * age;
-        entering.water[to] += share * water;
+        entering.water[to] += share * Q * comes;
       }
     }
   }
   void finish() { sums.moveTo(entering.arrivals); }
 
  private:
+  const Subgrid& subgrid;
   const TransportOptions& options;
-  const double interval;
+  const Water& water;
+  const Solute& solute;
+  const double TIMV;
   const Ways& ways;
+  double Q = 0, interval = 0;
   Shares shares;
   Sums sums;
   Entering& entering;
@@ -251,36 +225,31 @@ class Inflow {
 }  // namespace
 
 Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-                     const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways) {
+                     const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways,
+                     Points& points) {
   Entering entering;
   entering.aged.resize(static_cast<std::size_t>(ways.places()));
   entering.water.resize(entering.aged.size());
-  for (int n = 0; n < options.NT; ++n)
-    entering.lost += std::expm1(-options.DECAY * (n + 0.5) * moves.TIMV / options.NT) * moves.TIMV / options.NT;
-  Inflow inflow(options, moves, ways, entering);
-  Points points(options, water);
+  Inflow inflow(subgrid, options, water, solute, moves.TIMV, ways, entering);
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double Q = sources.SRCFLO[n];
-    if (Q <= 0 || water.IBOUND[n] == 0) continue;
+    if (sources.SRCFLO[n] <= 0 || water.IBOUND[n] == 0) continue;
     entering.cells.push_back(n);
-    points.forEach(n, [&](const TrackedPoint& point, double part) { inflow.follow(point, part, Q); });
+    inflow.begin(n, sources.SRCFLO[n]);
+    points.forEach(n, [&](const TrackedPoint& point, double part) { inflow.follow(point, part); });
     inflow.finish();
   }
   for (std::size_t i = 0; i < water.boundary.size(); ++i) {
-    const Water::BoundaryFace& face = water.boundary[i];
-    if (face.flow <= 0) continue;
+    const auto& [cell, side, flow] = water.boundary[i];
+    if (flow <= 0) continue;
     entering.faces.push_back(static_cast<int>(i));
     // A point on the face stands for the water that crosses it in its part of the move.
-    const double speed = face.flow / (water.poreVolume(face.cell, subgrid) * solute.RF[face.cell]);
-    const std::array<int, 3> counts{options.NSC, options.NSR, options.NSL};
-    const Axis axis = axisOf(face.side);
-    points.forEach(
-        face.cell,
-        [&](TrackedPoint point, double part) {
-          point.size[axis] = speed * moves.TIMV / options.NT * counts[axis];
-          inflow.follow(point, part, face.flow);
-        },
-        face.side);
+    const double length = flow / (water.poreVolume(cell, subgrid) * solute.RF[cell]) * inflow.begin(cell, flow);
+    const Axis axis = axisOf(side);
+    const auto follow = [&](TrackedPoint point, double part) {
+      point.size[axis] = length;
+      inflow.follow(point, part);
+    };
+    points.forEach(cell, follow, side);
     inflow.finish();
   }
   return entering;

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "transport/ellam/nodes.h"
+#include "transport/ellam/points.h"
 #include "transport/ellam/track.h"
 #include "transport/state/sources.h"
 
@@ -17,18 +18,19 @@ struct Arrivals {
 };
 
 // From the cells: for a unit of concentration at each node when the move begins.
-Arrivals ELLSUBCELL(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Solute& solute,
-                    const Moves& moves, const Around& around, const Ways& ways);
+Arrivals ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& solute, const Moves& moves,
+                    const Around& around, const Ways& ways, Points& points);
 
 // With water from outside of the aquifer or of the subgrid, which comes all the time.
 struct Entering {
   std::vector<int> cells;    // those with sources
   std::vector<int> faces;    // those of Water::boundary that water comes in through
   Arrivals arrivals;         // from the cells, then from the faces, for a unit of mass/time
-  double lost = 0;           // decayed on the way, of the same unit; below 0
+  std::vector<double> lost;  // decayed on the way, of the same units; below 0
   std::vector<double> aged;  // what the age of this water grows by until it is there
   double age = 0;            // all of that
   std::vector<double> water; // the water itself
 };
 Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-                     const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways);
+                     const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways,
+                     Points& points);

@@ -23,14 +23,14 @@ void ELLMATVEC(const Solute& solute, Ellam& e) {
   }
 }
 
-void ELLGMRES(const double* b, Transport& t, Units& units) {
+void ELLGMRES(const double* b, int IMOV, Transport& t, Units& units) {
   Ellam& e = *t.ellam;
   const auto [IERR, ITER, ERR] = e.equations.SSDGMR(b, 1e-13, 10'000, e.C);
   if (IERR != 0) {
     const int IOUT = units.IOUTQSL;
     units.writeFree(IOUT);
     units.writeFree(IOUT, "*** ERROR IN SOLVER ***");
-    units.writeFree(IOUT, "MOVE", std::max(t.moves.IMOV, 1), " OUT OF", t.moves.NMOV);
+    units.writeFree(IOUT, "MOVE", IMOV, " OUT OF", t.moves.NMOV);
     units.writeFree(IOUT, "IN SSDGMR, IERR=", IERR);
     if (IERR == 1) units.writeFree(IOUT, "Max number((NRMAX+1)*MAXL) of linear iterations performed");
     else units.writeFree(IOUT, "GMRES failed to reduce last residual in MAXL iterations.  The iteration has stalled.");
@@ -62,15 +62,16 @@ void ELLINIT(Transport& t, Units& units) {
   }
   ELLNODEMASS(t.subgrid, t.water, t.solute, e.around, e.ELLCOEF);
   e.equations.take(e.ELLCOEF);
-  ELLGMRES(e.nodeMass.data(), t, units);
+  ELLGMRES(e.nodeMass.data(), 1, t, units);
 }
 
 void prepareEllam(Transport& t) {
   Ellam& e = *t.ellam;
   const double TIMV = t.moves.TIMV;
-  const Ways ways(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute);
-  e.fromCells = ELLSUBCELL(t.subgrid, t.options, t.water, t.solute, t.moves, e.around, ways);
-  e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways);
+  const Ways ways(t.subgrid, t.water, t.sources, t.solute);
+  Points points(t.subgrid, t.options, t.water, t.solute, TIMV, e.around);
+  e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, e.around, ways, points);
+  e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways, points);
 
   e.system = e.ELLCOEF;
   double* diagonal = e.system[e.around.middle()];
@@ -102,7 +103,7 @@ void enter(Transport& t) {
     rates.push_back(face.flow * t.sources.CPRIME(face.cell, face.side, t.subgrid));
   }
   e.entering.arrivals.add(rates.data(), e.ELLRHS.data());
-  for (double rate : rates) t.budget.SRCTERMDECAY += rate * e.entering.lost;
+  for (std::size_t i = 0; i < rates.size(); ++i) t.budget.SRCTERMDECAY += rates[i] * e.entering.lost[i];
 }
 
 // Three moves in a row show where the next one leads. That halves the work of the solver.
@@ -147,7 +148,8 @@ void moveEllam(Transport& t, Units& units) {
   if (t.options.AGER)
     for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * TIMV * e.C[n];
   guess(t.moves.IMOV, e);
-  ELLGMRES(e.ELLRHS.data(), t, units);
+  ELLGMRES(e.ELLRHS.data(), t.moves.IMOV, t, units);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) t.solute.CAVG[n] = (double{t.solute.CONCOLD[n]} + t.solute.CONC[n]) / 2;
   for (std::size_t i = 0; i < e.sinks.size(); ++i) {
     Ellam::Sink& sink = e.sinks[i];
     sink.CONC = (taken[i] + sink.after * e.C[sink.cell]) / (-t.sources.SNKFLO[sink.cell] * TIMV);

@@ -6,10 +6,8 @@ std::uint8_t bit(Side side) { return static_cast<std::uint8_t>(1 << static_cast<
 
 }  // namespace
 
-Ways::Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-           const Moves& moves, const Solute& solute)
-    : subgrid(subgrid), water(water),
-      half{0.5 / options.NSC, 0.5 / options.NSR, 0.5 / options.NSL}, cells(static_cast<std::size_t>(subgrid.nodes())) {
+Ways::Ways(const Subgrid& subgrid, const Water& water, const Sources& sources, const Solute& solute)
+    : subgrid(subgrid), water(water), cells(static_cast<std::size_t>(subgrid.nodes())) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     Cell& cell = cells[n];
@@ -33,6 +31,17 @@ void Ways::addSink(int n, double Q) {
   sinkCells.push_back(n);
 }
 
+namespace {
+
+// A point has come to a closed face. Some of the water behind it is still on the way there.
+void hold(double& at, double& size) {
+  const double begin = std::clamp(at - size / 2, 0.0, 1.0), end = std::clamp(at + size / 2, 0.0, 1.0);
+  at = (begin + end) / 2;
+  size = end - begin;
+}
+
+}  // namespace
+
 void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
   // Water flows from higher to lower heads, so it comes to no cell again.
   for (int crossed = 0; crossed <= subgrid.nodes(); ++crossed) {
@@ -45,37 +54,45 @@ void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
     std::array<Motion, 3> motion;
     double first = Motion::NEVER;
     Side ahead{};
+    const auto toward = [&](Axis axis) { return motion[axis].v > 0 ? highSide(axis) : lowSide(axis); };
     for (Axis axis : AXES) {
       motion[axis] = PTWT1TEXIT(flows[axis].low, flows[axis].high, point.at[axis], cell.S, 0, T);
-      const Side side = motion[axis].v > 0 ? highSide(axis) : lowSide(axis);
-      if (motion[axis].T >= first || !has(cell.leads | cell.leaves, side)) continue;
+      if (motion[axis].T >= first || !has(cell.leads | cell.leaves, toward(axis))) continue;
       first = motion[axis].T;
-      ahead = side;
+      ahead = toward(axis);
     }
     const double t = std::min(T, first);
-    for (Axis axis : AXES)
-      if (motion[axis].v != 0) {
-        const double way = motion[axis].distance(t);
-        point.at[axis] = std::clamp(point.at[axis] + way, 0.0, 1.0);
-        point.size[axis] *= 1 + motion[axis].A * way / motion[axis].v;
-      }
+    for (Axis axis : AXES) {
+      if (motion[axis].v == 0) continue;
+      const double way = motion[axis].distance(t);
+      point.at[axis] += way;
+      point.size[axis] *= 1 + motion[axis].A * way / motion[axis].v;
+      if (point.at[axis] >= 0 && point.at[axis] <= 1) continue;
+      if (has(cell.leads | cell.leaves, toward(axis))) point.at[axis] = std::clamp(point.at[axis], 0.0, 1.0);
+      else hold(point.at[axis], point.size[axis]);
+    }
     point.since += t;
-    if (first > T) return;
+    if (!(first <= T)) return;
 
     T -= t;
     if (cell.taken > 0) shares.takeOnTheWay(cell.sink, -std::expm1(-cell.taken * point.since));
     point.since = 0;
-    const Axis axis = axisOf(ahead);
-    if (has(cell.leads, ahead)) {
-      point.cell += subgrid.step(ahead);
-      point.at[axis] = isHigh(ahead) ? 0 : 1;
-      point.size[axis] *= cells[point.cell].S / cell.S;
-    } else {
-      point.left = true;
-      point.side = ahead;
-      point.speed = std::abs(water.inflow(point.cell, ahead)) * cell.S;
-      point.at[axis] = isHigh(ahead) ? 1 : 0;
-    }
+    cross(ahead, point);
+  }
+}
+
+void Ways::cross(Side side, TrackedPoint& point) const {
+  const Axis axis = axisOf(side);
+  const double S = cells[point.cell].S;
+  if (has(cells[point.cell].leads, side)) {
+    point.cell += subgrid.step(side);
+    point.at[axis] = isHigh(side) ? 0 : 1;
+    point.size[axis] *= cells[point.cell].S / S;
+  } else {
+    point.left = true;
+    point.side = side;
+    point.speed = std::abs(water.inflow(point.cell, side)) * S;
+    point.at[axis] = isHigh(side) ? 1 : 0;
   }
 }
 
@@ -90,7 +107,7 @@ void Ways::evaltf(const TrackedPoint& point, Shares& shares) const {
   std::array<int, 3> count{};
   double stays = 1;  // in the subgrid
   for (Axis axis : AXES) {
-    const double reach = half[axis] * point.size[axis];
+    const double reach = point.size[axis] / 2;
     double here = 1, out = 0;
     for (Side side : {lowSide(axis), highSide(axis)}) {
       const double d = isHigh(side) ? 1 - point.at[axis] : point.at[axis];

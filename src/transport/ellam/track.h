@@ -11,9 +11,9 @@
 struct TrackedPoint {
   int cell;
   std::array<double, 3> at;
-  // The part grows and shrinks along each axis, as the water before it and behind it gets on faster or slower. In cells,
-  // relative to the start.
-  std::array<double, 3> size{1, 1, 1};
+  // How long the part is along each axis, in cells. It grows and shrinks, as the water before it and behind it gets on
+  // faster or slower.
+  std::array<double, 3> size;
   double since = 0;  // how long it has been in its cell
 
   // Once it has left the subgrid: the side of its last cell where it did, its speed there, and how far it has come since,
@@ -54,8 +54,7 @@ class Shares {
 // The ways of the water in a flow time step.
 class Ways {
  public:
-  Ways(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-       const Moves& moves, const Solute& solute);
+  Ways(const Subgrid& subgrid, const Water& water, const Sources& sources, const Solute& solute);
 
   // Takes a point on for the time T. It stays in the water: a face that leads nowhere stops it, whatever flow a package
   // has placed there. A sink takes water from its whole cell, and from a point that passes some of its solute with it.
@@ -80,10 +79,10 @@ class Ways {
   };
   static bool has(std::uint8_t sides, Side side) { return sides >> static_cast<int>(side) & 1; }
   void addSink(int cell, double Q);
+  void cross(Side side, TrackedPoint& point) const;
 
   const Subgrid& subgrid;
   const Water& water;
-  const std::array<double, 3> half;  // of the part for which a point stands at the start, in cells
   std::vector<Cell> cells;
   std::vector<int> sinkCells;
 };
