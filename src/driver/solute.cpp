@@ -23,15 +23,19 @@
 #include "transport/particles/start.h"
 #include "transport/reactions/dp.h"
 #include "transport/reports/concentrations.h"
+#include "transport/reports/observedparticles.h"
 #include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
+#include "transport/weighted/flowstep.h"
+#include "transport/weighted/input.h"
 
 namespace {
 
 FlowTypes flowTypes(const NameFile& names) {
   const auto has = [&](FileType type) { return names.unit(type) > 0; };
-  return {.RCH = has("RCH"), .EVT = has("EVT"), .ETS = has("ETS"), .DRT = has("DRT"), .HFB6 = has("HFB6"),
+  return {.WEL = has("WEL"), .DRN = has("DRN"), .RIV = has("RIV"), .GHB = has("GHB"), .FHB = has("FHB"),
+          .RCH = has("RCH"), .EVT = has("EVT"), .ETS = has("ETS"), .DRT = has("DRT"), .HFB6 = has("HFB6"),
           .SFR = has("SFR"), .LAK = has("LAK"), .MNW1 = has("MNW1"), .MNW2 = has("MNW2"),
           .RES = has("RES"), .STR = has("STR"), .IBS = has("IBS"), .SUB = has("SUB"),
           .SWT = has("SWT"), .BRQ = has("BRQ") || has("BRQG")};
@@ -44,6 +48,7 @@ void takeWater(Run& r, Pass& p, Transport& t) {
   if (p.time.KSTP == 1 && (first || p.time.steady())) {
     startThickness(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
     QSL1PTSTART(p.time, t, r.units);
+    if (first && t.weighted) PTWT1INIT(t, r.units);
     if (first && t.dp) QSL1DPMASS0(t.subgrid, t.options, t.water, *t.dp, t.budget);
   }
   if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
@@ -74,6 +79,7 @@ void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion
   QSL1STABCK(p.time, celdis, dispersion, t, r.units);
   if (t.implicit)
     QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
+  if (t.weighted) PTWT1SRC(*p.flowPackage, p.time, t, r.units);
 }
 
 }  // namespace
@@ -88,7 +94,9 @@ void defineSolute(Run& r) {
 void countSolute(Run& r) {
   if (!r.qsl) return;
   QSL1BASAL(*r.qsl, r.space, r.units);
+  if (r.qsl->options.PTWTFLAG()) PTWT1AL(*r.qsl, r.space, r.units);
   if (r.qsl->files.has("OBS")) QSL1OBSAL(r.qsl->options, r.space, r.units);
+  if (r.qsl->files.has("PTOB")) QSL1PTOBAL(*r.qsl, r.space, r.units);
   QSL1BFLXAL(r.qsl->files, r.qsl->options, r.space, r.units);
   QSL1PCTAL(*r.qsl, r.space, r.units);
 }
@@ -97,6 +105,7 @@ void allocateSolute(Run& r) {
   if (!r.qsl) return;
   Pass& p = *r.pass;
   p.transport = std::make_unique<Transport>(*r.qsl, r.grid);
+  if (r.qsl->files.has("CCBD")) QSL1CCBDAL(*r.qsl, p.space, r.units);
   if (p.rch) QSL1CRCH5AL(*p.rch, r.qsl->files, r.qsl->subgrid, p.space, r.units);
   if (p.hfb) QSL1CHFBAL(*p.hfb, r.qsl->files, r.qsl->subgrid, p.space, r.units);
 }
@@ -116,7 +125,13 @@ void beginSolute(Run& r) {
   Transport& t = *p.transport;
   if (p.chd) QSL1CHD6RP(*p.chd, r.grid, p.time, t, r.units);
   if (p.rch) QSL1CRCH5RP(*p.rch, p.time, t, r.units);
-  if (p.time.KPER != t.options.IPERQSL) return;
+  if (t.files.has("CCBD")) QSL1CCBDRP(p.time, t, r.units);
+  const bool first = p.time.KPER == t.options.IPERQSL;
+  if (t.files.has("PTOB")) {
+    if (first) QSL1PTOBRP(t.files.unit("PTOB"), t.subgrid, t.options, t.outputs, r.units);
+    QSL1PTMNWRP(p.mnw2.get(), t.subgrid, t.outputs, r.units);
+  }
+  if (!first) return;
   p.time.KSTP = 0;  // what is there before the first step
   QSL1CNOT(r.grid, p.time, t, r.units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(p.time, t, r.units);

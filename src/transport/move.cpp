@@ -9,8 +9,13 @@
 #include "transport/reactions/dp.h"
 #include "transport/reports/budget.h"
 #include "transport/reports/concentrations.h"
+#include "transport/reports/massbalance.h"
+#include "transport/reports/observedparticles.h"
 #include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
+#include "transport/state/schedule.h"
+#include "transport/weighted/mover.h"
+#include "transport/weighted/weighted.h"
 
 namespace {
 
@@ -27,30 +32,54 @@ void MVOTSTART(const Time& time, Moves& moves, Solute& solute, Particles& partic
   particles.NPCELL.fill(0);
 }
 
-// What sources, reactions and dispersion change, with each in its own way from the mean concentrations.
+// What sources, reactions and dispersion change, with each in its own way from the mean concentrations. Weighted particles
+// have the water of sources already.
 void changeExplicitly(Transport& t) {
-  SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, t.budget);
+  if (!t.weighted) SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.solute, t.budget);
   if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
-  if (t.options.disperses()) SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
+  if (!t.options.disperses()) return;
+  if (t.weighted)
+    disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
+                    t.solute);
+  else SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
 }
 
 void changeImplicitly(Transport& t, Units& units) {
   ImplicitDispersion& implicit = *t.implicit;
-  SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, implicit, t.budget);
+  Dispersion& dispersion = t.weighted ? presentCells(t) : t.dispersion;
+  if (t.weighted) {
+    // Cells that come and go change the equations.
+    if (&dispersion != &t.dispersion || implicit.partial)
+      QSL1MOCIMPFM(t.subgrid, t.options, t.water, dispersion, t.moves, t.solute, implicit);
+    implicit.partial = &dispersion != &t.dispersion;
+    implicit.IMPEXPL.fill(0);
+  } else {
+    SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, implicit, t.budget);
+  }
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
-  solveDispersion(t.subgrid, t.options, t.water, t.dispersion, t.moves, implicit, t.solute, units);
+  solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
 }
 
 void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   QSL1BDMOC(t);
+  if (t.weighted) fillEmptyCells(t);
   QSL1CNOT(grid, time, t, units);
+  if (t.weighted) QSL1MBRPOT(time, t, units);
   QSL1PCTOT(time, t, units);
   if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(time, t, units);
   if (t.files.has("OBS")) QSL1OBSOT(flow, t, units);
   writeParticles(time, t, units);
+  if (t.weighted && !lastOfRun(t.moves, time)) refillCells(t, units);
+}
+
+void carryOn(const Flow& flow, Transport& t, Units& units) {
+  if (t.weighted) return MOVEWT(flow, t, units);
+  MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
+       units);
+  if (t.files.has("PTOB")) PTOBWRITE(t, false, units);
 }
 
 }  // namespace
@@ -58,12 +87,14 @@ void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, 
 void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   showProgress(time, t.moves, units);
   MVOTSTART(time, t.moves, t.solute, t.particles);
-  if (t.options.AGER)
-    QSL1AGEMOC(t.moves.TIMV * *t.options.AGER, t.subgrid, t.water, t.solute, t.particles, t.budget);
-  MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
-       units);
+  if (t.options.AGER) {
+    const double increment = t.moves.TIMV * *t.options.AGER;
+    if (t.weighted) QSL1AGEMOCWT(increment, t.water, t.solute, t.particles, t.budget);
+    else QSL1AGEMOC(increment, t.subgrid, t.water, t.solute, t.particles, t.budget);
+  }
+  carryOn(flow, t, units);
   t.solute.DCONC.fill(0);
   t.implicit ? changeImplicitly(t, units) : changeExplicitly(t);
-  SMOC5CONC(t.water, t.solute, t.particles);
+  t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.water, t.solute, t.particles);
   report(grid, time, flow, t, units);
 }

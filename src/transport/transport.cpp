@@ -1,6 +1,7 @@
 #include "transport/transport.h"
 
 #include "transport/dispersion/implicit.h"
+#include "transport/weighted/weighted.h"
 
 namespace {
 
@@ -15,6 +16,8 @@ Transport::Transport(const Qsl& qsl, const Grid& grid)
     : files(qsl.files), subgrid(laidOut(qsl.subgrid, grid)), options(qsl.options), water(subgrid), sources(subgrid),
       solute(subgrid), dk(qsl.dk), dp(qsl.dp) {
   if (options.particles()) particles = Particles(subgrid);
+  particles.densities = qsl.densities;
+  if (options.PTWTFLAG()) weighted = std::make_unique<WeightedParticles>(subgrid, qsl.IVBAL);
   if (options.QSLMETHOD() == 2) implicit = std::make_unique<ImplicitDispersion>();
 }
 Transport::~Transport() = default;

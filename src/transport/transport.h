@@ -17,6 +17,7 @@
 #include "transport/state/water.h"
 
 struct ImplicitDispersion;
+struct WeightedParticles;
 
 // Solute transport as the define phase leaves it: what is read once for a name file. It outlives the passes of the run.
 struct Qsl {
@@ -25,6 +26,8 @@ struct Qsl {
   TransportOptions options;
   std::optional<Dk> dk;  // with their switches alone
   std::optional<Dp> dp;
+  std::optional<Densities> densities;  // with the IPDL or IPDA file
+  Cells<char> IVBAL;                   // with the VBAL file, see WeightedParticles
 };
 
 // Solute transport in one pass of the run.
@@ -58,6 +61,7 @@ struct Transport {
 
   // What one method alone needs, set with that method:
   std::unique_ptr<ImplicitDispersion> implicit;
+  std::unique_ptr<WeightedParticles> weighted;
 
   TransportOutputs outputs;
 };

@@ -25,16 +25,18 @@ void addCrossFluxes(const Subgrid& subgrid, const TransportOptions& options, con
                     Dispersion& dispersion) {
   const Cells<Real>& b = water.THCK;
   const int layer = subgrid.step(Side::Lower);
+  const bool all = dispersion.absent.empty();
+  const auto beside = [&](int n, int step) -> double { return C[all || !dispersion.absent[n + step] ? n + step : n]; };
   const auto downward = [&](int n) {
-    return (double{C[n + layer]} - C[n]) / (double{b[n + layer]} + b[n]) +
-           (double{C[n]} - C[n - layer]) / (double{b[n]} + b[n - layer]);
+    return (beside(n, layer) - C[n]) / (double{b[n + layer]} + b[n]) +
+           (double{C[n]} - beside(n, -layer)) / (double{b[n]} + b[n - layer]);
   };
   for (Axis axis : AXES) {
     for (Axis along : AXES) {
       if (along == axis) continue;
       const Cells<Real>& D = dispersion.DISP[axis][along];
       Cells<double>& flux = dispersion.flux[axis];
-      const int next = subgrid.step(highSide(axis)), beside = subgrid.step(highSide(along));
+      const int next = subgrid.step(highSide(axis)), step = subgrid.step(highSide(along));
       for (int n = 0; n < subgrid.nodes(); ++n) {
         if (D[n] == 0) continue;
         const int m = n + next;
@@ -43,14 +45,14 @@ void addCrossFluxes(const Subgrid& subgrid, const TransportOptions& options, con
           continue;
         }
         // A gradient doesn't reach across a barrier: there it is that of one side alone.
-        int up = beside, down = -beside;
+        int up = step, down = -step;
         if (dispersion.barriers()) {
           const Cells<char>& barrier = dispersion.IHFB[along];
           if (barrier[n] || barrier[m]) up = 0;
-          if (barrier[n - beside] || barrier[m - beside]) down = 0;
+          if (barrier[n - step] || barrier[m - step]) down = 0;
         }
         const double w = up != 0 && down != 0 ? 1 : 2;
-        const double dn = double{C[n + up]} - C[n + down], dm = double{C[m + up]} - C[m + down];
+        const double dn = beside(n, up) - beside(n, down), dm = beside(m, up) - beside(m, down);
         if (axis != LAYER) flux[n] += w * D[n] * (dn + dm);
         else flux[n] += w * D[n] * (b[m] * dn + b[n] * dm) / (options.QSLMETHOD() == 1 ? double{b[n]} + b[m] : 1);
       }

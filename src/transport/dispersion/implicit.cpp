@@ -1,6 +1,7 @@
 #include "transport/dispersion/implicit.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "transport/dispersion/fluxes.h"
 
@@ -68,6 +69,7 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
       diagonal += options.FDTMTH * moves.TIMV * (double{D[n]} + D[n - subgrid.step(highSide(axis))]);
     }
   }
+  implicit.isNew = true;
   implicit.crossed = false;
   for (Axis axis : AXES)
     for (Axis along : AXES)
@@ -78,7 +80,7 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
 void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                      Dispersion& dispersion, const Moves& moves, ImplicitDispersion& implicit, Solute& solute,
                      Units& units) {
-  if (moves.IMOV == 1) {
+  if (std::exchange(implicit.isNew, false)) {
     const auto& D = dispersion.DISP;
     implicit.equations->take(implicit.IMPDIAG, {&D[COLUMN][COLUMN], &D[ROW][ROW], &D[LAYER][LAYER]},
                              options.FDTMTH * moves.TIMV);

@@ -12,8 +12,11 @@
 // the sum being over its neighbours and D the principal coefficients times TIMV. Rows are masses for each area of the
 // map.
 struct ImplicitDispersion {
-  // Diagonal. In the first move of a flow time step sources and the exchange with immobile pores add to it.
+  // Diagonal. When it is made anew, as in the first move of a flow time step, sources and the exchange with immobile
+  // pores add to it.
   Cells<double> IMPDIAG;
+  bool isNew = false;
+  bool partial = false;  // weighted particles: some cells were left out in the move before
   // Explicit part, made anew in each move: sources first, then reactions, then principal terms.
   Cells<double> IMPEXPL;
   Cells<double> IMPRHS;   // with the cross terms

@@ -9,8 +9,11 @@
 #include "transport/reactions/age.h"
 #include "transport/reactions/dk.h"
 #include "transport/reactions/dp.h"
+#include "transport/reports/observedparticles.h"
 #include "transport/reports/wells.h"
 #include "transport/sources/packages.h"
+#include "transport/weighted/input.h"
+#include "transport/weighted/seeding.h"
 
 namespace {
 
@@ -135,15 +138,20 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
   if (files.has("AGE")) QSL1AGEDF(files.unit("AGE"), options, units);
   if (files.has("DP")) qsl.dp = QSL1DP6DF(files.unit("DP"), units);
   if (files.has("DK")) qsl.dk = QSL1DKDF(files.unit("DK"), options.DECAY, units);
-  if (files.has("VBAL") && !options.PTWTFLAG()) {
+  if (files.has("VBAL")) {
     units.writeFree(units.IOUTQSL);
     units.writeFree(units.IOUTQSL, "VBAL PACKAGE");
+  }
+  if (files.has("VBAL") && options.PTWTFLAG()) {
+    QSL1VBALRP(qsl, units);
+  } else if (files.has("VBAL")) {
     units.writeFree(units.IOUTQSL, "***WARNING*** VBAL PACKAGE IS NOT BEING READ  "
                                    "BECAUSE IT IS ONLY USED WITH THE MOCWT OR MOCWTI OPTIONS.");
   }
   QSL1BFLXDF(files, options, units);
   QSL1SSTRDF(files, time, options, units);
   if (files.has("OBS")) QSL1OBSDF(files.unit("OBS"), options, units);
+  if (files.has("PTOB")) QSL1PTOBDF(files.unit("PTOB"), options, units);
 }
 
 }  // namespace
@@ -169,6 +177,7 @@ std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& g
   if (!options.particles()) readParts(*qsl, options, units);
   else if (!files.has("IPDL") && !files.has("IPDA")) readParticleLimits(*qsl, options, units);
   readOptionFiles(*qsl, time, units);
+  if (options.PTWTFLAG()) readDensities(grid, *qsl, units);
   for (QslFiles::Mark& mark : files.marks) mark.line = units.line(mark.unit);
   return qsl;
 }
@@ -182,13 +191,11 @@ void requireBuilt(const Qsl& qsl, Units& units) {
     USTOP();
   };
   refuseIf(options.method == Method::ELLAM, "METHOD ELLAM");
-  refuseIf(options.PTWTFLAG(), "TRANSPORT WITH WEIGHTED PARTICLES (MOCWT, MOCWTI)");
   refuseIf(types.SFR, "SOLUTE IN STREAMS (SFR)");
   refuseIf(types.LAK, "SOLUTE IN LAKES (LAK)");
   refuseIf(types.MNW1, "SOLUTE IN MULTI-NODE WELLS (MNW1)");
   refuseIf(types.MNW2, "SOLUTE IN MULTI-NODE WELLS (MNW2)");
-  for (QslType type : {QslType("MNWO"), QslType("PTOB"), QslType("CCBD")})
-    refuseIf(qsl.files.has(type), "THE TRANSPORT FILE TYPE " + std::string(QSLTYPES[type.slot]));
+  refuseIf(qsl.files.has("MNWO"), "THE TRANSPORT FILE TYPE MNWO");
 }
 
 void QSL1REWIND(const QslFiles& files, Units& units) {

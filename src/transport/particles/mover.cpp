@@ -7,8 +7,6 @@
 #include "transport/particles/start.h"
 #include "transport/particles/track.h"
 
-namespace {
-
 void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                   const Dk* dk, const Solute& solute, Particles& particles) {
   const bool varies = options.DECAY == 0 && dk != nullptr && dk->decays();
@@ -19,6 +17,8 @@ void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const
     particles.REMAINS[n] = varies ? std::exp(-dk->rate(n, solute.RF[n]) * moves.TIMV) : everywhere;
   }
 }
+
+namespace {
 
 // One move of all particles.
 //
@@ -49,7 +49,7 @@ class Advection {
   // False when the table is full; `fullText` then tells so.
   bool tryCarryAll(const Format& fullText) {
     particles.SUMMASS.fill(0);
-    unlisted = 0;
+    particles.unlisted = 0;
     const int NP = particles.NP();  // particles that are created on the way wait for the next move
     for (int ip = 0; ip < NP; ++ip) {
       if (particles.table[ip].vacant() || carry(ip)) continue;
@@ -68,7 +68,7 @@ class Advection {
 
     std::array<int, 3> moved{};
     if (!travel(ip, particle, moved)) {
-      remove(ip);
+      particles.vacate(ip);
       return water.IBOUND[particle.cell] == 0 || replaceAtBoundary(from, moved, particle);
     }
     const int to = particle.cell;
@@ -81,7 +81,7 @@ class Advection {
     if (createsAndRemoves(to) && swallows(to) && particles.NPOLD[to] >= 1) {
       count(to, -solute.CONC[to], -1);
       --particles.NPOLD[to];
-      remove(ip);
+      particles.vacate(ip);
     }
     return true;
   }
@@ -155,13 +155,6 @@ class Advection {
     return true;
   }
 
-  void remove(int ip) {
-    particles.table[ip] = {};
-    std::vector<int>& list = particles.IVACANT;
-    while (unlisted < list.size() && list[unlisted] >= 0) ++unlisted;
-    if (unlisted == list.size()) list.push_back(-1);
-    list[unlisted] = ip;
-  }
   void fillVacancies(int NP) {
     for (int& place : particles.IVACANT) {
       if (particles.NP() == NP) return;
@@ -182,7 +175,6 @@ class Advection {
   Particles& particles;
   Units& units;
   const Tracker tracker;
-  std::size_t unlisted = 0;  // entries of IVACANT before this one are in use
 };
 
 // Returns how many cells with variable head have no particles.
@@ -267,7 +259,7 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const W
   changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
     implicit.IMPEXPL[n] = mass * TIMV;
-    if (moves.IMOV == 1) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * std::max(dilution, 0.0);
+    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * std::max(dilution, 0.0);
   });
 }
 

@@ -5,6 +5,10 @@
 
 // The steps of a move in which particles take part, in their order.
 
+// Rates and decay of each cell, for whatever moves particles: Particles::S and REMAINS.
+void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
+                  const Dk* dk, const Solute& solute, Particles& particles);
+
 // Takes every particle along with the water. CONC and CAVG follow.
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles, Units& units);

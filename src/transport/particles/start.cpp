@@ -7,7 +7,7 @@
 namespace {
 
 void placeInCell(int cell, Real CONC, const TransportOptions& options, Particles& particles, Units& units) {
-  const int n = static_cast<int>(particles.pattern.size()) - 1;
+  const int n = particles.startsWith(cell);
   particles.NPCELL[cell] = n;
   if (particles.NP() + n > options.NPMAX) {
     units.write(units.IOUTQSL, "(/,' TOTAL NUMBER OF PARTICLES GENERATED =',I10)"_f, options.NPMAX + 1);
@@ -16,7 +16,7 @@ void placeInCell(int cell, Real CONC, const TransportOptions& options, Particles
     USTOP();
   }
   for (int i = 0; i < n; ++i)
-    particles.table.push_back({cell, i, true, CONC, particles.pattern[i].at()});
+    particles.table.push_back({cell, i, true, CONC, particles.startingPlace(cell, i)});
 }
 
 void noteInitialMass(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {
@@ -41,8 +41,10 @@ void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Wat
               Particles& particles, Units& units) {
   particles.table.clear();
   particles.IVACANT.clear();
-  const std::size_t most = static_cast<std::size_t>(subgrid.nodes()) * (particles.pattern.size() - 1);
-  particles.table.reserve(std::min(most, static_cast<std::size_t>(options.NPMAX)));
+  if (!particles.densities) {
+    const std::size_t most = static_cast<std::size_t>(subgrid.nodes()) * (particles.pattern.size() - 1);
+    particles.table.reserve(std::min(most, static_cast<std::size_t>(options.NPMAX)));
+  }
   int NACTIV = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] != 0) {

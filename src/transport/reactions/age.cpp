@@ -26,3 +26,14 @@ void QSL1AGEMOC(double increment, const Subgrid& subgrid, const Water& water, So
     budget[SoluteTerm::AgeMass].in += increment * water.poreVolume(n, subgrid);
   }
 }
+
+void QSL1AGEMOCWT(double increment, const Water& water, Solute& solute, Particles& particles, SoluteBudget& budget) {
+  for (Particle& particle : particles.table) {
+    if (particle.vacant()) continue;
+    particle.PCONC += increment;
+    particles.SUMMASS[particle.cell] += increment * particle.PTWT;
+    budget[SoluteTerm::AgeMass].in += increment * particle.PTWT;
+  }
+  for (int n = 0; n < solute.CONC.size(); ++n)
+    if (water.IBOUND[n] != 0) solute.CONC[n] += increment;
+}

@@ -12,3 +12,5 @@ void QSL1AGEDF(int IN, TransportOptions& options, Units& units);
 // All water grows older by `increment`, at the start of a move.
 void QSL1AGEMOC(double increment, const Subgrid& subgrid, const Water& water, Solute& solute, Particles& particles,
                 SoluteBudget& budget);
+void QSL1AGEMOCWT(double increment, const Water& water, Solute& solute, Particles& particles,
+                  SoluteBudget& budget);  // weighted particles

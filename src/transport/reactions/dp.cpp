@@ -166,7 +166,7 @@ void QSL1DPMOCIMP(const Subgrid& subgrid, const TransportOptions& options, const
     const double follows = immobile.exchange / (2 * immobile.after());  // what the mean gains from a higher mobile one
     const double e = moves.TIMV * dp.DPEXCH[n] * water.THCK[n];
     implicit.IMPEXPL[n] += e * (mean - solute.CAVG[n]);
-    if (moves.IMOV == 1) implicit.IMPDIAG[n] += options.FDTMTH * e * (1 - follows);
+    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * e * (1 - follows);
   }
 }
 

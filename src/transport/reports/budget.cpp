@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "transport/weighted/weighted.h"
+
 // ---- Account of a move ----
 
 namespace {
@@ -39,10 +41,35 @@ void decay(const Transport& t, SoluteBudget& budget) {
   }
 }
 
+// With weighted particles the account is of what they have brought, carried away and lost.
+void accountWeights(const Transport& t, SoluteBudget& budget) {
+  const WeightedParticles& w = *t.weighted;
+  const double TIMV = t.moves.TIMV;
+  budget.dissolved.present = budget.sorbed.present = 0;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    const double mass = t.particles.SUMMASS[n], dissolved = mass / t.solute.RF[n];
+    budget.dissolved.present += dissolved;
+    budget.sorbed.present += mass - dissolved;
+    budget[SoluteTerm::SubgridBoundary].out += w.SNKMASBDY[n];
+  }
+  for (const Water::BoundaryFace& b : t.water.boundary)
+    if (b.flow > 0 && t.water.IBOUND[b.cell] != 0)
+      budget[SoluteTerm::SubgridBoundary].in += b.flow * t.sources.CPRIME(b.cell, b.side, t.subgrid) * TIMV;
+  for (const SourceTerm& s : t.sources.terms) {
+    SoluteBudget::Term& term = budget[s.term];
+    const int n = s.cell;
+    if (s.flow > 0) term.in += s.flow * s.concentration * TIMV;
+    else if (s.flow == 0 || s.leaves == Leaves::Clean) continue;
+    else if (s.term == SoluteTerm::MultiNodeWells) term.out += s.flow / w.SNKMNW[n] * w.SNKMASMNW[n];
+    else term.out += s.flow / w.carryingSinks(n, t.sources, t.options) * w.SNKMASINT[n];
+  }
+}
+
 }  // namespace
 
 void QSL1BDMOC(Transport& t) {
   SoluteBudget& budget = t.budget;
+  if (t.weighted) return accountWeights(t, budget);
   const double TIMV = t.moves.TIMV;
   const bool isExplicit = t.options.QSLMETHOD() == 1;
   const auto leaving = [&](int n, Leaves leaves) -> double {
@@ -76,20 +103,21 @@ std::vector<Line> linesOf(const Transport& t) {
   const FlowTypes& types = t.options.flowTypes;
   const Dk dk = t.dk.value_or(Dk{});
   const Dp dp = t.dp.value_or(Dp{});
+  const bool all = !t.options.PTWTFLAG();  // weighted particles show only what there can be
   const auto both = [](SoluteTerm term, std::string_view text, bool shown = true) -> Line {
     return {term, text, text, shown};
   };
   return {
-      both(Decay, "                DECAY = "),
+      both(Decay, "                DECAY = ", all || t.options.DECAY != 0),
       both(ConstantHead, "        CONSTANT HEAD = "),
-      both(SubgridBoundary, "     SUBGRID BOUNDARY = "),
-      both(Recharge, "             RECHARGE = "),
-      both(Wells, "                WELLS = "),
-      both(Rivers, "               RIVERS = "),
-      both(Drains, "               DRAINS = "),
-      both(GeneralHeads, "GENL. HEAD-DEP. BDYS. = "),
-      both(Evapotranspiration, "   EVAPOTRANSPIRATION = "),
-      both(SpecifiedFlow, " SPECIFIED FLOW (FHB) = "),
+      both(SubgridBoundary, "     SUBGRID BOUNDARY = ", all || t.subgrid.SGSMALLER()),
+      both(Recharge, "             RECHARGE = ", all || types.RCH),
+      both(Wells, "                WELLS = ", all || types.WEL),
+      both(Rivers, "               RIVERS = ", all || types.RIV),
+      both(Drains, "               DRAINS = ", all || types.DRN),
+      both(GeneralHeads, "GENL. HEAD-DEP. BDYS. = ", all || types.GHB),
+      both(Evapotranspiration, "   EVAPOTRANSPIRATION = ", all || types.EVT || types.ETS),
+      both(SpecifiedFlow, " SPECIFIED FLOW (FHB) = ", all || types.FHB),
       {Streams, "LOSING STREAM REACHES = ", " GAINING STREAM RCHS. = ", types.SFR},
       {Lakes, "    LOSING LAKE CELLS = ", "   GAINING LAKE CELLS = ", types.LAK},
       both(ZeroOrderGrowth, "    ZERO-ORDER GROWTH = ", dk.DKGROW),
@@ -101,34 +129,15 @@ std::vector<Line> linesOf(const Transport& t) {
       both(ImmobileDecay, " DP FIRST-ORDER DECAY = ", dp.DPFIRST),
       {DrainReturns, " DRAIN RETURNS(DRT)   = ", " DRAINS (DRT)         = ", types.DRT},
       both(MultiNodeWells, "     MULTI-NODE WELLS = ", types.MNW2),
+      both(ConstantConcentration, "   CONSTANT-CONC BDYS = ", t.files.has("CCBD")),
   };
-}
-
-// The whole account of the subgrid.
-struct Balance {
-  double in = 0, out = 0, stored = 0, residual = 0;  // stored: how much more there is than at the start
-  double initial = 0;
-};
-Balance balanceOf(const Transport& t) {
-  const SoluteBudget& b = t.budget;
-  Balance sum{.in = b.SRCTERMAGE};
-  for (std::size_t i = 0; i < SOLUTETERMS; ++i) {
-    const auto term = static_cast<SoluteTerm>(i);
-    if (term == SoluteTerm::ExternalMultiNodeWells || term == SoluteTerm::ConstantConcentration) continue;
-    sum.in += b[term].in;
-    sum.out += b[term].out;
-  }
-  sum.stored = b.dissolved.present - b.dissolved.initial + (b.sorbed.present - b.sorbed.initial);
-  sum.initial = b.dissolved.initial + b.sorbed.initial;
-  if (t.dp) sum.stored += b.immobile.present - b.immobile.initial, sum.initial += b.immobile.initial;
-  sum.residual = b.SRCTERMDECAY + sum.out + sum.in - sum.stored;
-  return sum;
 }
 
 void printHeading(const Transport& t, const Time& time, Units& units) {
   const int IOUT = units.IOUTQSL;
   const SoluteBudget& b = t.budget;
-  units.write(IOUT, "(/,/,10X,'SOLUTE BUDGET AND MASS BALANCE FOR TRANSPORT SUBGRID',/)"_f);
+  if (t.weighted) units.writeFree(IOUT);
+  else units.write(IOUT, "(/,/,10X,'SOLUTE BUDGET AND MASS BALANCE FOR TRANSPORT SUBGRID',/)"_f);
   units.write(IOUT, "(6X,'VALUES CALCULATED AT END OF: ',/,15X,'STRESS PERIOD  ',I6,'  OUT OF ',I6,/,"
                     "14X,'FLOW TIME STEP  ',I6,'  OUT OF ',I6,/,4X,'TRANSPORT TIME INCREMENT  ',I6,'  OUT OF ',I6,/)"_f,
               time.KPER, time.NPER, time.KSTP, time.NSTEP[time.KPER], t.moves.IMOV, t.moves.NMOV);
@@ -149,28 +158,47 @@ void printHeading(const Transport& t, const Time& time, Units& units) {
                 b.immobile.initial, b.immobile.present);
 }
 
-// How large the residual is beside what passed, and beside what was there.
-void printDiscrepancy(const SoluteBudget& b, const Balance& sum, Units& units) {
-  const auto print = [&](double whole, std::string_view relativeTo) {
-    units.write(units.IOUTQSL, "(5X,'  PERCENT DISCREPANCY = ',1P,E11.4,' RELATIVE TO ',A,/)"_f,
-                100 * sum.residual / whole, relativeTo);
-  };
-  const double in = std::abs(sum.in) + b.SRCTERMDECAY, out = std::abs(sum.out);
-  const bool passes = in != 0 || out != 0, tiny = passes && 1e-7 * b.dissolved.present > std::abs(sum.stored);
-  if (passes && !tiny) {
-    if (out < in) print(sum.in, "MASS FLUX IN");
-    else if (out > 0) print(sum.out, "MASS FLUX OUT");
-  }
-  if (b.dissolved.initial != 0 && (!passes || tiny || std::max(in, out) / sum.initial < 0.5))
-    print(sum.initial, "INITIAL MASS STORED");
-  if (!tiny) return;
+void printDiscrepancy(const Balance& sum, std::string_view basis, Units& units) {
   const int IOUT = units.IOUTQSL;
+  const auto print = [&](std::optional<double> percent, std::string_view relativeTo) {
+    if (percent)
+      units.write(IOUT, "(5X,'  PERCENT DISCREPANCY = ',1P,E11.4,' RELATIVE TO ',A,A,/)"_f, *percent, relativeTo, basis);
+  };
+  print(sum.ofFlux, sum.fluxIsIn ? "MASS FLUX IN" : "MASS FLUX OUT");
+  print(sum.ofInitial, "INITIAL MASS STORED");
+  if (!sum.tiny) return;
   units.writeFree(IOUT, "***NOTE*** THE CHANGE IN MASS STORED IS LESS THAN 7 ORDERS OF MAGNITUDE SMALLER");
   units.writeFree(IOUT, "THAN THE MASS DISSOLVED.  THEREFORE, WITH SINGLE-PRECISION, IT MAY NOT BE ");
   units.writeFree(IOUT, "POSSIBLE TO ACCURATELY COMPUTE SOLUTE BUDGET AND MASS BALANCE RESIDUAL NUMBERS.");
 }
 
 }  // namespace
+
+Balance balanceOf(const Transport& t) {
+  const SoluteBudget& b = t.budget;
+  Balance sum;
+  sum.in = b.SRCTERMAGE;
+  for (std::size_t i = 0; i < SOLUTETERMS; ++i) {
+    const auto term = static_cast<SoluteTerm>(i);
+    if (term == SoluteTerm::ExternalMultiNodeWells) continue;
+    sum.in += b[term].in;
+    sum.out += b[term].out;
+  }
+  sum.stored = b.dissolved.present - b.dissolved.initial + (b.sorbed.present - b.sorbed.initial);
+  sum.initial = b.dissolved.initial + b.sorbed.initial;
+  if (t.dp) sum.stored += b.immobile.present - b.immobile.initial, sum.initial += b.immobile.initial;
+  sum.residual = b.SRCTERMDECAY + sum.out + sum.in - sum.stored;
+
+  const double in = std::abs(sum.in) + b.SRCTERMDECAY, out = std::abs(sum.out);
+  const bool passes = in != 0 || out != 0;
+  sum.tiny = passes && 1e-7 * b.dissolved.present > std::abs(sum.stored);
+  sum.fluxIsIn = out < in;
+  const double flux = sum.fluxIsIn ? sum.in : sum.out;
+  if (passes && !sum.tiny && flux != 0) sum.ofFlux = 100 * sum.residual / flux;
+  if (b.dissolved.initial != 0 && (!passes || sum.tiny || std::max(in, out) / sum.initial < 0.5))
+    sum.ofInitial = 100 * sum.residual / sum.initial;
+  return sum;
+}
 
 void QSL1BDOT(const Transport& t, const Time& time, Units& units) {
   const int IOUT = units.IOUTQSL;
@@ -191,11 +219,17 @@ void QSL1BDOT(const Transport& t, const Time& time, Units& units) {
   units.write(IOUT, "(/,/,9X,'OUT:',/,9X,'----')"_f);
   for (const Line& line : lines)
     if (line.shown) print(line.out, b[line.term].out);
+  if (t.weighted) {
+    units.write(IOUT, "(/,5X,'TOTAL OUT:WEIGHTED PTS= ',1P,E11.4,/)"_f, sum.out);
+    if (t.options.DECAY != 0) units.write(IOUT, "(/,5X,'    SOURCE-TERM DECAY = ',1P,E11.4,/)"_f, b.SRCTERMDECAY);
+    units.write(IOUT, "(/,/,3X,'PARTICLE-BASED RESIDUAL = ',1P,E11.4,/)"_f, sum.residual);
+    return printDiscrepancy(sum, ", BASED ON PTS.", units);
+  }
   units.write(IOUT, "(/,5X,'            TOTAL OUT = ',1P,E11.4,/)"_f, sum.out);
 
   units.write(IOUT, "(/,5X,'    SOURCE-TERM DECAY = ',1P,E11.4,/)"_f, b.SRCTERMDECAY);
   if (t.options.AGER) units.write(IOUT, "(/,5X,'    SOURCE-TERM AGE   = ',1P,E11.4,/)"_f, b.SRCTERMAGE);
   units.write(IOUT, "(/,/,5X,'             RESIDUAL = ',1P,E11.4,/)"_f, sum.residual);
-  printDiscrepancy(b, sum, units);
+  printDiscrepancy(sum, "", units);
   units.write(IOUT, "(/)"_f);
 }

@@ -47,4 +47,6 @@ struct SoluteBudget {
 
   // What happens to the solute of a source before it enters: lost by decay (0 or below), and age gained.
   double SRCTERMDECAY = 0, SRCTERMAGE = 0;
+
+  double MNWBH = 0;  // what multi-node wells carry from cell to cell in their boreholes
 };

@@ -27,6 +27,10 @@ struct Dispersion {
   std::array<Cells<char>, 2> IHFB;  // by direction, COLUMN or ROW: a barrier stands between a cell and the next one
   bool barriers() const { return !IHFB[COLUMN].empty(); }
 
+  // With weighted particles: 1 for cells that take no part for the moment. Their coefficients are 0, and no gradient
+  // reaches them. Empty when all cells do.
+  Cells<char> absent;
+
   // What passes to the next column, row and layer in the present move, if there is solute enough. Mass/time, as these
   // coefficients have it: for each area of the map.
   std::array<Cells<double>, 3> flux;

@@ -11,6 +11,7 @@ enum class Method { MOC, MOCIMP, ELLAM, MOCWT, MOCWTI };
 
 // Which file types the name file of the flow model lists, as far as transport asks.
 struct FlowTypes {
+  bool WEL = false, DRN = false, RIV = false, GHB = false, FHB = false;
   bool RCH = false, EVT = false, ETS = false, DRT = false, HFB6 = false;
   bool SFR = false, LAK = false, MNW1 = false, MNW2 = false;
   bool RES = false, STR = false, IBS = false, SUB = false, SWT = false, BRQ = false;  // their solute isn't accounted for
@@ -44,6 +45,7 @@ struct TransportOptions {
                    // have a face each
 
   int observationWells = 0;
+  int observedCells = 0, observedSites = 0;  // of particles
   bool observedInOneFile = false;  // on the unit of the first well; else each has a unit of its own
 
   // ---- Main input from record 7 on, the same order ----

@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <vector>
 
 #include "state/cells.h"
@@ -12,6 +13,17 @@ struct TransportOutputs {
     int unit = 0;
   };
   std::vector<Well> wells;
+
+  // Particle observations (the PTOB file): every particle in these cells is written after each move, and in the cells of
+  // these multi-node wells.
+  std::vector<Well> observedCells;
+  struct Site {
+    std::string SITEID;  // upper case, 32 characters
+    int unit = 0;
+    bool titled = false;
+  };
+  std::vector<Site> sites;
+  std::vector<Well> siteCells;  // of the wells that are active in this stress period
 
   // Statistics (PCT, GAM0, GAM1, MEAN) compare with the initial concentrations and those of the last report.
   Cells<Real> initial, previous;

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "state/cells.h"
@@ -14,6 +15,7 @@ struct Particle {
   bool atHome = false;         // it hasn't left that cell yet
   Real PCONC = 0;              // concentration
   std::array<double, 3> at{};  // by Axis: 0 at the face toward lower numbers, below 1 at the other one
+  double PTWT = 0;             // weighted particles alone: the volume of water that it stands for
 
   bool vacant() const { return cell < 0; }
 };
@@ -24,6 +26,18 @@ struct Coordinates {
   double PNEWC = 0, PNEWR = 0, PNEWL = 0;
 };
 Coordinates coordinates(const Particle& particle, const Subgrid& subgrid);
+
+// How many particles each cell starts with, when the IPDL or IPDA file says so: a lattice of NPTCOLCELL by NPTROWCELL by
+// NPTLAYCELL; or, with that one below 0, so many on a circle in the middle of the layer.
+struct Densities {
+  Cells<int> NPTLAYCELL, NPTROWCELL, NPTCOLCELL;
+
+  double count(int cell) const {
+    const double n = NPTLAYCELL[cell];
+    return n < 0 ? -n : n * NPTROWCELL[cell] * NPTCOLCELL[cell];
+  }
+  std::array<double, 3> at(int cell, int IPTPND) const;
+};
 
 struct Particles {
   std::vector<Particle> table;  // at most NPMAX
@@ -40,6 +54,14 @@ struct Particles {
     std::array<double, 3> at() const { return {0.5 + GENPTC, 0.5 + GENPTR, 0.5 + GENPTL}; }  // as particles have it
   };
   std::vector<Offset> pattern;
+  std::optional<Densities> densities;  // in place of the pattern
+
+  int startsWith(int cell) const {  // so many particles
+    return densities ? static_cast<int>(densities->count(cell)) : static_cast<int>(pattern.size()) - 1;
+  }
+  std::array<double, 3> startingPlace(int cell, int IPTPND) const {  // of the one with this number, from 0
+    return densities ? densities->at(cell, IPTPND) : pattern[IPTPND].at();
+  }
 
   // By cell: 1 when particles are created and removed there as water comes and goes, not only diluted. Users say so for
   // strong sources and sinks.
@@ -55,4 +77,7 @@ struct Particles {
         ISRCFLAG(subgrid.cells<int>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
+
+  void vacate(int ip);        // takes a particle out and notes its place
+  std::size_t unlisted = 0;  // entries of IVACANT before this one are in use
 };

@@ -22,6 +22,11 @@ struct Dk {
     const double dissolved = DKDECAY ? double{DKLAMBDA[cell]} : 0;
     return DKDECAYS ? ((RF - 1) * DKLAMBDAS[cell] + dissolved) / RF : dissolved;
   }
+  // How much of this loss was dissolved. The rest was sorbed.
+  double dissolvedPart(int cell, double RF) const {
+    if (!DKDECAYS) return 1 / RF;
+    return DKDECAY ? DKLAMBDA[cell] / (rate(cell, RF) * RF) : 0;
+  }
 };
 
 // Double porosity (the DP file): each cell has a second, immobile domain of pores, which exchanges solute with the

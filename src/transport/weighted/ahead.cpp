@@ -1,0 +1,53 @@
+// Water that sources bring in a move, and water that is taken before particles travel.
+#include <cmath>
+
+#include "transport/weighted/weightedmove.h"
+
+// Solute that enters in the course of the move decays for half of it, on average (QSL1DKAD).
+void WeightedMove::bringSourceWater() {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const double Q = sources.SRCFLO[n] + w.BDYSRC[n];
+    if (Q <= 0 || water.IBOUND[n] == 0) continue;
+    const double mass = (sources.SRCMASS[n] + w.BDYMAS[n]) * TIMV, stays = std::sqrt(particles.REMAINS[n]);
+    cells[n].SRCWT = Q * TIMV;
+    cells[n].SRCMASS = mass * stays;
+    t.budget.SRCTERMDECAY += mass * (stays - 1);
+  }
+}
+
+// Returns the solute that goes with the water. No cell gives more than it has.
+double WeightedMove::takeAhead(int cell, double weight) {
+  if (ahead.empty()) ahead.assign(static_cast<std::size_t>(subgrid.nodes()), 1);
+  const double part = weight / w.SUMWT[cell], mass = part * particles.SUMMASS[cell];
+  ahead[cell] *= 1 - part;
+  w.SUMWT[cell] -= weight;
+  particles.SUMMASS[cell] -= mass;
+  return mass;
+}
+
+void WeightedMove::takeForWells() {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const double wanted = -w.SNKMNW[n] * TIMV - w.MNWDEFIC[n];
+    if (wanted <= 0) continue;
+    const double taken = std::min(wanted, w.SUMWT[n]);
+    if (taken > 0) w.SNKMASMNW[n] = -takeAhead(n, taken);
+    w.MNWDEFIC[n] = taken - wanted;
+  }
+}
+
+// What flows from one strong source into the next counts as source water there (PTWT1INFLOW).
+void WeightedMove::passOnWater() {
+  for (const StrongSource& s : w.strong) {
+    const double wanted = s.SSQOUT * TIMV, taken = std::min(wanted, w.SUMWT[s.cell]);
+    if (taken <= 0) continue;
+    const double mass = takeAhead(s.cell, taken), stays = particles.REMAINS[s.cell];
+    cells[s.cell].decayed += mass * (1 - stays);
+    for (Side side : SIDES) {
+      const double part = s.passedOn[static_cast<int>(side)] / s.SSQOUT;
+      if (part <= 0) continue;
+      CellBalance& next = cells[s.cell + subgrid.step(side)];
+      next.SRCWT += part * taken;
+      next.SRCMASS += part * mass * stays;
+    }
+  }
+}

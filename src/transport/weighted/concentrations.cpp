@@ -1,0 +1,126 @@
+// Concentrations of cells and particles at the end of a move.
+#include <cmath>
+
+#include "transport/weighted/mover.h"
+#include "transport/weighted/weightedmove.h"
+
+namespace {
+
+// Every cell of the block of 27 around this one, itself left out. Inactive cells don't count.
+template <class Visit>
+void forNeighbourhood(int n, const Subgrid& subgrid, const Water& water, Visit visit) {
+  const auto from = [&](Axis axis) { return subgrid.has(n, lowSide(axis)) ? -1 : 0; };
+  const auto to = [&](Axis axis) { return subgrid.has(n, highSide(axis)) ? 1 : 0; };
+  for (int k = from(LAYER); k <= to(LAYER); ++k)
+    for (int i = from(ROW); i <= to(ROW); ++i)
+      for (int j = from(COLUMN); j <= to(COLUMN); ++j) {
+        const int m = n + k * subgrid.plane() + i * subgrid.NSCOL + j;
+        if (m != n && water.IBOUND[m] != 0) visit(m);
+      }
+}
+
+// How the particles of a cell follow its change: each gets factor · C + term.
+struct Follow {
+  double factor = 1, term = 0;
+  double operator()(double C) const { return factor * C + term; }
+};
+
+// All particles together change by `change`. Where that is possible none of them leaves the range of concentrations
+// around: particles at its end stay there, the others move toward it.
+Follow followChange(double change, double CONC, double CMIN, double CMAX) {
+  if (change > 0) {
+    const double e = CONC + change - CMAX;
+    const double G = e < 0 ? -(CONC * change + change * change) / e : 0;
+    if (G <= 0) return {1, change};
+    const double part = 1 - G / (CONC + change + G);
+    return {part, (change + G) * part};
+  }
+  if (CONC <= 0) return {1, change};
+  if (const double F = change / (CONC - CMIN); CONC > CMIN && F >= -1) return {1 + F, -CMIN * F};
+  if (const double F = change / CONC; F >= -1) return {1 + F, 0};
+  return {1, change};
+}
+
+}  // namespace
+
+Dispersion& presentCells(Transport& t) {
+  Cells<char> absent = t.subgrid.cells<char>();
+  bool any = false;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    absent[n] = t.water.IBOUND[n] != 0 && t.particles.NPCELL[n] < 1;
+    any |= absent[n] != 0;
+  }
+  if (!any) return t.dispersion;
+  Dispersion& present = t.weighted->dispersion;
+  present = t.dispersion;
+  for (Axis axis : AXES) {
+    const int back = t.subgrid.step(lowSide(axis));
+    for (Cells<Real>& D : present.DISP[axis]) {
+      if (D.empty()) continue;
+      for (int n = 0; n < t.subgrid.nodes(); ++n)
+        if (absent[n]) D[n] = D[n + back] = 0;
+    }
+  }
+  present.absent = std::move(absent);
+  return present;
+}
+
+void PTWT1CONC(Transport& t) {
+  const Subgrid& subgrid = t.subgrid;
+  Solute& s = t.solute;
+  WeightedParticles& w = *t.weighted;
+  for (int& number : t.particles.NPCELL.all()) number = std::abs(number);  // dispersion has left some cells out
+  std::vector<Follow> follows(static_cast<std::size_t>(subgrid.nodes()));
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0 || s.DCONC[n] == 0 || w.SUMWT[n] <= 0) continue;
+    double CMIN = std::min(s.CONC[n], s.CAVG[n]), CMAX = std::max(s.CONC[n], s.CAVG[n]);
+    bool first = true;
+    forNeighbourhood(n, subgrid, t.water, [&](int m) {
+      if (first) CMIN = CMAX = s.CONC[m];
+      first = false;
+      CMIN = std::min<double>({CMIN, s.CONC[m], s.CAVG[m]});
+      CMAX = std::max<double>({CMAX, s.CONC[m], s.CAVG[m]});
+    });
+    follows[n] = followChange(s.DCONC[n] * w.CELVOL[n] / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
+  }
+
+  t.particles.SUMMASS.fill(0);
+  for (Particle& particle : t.particles.table) {
+    if (particle.vacant()) continue;
+    const int n = particle.cell;
+    particle.PCONC = follows[n](particle.PCONC);
+    t.particles.SUMMASS[n] += particle.PTWT * particle.PCONC;
+  }
+  holdConcentrations(t);
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (t.water.IBOUND[n] != 0) s.CONC[n] = w.SUMWT[n] > 0 ? t.particles.SUMMASS[n] / w.SUMWT[n] : 0;
+}
+
+void holdConcentrations(Transport& t) {
+  const Cells<Real>& CCBDCONC = t.weighted->CCBDCONC;
+  if (CCBDCONC.empty()) return;
+  Cells<double> mass = t.subgrid.cells<double>();
+  for (Particle& particle : t.particles.table) {
+    if (particle.vacant() || CCBDCONC[particle.cell] < 0) continue;
+    const Real CONC = CCBDCONC[particle.cell];
+    mass[particle.cell] += particle.PTWT * (double{CONC} - particle.PCONC);
+    particle.PCONC = CONC;
+  }
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    t.particles.SUMMASS[n] += mass[n];
+    t.budget[SoluteTerm::ConstantConcentration].add(mass[n]);
+  }
+}
+
+void fillEmptyCells(Transport& t) {
+  const auto& NPCELL = t.particles.NPCELL;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] <= 0 || NPCELL[n] != 0) continue;
+    double sum = 0;
+    int number = 0;
+    for (Side side : SIDES)
+      if (const int m = n + t.subgrid.step(side); t.subgrid.has(n, side) && NPCELL[m] > 0)
+        sum += t.solute.CONC[m], ++number;
+    if (number > 0) t.solute.CONC[n] = sum / number;
+  }
+}

@@ -1,0 +1,203 @@
+// How the water of sources comes to the particles of their cells, and how strong sources keep their volume.
+#include <cmath>
+
+#include "transport/weighted/seeding.h"
+#include "transport/weighted/weightedmove.h"
+
+Side WeightedMove::drawSide(const std::array<double, 6>& flows, double sum) {
+  const double r = w.faces.next() * sum;
+  double passed = 0;
+  Side drawn{};
+  for (Side side : SIDES) {
+    const double Q = flows[static_cast<int>(side)];
+    if (Q <= 0) continue;
+    passed += Q;
+    drawn = side;
+    if (passed > r) break;
+  }
+  return drawn;
+}
+
+void WeightedMove::addOne(int cell, double weight, double mass) {
+  addParticle(cell, mass / weight, weight, options, particles, units);
+  cells[cell].SUMWT += weight;
+  cells[cell].SUMMASS += mass;
+}
+
+// Particles are few, so those that cross the faces of a strong source in a move rarely weigh what the flows say.
+void WeightedMove::balanceStrongSources() {
+  returnExcess();
+  fillInflow();
+}
+
+// Too much has crossed: each of the particles gives a part of its weight back.
+void WeightedMove::returnExcess() {
+  for (const Crossing& c : crossings) {
+    const StrongSource& s = w.strong[c.source];
+    Crossed& all = crossed[c.source];
+    const double sum = c.out ? all.WTOUT : all.WTIN, wanted = (c.out ? s.SSVOUT : s.SSVIN) * TIMV;
+    if (sum <= wanted) continue;
+    Particle& particle = particles.table[c.ip];
+    const double excess = particle.PTWT * (1 - wanted / sum), mass = excess * particle.PCONC;
+    particle.PTWT -= excess;
+    cells[particle.cell].SUMWT -= excess;
+    cells[particle.cell].SUMMASS -= mass;
+    (c.out ? all.backWT : all.upWT) += excess;
+    (c.out ? all.backMASS : all.upMASS) += mass;
+  }
+  for (std::size_t i = 0; i < crossed.size(); ++i) {
+    const StrongSource& s = w.strong[i];
+    const Crossed& all = crossed[i];
+    cells[s.cell].RECVWT += all.backWT;
+    cells[s.cell].RECVMASS += all.backMASS;
+    if (all.upWT <= 0) continue;
+    CellBalance& upstream = cells[s.cell + subgrid.step(drawSide(s.in, s.SSVIN))];
+    upstream.RECVWT += all.upWT;
+    upstream.RECVMASS += all.upMASS;
+  }
+}
+
+// Too little has entered: the cells that it comes from give the rest.
+void WeightedMove::fillInflow() {
+  const auto forDonors = [&](auto visit) {  // visit(strong source, donor, wanted weight)
+    for (std::size_t i = 0; i < crossed.size(); ++i) {
+      const StrongSource& s = w.strong[i];
+      const double missing = s.SSVIN * TIMV - crossed[i].WTIN;
+      if (missing <= 0) continue;
+      for (Side side : SIDES)
+        if (const double Q = s.in[static_cast<int>(side)]; Q > 0)
+          visit(cells[s.cell], s.cell + subgrid.step(side), Q / s.SSVIN * missing);
+    }
+  };
+  std::vector<std::pair<int, double>> asked;  // a strong source has a few donors
+  forDonors([&](CellBalance&, int donor, double wanted) { asked.emplace_back(donor, wanted); });
+  if (asked.empty()) return;
+  std::ranges::stable_sort(asked, {}, &std::pair<int, double>::first);
+  std::vector<std::pair<int, double>> sums;
+  for (const auto& [donor, wanted] : asked) {
+    if (sums.empty() || sums.back().first != donor) sums.emplace_back(donor, 0);
+    sums.back().second += wanted;
+  }
+  const auto part = [&](int donor) {  // of what is asked that it can give
+    const double all = std::ranges::lower_bound(sums, donor, {}, &std::pair<int, double>::first)->second;
+    return std::min(1.0, cells[donor].SUMWT / all);
+  };
+  forDonors([&](CellBalance& source, int donor, double wanted) {
+    const CellBalance& d = cells[donor];
+    if (d.SUMWT <= 0) return;
+    const double weight = wanted * part(donor);
+    source.RECVWT += weight;
+    source.RECVMASS += weight / d.SUMWT * d.SUMMASS;
+  });
+  for (const auto& [donor, wanted] : sums)
+    cells[donor].take(std::min(wanted, cells[donor].SUMWT), cells[donor].share);
+}
+
+void WeightedMove::placeReturned() {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    CellBalance& c = cells[n];
+    if (c.RECVWT <= 0 || particles.NPCELL[n] != 0) continue;
+    addOne(n, c.RECVWT, c.RECVMASS);
+    c.RECVWT = c.RECVMASS = 0;
+  }
+}
+
+// It goes to the particles that replace others; when there are none, to all.
+void WeightedMove::addSourceWater() {
+  for (int ip = NP0; ip < replaced; ++ip) {
+    Particle& particle = particles.table[ip];
+    const CellBalance& c = cells[particle.cell];
+    if (c.SRCWT <= 0) continue;
+    particle.PTWT = c.SRCWT / c.NPNEW;
+    particle.PCONC = c.SRCMASS / c.SRCWT;
+  }
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    CellBalance& c = cells[n];
+    if (c.SRCWT <= 0) continue;
+    if (c.NPNEW > 0) c.SUMWT += c.SRCWT, c.SUMMASS += c.SRCMASS;
+    else if (particles.NPCELL[n] > 0) giveTo(n, c.SRCWT, c.SRCMASS, c.share);
+  }
+}
+
+bool WeightedMove::isNetSink(int n) const {
+  return sources.SRCFLO[n] + sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0;
+}
+
+// Particles gather in sinks and get lighter there. Where there are many, the lightest go; the others get what they had.
+void WeightedMove::removeLightParticles() {
+  std::vector<char> crowded;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (!isCrowded(n) || !isNetSink(n)) continue;
+    if (crowded.empty()) crowded.resize(static_cast<std::size_t>(subgrid.nodes()));
+    crowded[n] = 1;
+  }
+  if (crowded.empty()) return;
+  std::vector<std::pair<double, double>> back(crowded.size());
+  for (int ip = 0; ip < particles.NP(); ++ip) {
+    Particle particle = particles.table[ip];
+    if (particle.vacant() || crowded[particle.cell] == 0 || !isCrowded(particle.cell)) continue;
+    const int n = particle.cell;
+    cells[n].share.applyTo(particle);
+    const double mass = particle.PTWT * particle.PCONC;
+    if (particle.PTWT >= options.REMCRIT * w.CELVOL[n] || mass > std::abs(options.REMCRIT * cells[n].SUMMASS)) continue;
+    back[n].first += particle.PTWT, back[n].second += mass;
+    cells[n].SUMWT -= particle.PTWT, cells[n].SUMMASS -= mass;
+    --particles.NPCELL[n];
+    remove(ip);
+  }
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (back[n].first > 0) giveTo(n, back[n].first, back[n].second, cells[n].share);
+}
+
+// Too little has left a strong source. All its particles give a part of their weight, and a new one carries it across a
+// face. It begins there late: what its cell has got so far isn't for it.
+void WeightedMove::replaceOutflow() {
+  late = particles.NP();
+  constexpr double close = 1e-4;
+  for (std::size_t i = 0; i < crossed.size(); ++i) {
+    const StrongSource& s = w.strong[i];
+    CellBalance& c = cells[s.cell];
+    const double missing = std::min(s.SSVOUT * TIMV - crossed[i].WTOUT, c.SUMWT);
+    if (missing <= 5e-8 * w.CELVOL[s.cell]) continue;
+    const double mass = c.take(missing, c.share);
+    const Side side = drawSide(s.out, s.SSVOUT);
+    const int to = s.cell + subgrid.step(side);
+    const double way = TIMV * s.out[static_cast<int>(side)] / w.CELVOL[to] / 2;  // that the water has gone on average
+    Particle particle{to, 0, false, static_cast<Real>(mass / missing), {}, missing};
+    for (Axis axis : AXES)
+      if (axis != axisOf(side)) particle.at[axis] = close + 0.99 * w.faces.next();
+    particle.at[axisOf(side)] = isHigh(side) ? std::clamp(way, close, 1 - close) : std::clamp(1 - way, close, 1 - close);
+    append(particle, options, particles, units);
+    ++particles.NPCELL[to];
+    cells[to].SUMWT += missing;
+    cells[to].SUMMASS += mass;
+    cells[to].LUMPFLAG = true;
+  }
+}
+
+void WeightedMove::spreadReturned() {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    CellBalance& c = cells[n];
+    if (c.RECVWT > 0) giveTo(n, c.RECVWT, c.RECVMASS, c.lateShare);
+  }
+}
+
+// Water of strong sources mixes, unless it comes across the boundary of the subgrid.
+void WeightedMove::mixStrongSources() {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    CellBalance& c = cells[n];
+    const int NPCELL = particles.NPCELL[n];
+    if (particles.ISRCFLAG[n] == 0 || NPCELL < 2 || c.SRCWT <= 2 * w.BDYSRC[n] * TIMV) continue;
+    c.lateShare = {0, 0, c.SUMWT / NPCELL, c.SUMMASS / NPCELL};
+  }
+}
+
+void WeightedMove::fillEmptySources() {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    CellBalance& c = cells[n];
+    if (c.SRCWT <= 0 || particles.NPCELL[n] != 0) continue;
+    ADDPTS(n, c.SRCMASS / c.SRCWT, c.SRCWT, options, particles, units);
+    c.SUMWT += c.SRCWT;
+    c.SUMMASS += c.SRCMASS;
+  }
+}

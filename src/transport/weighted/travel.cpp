@@ -1,0 +1,129 @@
+// The way of weighted particles, and those that take their place.
+#include <cmath>
+
+#include "transport/weighted/seeding.h"
+#include "transport/weighted/weightedmove.h"
+
+void WeightedMove::travelAll() {
+  particles.SUMMASS.fill(0);
+  for (int ip = 0; ip < NP0; ++ip)
+    if (!particles.table[ip].vacant()) carry(ip);
+  replaced = particles.NP();
+}
+
+void WeightedMove::carry(int ip) {
+  Particle particle = particles.table[ip];
+  const int from = particle.cell;
+  if (!ahead.empty()) particle.PTWT *= ahead[from];
+  if (water.IBOUND[from] == 0) {
+    cells[from].DRYWT += particle.PTWT;
+    cells[from].DRYMASS += particle.PTWT * particle.PCONC;
+    ++stranded;
+    return remove(ip);
+  }
+  int last = from;
+  switch (travel(ip, particle, last)) {
+    case Fate::Arrives: return arrive(ip, from, particle);
+    case Fate::Returns: giveBack(from, particle); break;
+    case Fate::Leaves: {
+      // It counts for the sinks of the cell that it comes from, if there are any.
+      const bool sinks = sources.SNKFLO[from] < 0 || w.BDYSNK[from] < 0;
+      CellBalance& c = cells[sinks ? from : last];
+      c.WTLEFT += particle.PTWT;
+      c.MASLEFT += particle.PTWT * particle.PCONC;
+    }
+  }
+  remove(ip);
+}
+
+// `last` gets the cell from which it leaves the subgrid.
+WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) const {
+  const bool fixed = isFixed(particle.cell);
+  double left = TIMV;
+  for (int crossed = 0; crossed < 1'000'000; ++crossed) {
+    const auto side = tracker.advance(particle.cell, particle.at, left);
+    if (!side) return Fate::Arrives;
+    if (!subgrid.has(particle.cell, *side)) {
+      last = particle.cell;
+      return !fixed && w.leadsOut(particle.cell, *side) ? Fate::Leaves : Fate::Returns;
+    }
+    const int next = particle.cell + subgrid.step(*side);
+    if (water.IBOUND[next] == 0) return Fate::Returns;  // a package takes water through this face: it does so later
+    particle.cell = next;
+    if (fixed && isFixed(next)) return Fate::Returns;  // that water has been passed on already
+    if (left <= 0) return Fate::Arrives;
+  }
+  const Place p = subgrid.place(particle.cell);
+  units.write(units.IOUTQSL, "(/,' *** ERROR *** PARTICLE',I8,' DOES NOT COME TO THE END OF ITS MOVE: LAYER',I4,"
+                             "' ROW',I5,' COLUMN',I5)"_f, ip + 1, p.layer, p.row, p.column);
+  USTOP(" PARTICLE ERROR IN MOVE");
+}
+
+void WeightedMove::decay(Particle& particle, int cell) {
+  if (particles.REMAINS[cell] == 1) return;
+  const double before = particle.PCONC;
+  particle.PCONC = before * particles.REMAINS[cell];
+  cells[cell].decayed += particle.PTWT * (before - particle.PCONC);
+}
+
+void WeightedMove::giveBack(int cell, const Particle& particle) {
+  Particle home = particle;
+  decay(home, cell);
+  cells[cell].RECVWT += home.PTWT;
+  cells[cell].RECVMASS += home.PTWT * home.PCONC;
+}
+
+void WeightedMove::arrive(int ip, int from, Particle particle) {
+  const int to = particle.cell, entered = w.ISSNUM[to], left = w.ISSNUM[from];
+  if (to != from && entered > 0 && left == 0) {
+    if (w.strong[entered - 1].SSVIN == 0) {  // nothing flows into this source
+      giveBack(from, particle);
+      return remove(ip);
+    }
+    crossed[entered - 1].WTIN += particle.PTWT;
+    crossings.push_back({ip, entered - 1, false});
+  }
+  decay(particle, to);
+  cells[to].SUMWT += particle.PTWT;
+  cells[to].SUMMASS += particle.PTWT * particle.PCONC;
+  ++particles.NPCELL[to];
+  const bool wasAtHome = particle.atHome;
+  if (to != from) particle.atHome = false;
+  particles.table[ip] = particle;
+  if (to == from || particles.ISRCFLAG[from] == 0) return;
+  if (left > 0 && entered == 0) {
+    crossed[left - 1].WTOUT += particle.PTWT;
+    crossings.push_back({ip, left - 1, true});
+  }
+  if (wasAtHome) replace(from, particle.IPTPND);
+}
+
+// Another particle begins where one has left a strong source. It has no weight yet.
+void WeightedMove::replace(int from, int IPTPND) {
+  Particle particle{from, IPTPND, true, 0, particles.startingPlace(from, IPTPND)};
+  if (options.IRAND >= 1) {
+    for (double& x : particle.at) do x = w.places.next();
+      while (x < 1e-5 || x > 0.9999);
+  }
+  pullToBoundary(particle);
+  append(particle, options, particles, units);
+  ++cells[from].NPNEW;
+  ++particles.NPCELL[from];
+}
+
+// Where water comes from no other cell it fills a part of this one, beginning at the face through which it enters.
+void WeightedMove::pullToBoundary(Particle& particle) {
+  const int n = particle.cell;
+  std::array<double, 6> inflow{};
+  double sum = 0;
+  for (Side side : SIDES) {
+    const bool outside = !subgrid.has(n, side) || water.IBOUND[n + subgrid.step(side)] == 0;
+    if (outside) sum += inflow[static_cast<int>(side)] = std::max(water.inflow(n, side), 0.0);
+  }
+  if (sum == 0) return;
+  constexpr double close = 1e-4;
+  const Side side = drawSide(inflow, sum);
+  const double filled = std::min(TIMV * inflow[static_cast<int>(side)] / w.CELVOL[n], 1 - close);
+  double& x = particle.at[axisOf(side)];
+  x = isHigh(side) ? 1 - close - (1 - close - x) * filled : close + (x - close) * filled;
+}

@@ -1,0 +1,181 @@
+#include "transport/weighted/volumes.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "transport/weighted/seeding.h"
+#include "transport/weighted/weighted.h"
+
+namespace {
+
+// Water that cells hand over, taken from all their particles alike.
+class Donors {
+ public:
+  explicit Donors(Transport& t) : t(t), claimed(t.subgrid.cells<double>()) {}
+
+  double left(int cell) const { return t.weighted->SUMWT[cell] - claimed[cell]; }
+  // Returns the solute that comes with it.
+  double claim(int cell, double weight) {
+    if (weight <= 0) return 0;
+    claimed[cell] += weight;
+    any = true;
+    return weight / t.weighted->SUMWT[cell] * t.particles.SUMMASS[cell];
+  }
+  void handOver() {
+    if (!any) return;
+    for (Particle& particle : t.particles.table)
+      if (!particle.vacant() && claimed[particle.cell] > 0)
+        particle.PTWT *= 1 - claimed[particle.cell] / t.weighted->SUMWT[particle.cell];
+    for (int n = 0; n < t.subgrid.nodes(); ++n) {
+      if (claimed[n] <= 0) continue;
+      t.particles.SUMMASS[n] *= 1 - claimed[n] / t.weighted->SUMWT[n];
+      t.weighted->SUMWT[n] -= claimed[n];
+    }
+  }
+
+ private:
+  Transport& t;
+  Cells<double> claimed;
+  bool any = false;
+};
+
+}  // namespace
+
+void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Transport& t, Units& units) {
+  const int IOUT = units.IOUTQSL;
+  WeightedParticles& w = *t.weighted;
+  Cells<double> change = t.subgrid.cells<double>();
+  bool any = false;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    const bool follows = flowPackage.LAYFLOWTYPE(flowPackage.grid.layerOf(t.subgrid.inGrid[n]));
+    if (t.water.IBOUND[n] == 0 || w.IBOUNDOLD[n] == 0 || !follows) continue;
+    change[n] = w.CELVOL[n] - before[n];
+    any |= change[n] != 0;
+  }
+  if (!any) return;
+  units.writeFree(IOUT, "***WARNING***");
+  units.writeFree(IOUT, "CHANGE IN VOLUME DUE TO NEW SS STRESSES BUT SOLUTE MASS UNCHANGED: ");
+  units.writeFree(IOUT, "PARTICLE CONCENTRATIONS MAY BE AFFECTED");
+
+  // Water that comes is shared by number, water that goes by weight: no particle gives more than it has.
+  for (Particle& particle : t.particles.table) {
+    if (particle.vacant() || change[particle.cell] == 0) continue;
+    const int n = particle.cell;
+    const double mass = particle.PTWT * particle.PCONC;
+    if (change[n] > 0) particle.PTWT += change[n] / t.particles.NPCELL[n];
+    else if (w.SUMWT[n] > 0) particle.PTWT *= std::max(1 + change[n] / w.SUMWT[n], 1e-3);
+    if (particle.PTWT > 0) particle.PCONC = mass / particle.PTWT;
+  }
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (change[n] == 0) continue;
+    if (t.particles.NPCELL[n] > 0) {
+      w.SUMWT[n] = change[n] > 0 ? w.SUMWT[n] + change[n] : w.SUMWT[n] * std::max(1 + change[n] / w.SUMWT[n], 1e-3);
+    } else if (change[n] > 0) {
+      ADDPTS(n, 0, change[n], t.options, t.particles, units);
+      w.SUMWT[n] += change[n];
+    } else {
+      const Place p = t.subgrid.own(n);
+      units.writeFree(IOUT, "***WARNING*** NPCELL = 0 AT: ", p.column, p.row, p.layer);
+      units.writeFree(IOUT, "DECREASE IN CELL VOLUME DUE TO NEW STEADY STRESS NOT ACCOUNTED FOR; "
+                            "FLUID VOLUME NOT CONSERVED");
+    }
+  }
+}
+
+void PTWT1IPD(Transport& t, Units& units) {
+  WeightedParticles& w = *t.weighted;
+  const auto isRewetted = [&](int n) { return t.water.IBOUND[n] > 0 && w.IBOUNDOLD[n] == 0; };
+  Donors donors(t);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (!isRewetted(n)) continue;
+    // Water comes from below and from the side; what rains in has its own solute.
+    std::array<double, 6> inflow{};
+    double Q = 0;
+    for (Side side : SIDES) {
+      const int neighbour = n + t.subgrid.step(side);
+      if (side == Side::Upper || !t.subgrid.has(n, side) || isRewetted(neighbour)) continue;
+      if (t.water.IBOUND[neighbour] != 0) Q += inflow[static_cast<int>(side)] = std::max(t.water.inflow(n, side), 0.0);
+    }
+    const double volume = w.CELVOL[n];
+    double mass = 0;
+    for (Side side : SIDES) {
+      const double share = inflow[static_cast<int>(side)];
+      const int neighbour = n + t.subgrid.step(side);
+      if (share > 0) mass += donors.claim(neighbour, std::min(share / Q * volume, donors.left(neighbour) / 2));
+    }
+    const double CONC = volume > 0 ? mass / volume : 0;
+    ADDPTS(n, CONC, volume, t.options, t.particles, units);
+    w.SUMWT[n] = volume;
+    t.particles.SUMMASS[n] = mass;
+    t.solute.CONC[n] = t.solute.CAVG[n] = CONC;
+  }
+  donors.handOver();
+}
+
+namespace {
+
+// An active cell without particles, and where its water comes from.
+struct EmptyCell {
+  int cell;
+  Side most{}, second{};
+  double Qmax = 0, Q2 = 0;
+  double weight = 0;  // that it wants
+};
+
+EmptyCell describe(int cell, const Water& water) {
+  EmptyCell e{cell};
+  for (Side side : SIDES) {
+    const double Q = water.inflow(cell, side);
+    if (Q > e.Qmax) {
+      e.second = e.most, e.Q2 = e.Qmax;
+      e.most = side, e.Qmax = Q;
+    } else if (Q > e.Q2) {
+      e.second = side, e.Q2 = Q;
+    }
+  }
+  return e;
+}
+
+// Close to the face where most water enters, and toward the second one.
+std::array<double, 3> placeOf(const EmptyCell& e) {
+  std::array<double, 3> at{0.5, 0.5, 0.5};
+  at[axisOf(e.most)] += isHigh(e.most) ? 0.499 : -0.499;
+  const double toward = std::min(0.499, e.Q2 / (e.Qmax + e.Q2));
+  if (e.Q2 > 0 && axisOf(e.second) != axisOf(e.most)) at[axisOf(e.second)] += isHigh(e.second) ? toward : -toward;
+  return at;
+}
+
+}  // namespace
+
+void PTWT1CREATE(Transport& t, Units& units) {
+  WeightedParticles& w = *t.weighted;
+  if (t.options.NPMAX < t.particles.NP() + w.emptyCells) {
+    units.write(units.IOUTQSL, "(/,5X,'*** TOO MANY PARTICLES WOULD NEED TO BE CREATED: ***',/)"_f);
+    units.write(units.IOUTQSL, "(/,5X,'*** SIMULATION TERMINATED ***',/)"_f);
+    USTOP("TOO MANY PARTICLES WOULD NEED TO BE CREATED");
+  }
+  std::vector<EmptyCell> empty;
+  Cells<double> asked = t.subgrid.cells<double>();  // of each cell, by all that it feeds
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0 || t.particles.NPCELL[n] != 0) continue;
+    EmptyCell e = describe(n, t.water);
+    const int donor = n + t.subgrid.step(e.most);
+    if (e.Qmax <= 0 || !t.subgrid.has(n, e.most) || !(w.SUMWT[donor] > 0)) continue;
+    e.weight = std::min({w.CELVOL[n] / 2, t.moves.TIMV * e.Qmax, w.SUMWT[donor] / 2});
+    asked[donor] += e.weight;
+    empty.push_back(e);
+  }
+  Donors donors(t);
+  for (const EmptyCell& e : empty) {
+    const int donor = e.cell + t.subgrid.step(e.most);
+    const double weight = e.weight * std::min(1.0, w.SUMWT[donor] / asked[donor]);
+    const double mass = donors.claim(donor, weight);
+    append({e.cell, 0, false, static_cast<Real>(mass / weight), placeOf(e), weight}, t.options, t.particles, units);
+    t.particles.NPCELL[e.cell] = 1;
+    w.SUMWT[e.cell] = weight;
+    t.particles.SUMMASS[e.cell] = mass;
+    t.solute.CONC[e.cell] = mass / weight;
+    --w.emptyCells;
+  }
+  donors.handOver();
+}

@@ -1,0 +1,16 @@
+#pragma once
+#include "flow/flowpackage.h"
+#include "records/units.h"
+#include "transport/transport.h"
+
+// Cells whose water has no particles, or particles that don't fit it.
+
+// New steady stresses change the water of cells with a water table at once. Their particles follow; their solute stays.
+// `before` is what the cells held until now.
+void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Transport& transport, Units& units);
+
+// Dry cells that have become wet get particles, with water and solute of the cells that have wetted them.
+void PTWT1IPD(Transport& transport, Units& units);
+
+// Active cells that have lost all their particles get one each, made of water from the neighbour that gives them most.
+void PTWT1CREATE(Transport& transport, Units& units);

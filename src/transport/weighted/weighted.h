@@ -1,0 +1,91 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "state/cells.h"
+#include "state/real.h"
+#include "transport/state/dispersion.h"
+#include "transport/state/options.h"
+#include "transport/state/sources.h"
+#include "transport/state/subgrid.h"
+#include "transport/weighted/balance.h"
+
+// Particles with weights (MOCWT and MOCWTI).
+//
+// A particle stands for a volume of water. Where the rock holds solute back, what is sorbed travels along, so the volume
+// counts RF times: weight times concentration is all the solute that a particle has. Water that enters a cell makes its
+// particles heavier, or new ones; water that leaves makes them lighter. So the particles of a cell weigh as much as it
+// holds, its concentration is their solute over their weight, and nothing gets lost.
+
+// Random numbers from 0 to below 1. The same seed gives the same ones.
+class RandomNumbers {
+ public:
+  explicit RandomNumbers(int seed = 0) : seed(static_cast<std::uint32_t>(seed)) {}
+  double next() {
+    seed = 69069 * seed + 1;
+    return (seed >> 8) / 16777216.0;
+  }
+
+ private:
+  std::uint32_t seed;
+};
+
+struct WeightedParticles {
+  // ---- From move to move, by cell ----
+
+  Cells<double> CELVOL;  // what the particles of the cell should weigh
+  Cells<double> SUMWT;   // what they weigh. Their solute is Particles::SUMMASS
+  Cells<double> WTDEFIC;  // water that sinks could not take yet, 0 or below
+  Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
+  Cells<int> NPCELL0;    // its particles at the start
+  int emptyCells = 0;    // active cells without particles (the listing knows them as NZERO, a name that C has taken)
+
+  Cells<char> IVBAL;     // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file
+  Cells<Real> CCBDCONC;  // the concentration that the cell is held at, below 0 for none; empty without the CCBD file
+
+  // Positions of new particles, with IRAND; faces through which water passes.
+  RandomNumbers places, faces{1002};
+
+  // ---- In each flow time step ----
+
+  // Water that crosses the boundary of the subgrid where the flow grid goes on: into the cell and out of it (0 or below),
+  // length³/time, and the solute that comes with it, mass/time.
+  Cells<double> BDYSRC, BDYSNK, BDYMAS;
+  Cells<std::uint8_t> outside;  // the faces where that is so, a bit for each Side
+  bool leadsOut(int cell, Side side) const { return outside[cell] >> static_cast<int>(side) & 1; }
+
+  Cells<double> SNKMNW;   // what wells that are open to several layers take, 0 or below: they do so before particles move
+  Cells<int> IBOUNDOLD;   // status of the cells in the step before
+
+  // A strong source drives away most of the water that flows through its cell. Particles that begin there are replaced
+  // when they have left (Particles::ISRCFLAG marks the cells). With ISRCFIX the cell keeps its volume, too: the weights
+  // that cross its faces are brought in line with the flows.
+  struct StrongSource {
+    int cell = 0;
+    // Flows through its faces by Side, length³/time: to and from ordinary cells, and on to other strong sources.
+    std::array<double, 6> out{}, in{}, passedOn{};
+    double SSVOUT = 0, SSVIN = 0, SSQOUT = 0;  // their sums
+  };
+  std::vector<StrongSource> strong;  // with ISRCFIX alone
+  Cells<int> ISSNUM;                 // its number for each cell, from 1; 0 for none
+
+  // ---- In each move ----
+
+  // Solute that leaves a cell, 0 or below: across the boundary of the subgrid, through the sinks inside, and through wells
+  // that are open to several layers.
+  Cells<double> SNKMASBDY, SNKMASINT, SNKMASMNW;
+
+  std::vector<CellBalance> cells;
+
+  // The dispersion coefficients, but none to cells with hardly any weight: these take no part in dispersion.
+  Dispersion dispersion;
+
+  // Flows out of a cell that take solute along, but those of SNKMNW, 0 or below. With the AGE option evaporated water has
+  // its age.
+  double carryingSinks(int cell, const Sources& sources, const TransportOptions& options) const {
+    return sources.SNKFLO[cell] - SNKMNW[cell] + (options.AGER ? std::min(sources.ETFLOW[cell], 0.0) : 0);
+  }
+
+  WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL);
+};

@@ -1,0 +1,107 @@
+#pragma once
+#include <vector>
+
+#include "records/units.h"
+#include "state/flow.h"
+#include "transport/particles/track.h"
+#include "transport/transport.h"
+#include "transport/weighted/balance.h"
+#include "transport/weighted/weighted.h"
+
+// A move of weighted particles, step by step.
+//
+// Particles travel first. Then the account of each cell is brought in order: water of sources comes in, strong sources
+// keep their volume, and sinks take theirs. All that changes weights is written down as a Share for each cell, so that
+// the particles need to be visited but twice.
+class WeightedMove {
+ public:
+  WeightedMove(const Flow& flow, Transport& transport, Units& units);
+  void run();
+
+ private:
+  using StrongSource = WeightedParticles::StrongSource;
+
+  // ---- ahead.cpp: before particles travel ----
+  void bringSourceWater();
+  void passOnWater();
+  void takeForWells();
+  double takeAhead(int cell, double weight);
+
+  // ---- travel.cpp ----
+  enum class Fate { Arrives, Returns, Leaves };
+  void travelAll();
+  void carry(int ip);
+  Fate travel(int ip, Particle& particle, int& last) const;
+  void arrive(int ip, int from, Particle particle);
+  void replace(int from, int IPTPND);
+  void pullToBoundary(Particle& particle);
+  void decay(Particle& particle, int cell);
+  void giveBack(int cell, const Particle& particle);
+  bool isFixed(int cell) const { return w.ISSNUM[cell] != 0; }  // a strong source that keeps its volume
+
+  // ---- sources.cpp: what comes into the cells ----
+  void balanceStrongSources();
+  void returnExcess();
+  void fillInflow();
+  void placeReturned();
+  void addSourceWater();
+  void removeLightParticles();
+  void replaceOutflow();
+  void spreadReturned();
+  void mixStrongSources();
+  void fillEmptySources();
+  Side drawSide(const std::array<double, 6>& flows, double sum);
+
+  // ---- sinks.cpp: what leaves them, and the end of the move ----
+  void takeSinks();
+  void takeFrom(int cell);
+  void bookSinks(int cell, double inside, double across, double taken);
+  void shareOut(bool last);
+  void placeStranded();
+  int receiverOf(int dryCell) const;
+  void lump();
+  void compact();
+  void bookDecay();
+  void averageCells();
+  void tellEmptyCells() const;
+
+  void giveTo(int cell, double weight, double mass, Share& share) {
+    cells[cell].give(weight, mass, particles.NPCELL[cell], share);
+  }
+  void addOne(int cell, double weight, double mass);  // particle
+  void remove(int ip);
+  bool isNetSink(int cell) const;
+  bool isCrowded(int cell) const { return particles.NPCELL[cell] > w.NPCELL0[cell] + 8; }
+
+  const Flow& flow;
+  Transport& t;
+  const Subgrid& subgrid;
+  const TransportOptions& options;
+  const Water& water;
+  const Sources& sources;
+  const double TIMV;
+  Particles& particles;
+  WeightedParticles& w;
+  Units& units;
+  const Tracker tracker;
+
+  const int NP0;  // particles at the start. Those behind them are new
+  int replaced = 0;  // end of those that replace others
+  int late = 0;      // start of those that are created late
+  std::vector<CellBalance>& cells;
+  bool takesAhead = false;   // wells or strong sources take water before particles travel
+  std::vector<double> ahead;  // by cell: the part that its particles keep then
+  int stranded = 0;           // particles in dry cells
+
+  // Particles that have crossed between a strong source and an ordinary cell.
+  struct Crossing {
+    int ip, source;  // its number
+    bool out;        // of the strong source
+  };
+  std::vector<Crossing> crossings;
+  // By strong source: weights that have crossed, and what is sent back of them.
+  struct Crossed {
+    double WTOUT = 0, WTIN = 0, backWT = 0, backMASS = 0, upWT = 0, upMASS = 0;
+  };
+  std::vector<Crossed> crossed;
+};
