@@ -33,22 +33,24 @@ struct MainInput {
   std::string reactions = "1 0 0";            // no dispersion, decay, diffusion
   std::string particles = "0 4", pattern{};   // the pattern when it isn't a standard one
   std::string moves = "0.45 0.05 1";
-  std::string solver = "0.5 2 1 1E-9 200";    // MOCIMP
+  std::string solver = "0.5 2 1 1E-9 200";    // MOCIMP, MOCWTI
+  std::string weights = "0 0 0 0";            // MOCWT, MOCWTI: REMCRIT GENCRIT IRAND ISRCFIX
   std::string reports = "0 0 0 0 0 0 0";
   std::string inactive = "-1";
   std::string concentrations = "CONSTANT 0";  // all layers
   std::string boundary{};                     // C'
   std::string zones = "0";
-  std::string strong = "CONSTANT 0";          // all layers
+  std::string strong = "CONSTANT 0";          // all layers; MOC, MOCIMP
   std::string dispersivities{};
   std::string retardation = "CONSTANT 1";
   std::string porosity = "CONSTANT 0.25";     // all layers
 
   std::string text() const {
+    const bool weighted = method.starts_with("MOCWT"), implicit = method == "MOCIMP" || method == "MOCWTI";
     std::string t = "a test\nof solute transport\n";
     for (const std::string& record :
-         {subgrid, reactions, particles, pattern, moves, method == "MOCIMP" ? solver : "", reports, inactive,
-          concentrations, boundary, zones, strong, dispersivities, retardation, porosity})
+         {subgrid, reactions, particles, pattern, moves, implicit ? solver : "", weighted ? weights : "", reports,
+          inactive, concentrations, boundary, zones, weighted ? "" : strong, dispersivities, retardation, porosity})
       if (!record.empty()) t += record + "\n";
     return t;
   }

@@ -111,7 +111,7 @@ TEST(Transport, UniformStaysUniform) {
       {"corner", "1 2 1 4 1 4", 2, "", " 7", true},
   };
   for (const auto& s : subgrids)
-    for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI"})
       for (const auto& [INTRPL, strong] : {std::pair<std::string, std::string>{"1", "1"}, {"2", "0"}}) {
         Model m("uniform");
         m.package("DIS", "3 7 8 2 4 2\n0 0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 5\nCONSTANT 0\n"
@@ -141,6 +141,7 @@ TEST(Transport, UniformStaysUniform) {
         input.boundary = s.lateral || !s.above.empty() || !s.below.empty() ? "CONSTANT 7" : "";
         input.zones = "1\n-1 7";
         input.strong = each("CONSTANT " + strong);
+        input.weights = "0 0 0 " + strong;  // ISRCFIX
         input.dispersivities = "CONSTANT 2\nCONSTANT .5\nCONSTANT .1";
         input.porosity = each("CONSTANT .2");
         Plume plume(m, input);

@@ -115,7 +115,7 @@ void holdConcentrations(Transport& t) {
 void fillEmptyCells(Transport& t) {
   const auto& NPCELL = t.particles.NPCELL;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (t.water.IBOUND[n] <= 0 || NPCELL[n] != 0) continue;
+    if (t.water.IBOUND[n] == 0 || NPCELL[n] != 0) continue;
     double sum = 0;
     int number = 0;
     for (Side side : SIDES)
