@@ -120,6 +120,7 @@ void PTWT1INIT(Transport& t, Units& units) {
     sum += particle.PTWT;
   }
   w.NPCELL0 = t.particles.NPCELL;
+  w.NPLAST = t.particles.NP();
   w.IBOUNDOLD = t.water.IBOUND;
   w.places = RandomNumbers(t.options.ISEEDPT);
   const int IOUT = units.IOUTQSL;

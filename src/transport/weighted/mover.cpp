@@ -32,7 +32,6 @@ void WeightedMove::run() {
   replaceOutflow();
   spreadReturned();
   mixStrongSources();
-  fillEmptySources();
   if (observed) {
     shareOut(false);
     PTOBWRITE(t, false, units);
@@ -138,7 +137,7 @@ void WeightedMove::lump() {
 
 // ---- The end ----
 
-// New particles, from the last one on, fill places that have become vacant.
+// Particles that have come since the last move, from the last one on, fill places that have become vacant.
 void WeightedMove::compact() {
   std::vector<Particle>& table = particles.table;
   const auto dropVacant = [&] {
@@ -148,7 +147,7 @@ void WeightedMove::compact() {
   for (int& place : particles.IVACANT) {
     if (place < 0) continue;
     if (place < particles.NP()) {
-      if (particles.NP() <= NP0) continue;
+      if (particles.NP() <= w.NPLAST) continue;
       table[place] = table.back();
       table.pop_back();
       dropVacant();
@@ -156,6 +155,7 @@ void WeightedMove::compact() {
     place = -1;
   }
   particles.unlisted = 0;
+  w.NPLAST = particles.NP();
 }
 
 void WeightedMove::bookDecay() {

@@ -102,7 +102,7 @@ void WeightedMove::placeReturned() {
   }
 }
 
-// It goes to the particles that replace others; when there are none, to all.
+// It goes to the particles that replace others; when there are none, to all; and where there are none at all, to new ones.
 void WeightedMove::addSourceWater() {
   for (int ip = NP0; ip < replaced; ++ip) {
     Particle& particle = particles.table[ip];
@@ -116,7 +116,15 @@ void WeightedMove::addSourceWater() {
     if (c.SRCWT <= 0) continue;
     if (c.NPNEW > 0) c.SUMWT += c.SRCWT, c.SUMMASS += c.SRCMASS;
     else if (particles.NPCELL[n] > 0) giveTo(n, c.SRCWT, c.SRCMASS, c.share);
+    else fillEmptySource(n);
   }
+}
+
+void WeightedMove::fillEmptySource(int n) {
+  CellBalance& c = cells[n];
+  ADDPTS(n, c.SRCMASS / c.SRCWT, c.SRCWT, options, particles, units);
+  c.SUMWT += c.SRCWT;
+  c.SUMMASS += c.SRCMASS;
 }
 
 bool WeightedMove::isNetSink(int n) const {
@@ -138,8 +146,8 @@ void WeightedMove::removeLightParticles() {
     if (particle.vacant() || crowded[particle.cell] == 0 || !isCrowded(particle.cell)) continue;
     const int n = particle.cell;
     cells[n].share.applyTo(particle);
-    const double mass = particle.PTWT * particle.PCONC;
-    if (particle.PTWT >= options.REMCRIT * w.CELVOL[n] || mass > std::abs(options.REMCRIT * cells[n].SUMMASS)) continue;
+    const double mass = particle.PTWT * particle.PCONC, volume = std::max(w.CELVOL[n], cells[n].SUMWT);
+    if (particle.PTWT >= options.REMCRIT * volume || mass > std::abs(options.REMCRIT * cells[n].SUMMASS)) continue;
     back[n].first += particle.PTWT, back[n].second += mass;
     cells[n].SUMWT -= particle.PTWT, cells[n].SUMMASS -= mass;
     --particles.NPCELL[n];
@@ -189,15 +197,5 @@ void WeightedMove::mixStrongSources() {
     const int NPCELL = particles.NPCELL[n];
     if (particles.ISRCFLAG[n] == 0 || NPCELL < 2 || c.SRCWT <= 2 * w.BDYSRC[n] * TIMV) continue;
     c.lateShare = {0, 0, c.SUMWT / NPCELL, c.SUMMASS / NPCELL};
-  }
-}
-
-void WeightedMove::fillEmptySources() {
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    CellBalance& c = cells[n];
-    if (c.SRCWT <= 0 || particles.NPCELL[n] != 0) continue;
-    ADDPTS(n, c.SRCMASS / c.SRCWT, c.SRCWT, options, particles, units);
-    c.SUMWT += c.SRCWT;
-    c.SUMMASS += c.SRCMASS;
   }
 }

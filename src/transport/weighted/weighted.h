@@ -41,6 +41,8 @@ struct WeightedParticles {
   Cells<int> NPCELL0;    // its particles at the start
   int emptyCells = 0;    // active cells without particles (the listing knows them as NZERO, a name that C has taken)
 
+  int NPLAST = 0;        // places in the table of particles at the end of the last move
+
   Cells<char> IVBAL;     // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file
   Cells<Real> CCBDCONC;  // the concentration that the cell is held at, below 0 for none; empty without the CCBD file
 

@@ -45,11 +45,11 @@ class WeightedMove {
   void fillInflow();
   void placeReturned();
   void addSourceWater();
+  void fillEmptySource(int cell);
   void removeLightParticles();
   void replaceOutflow();
   void spreadReturned();
   void mixStrongSources();
-  void fillEmptySources();
   Side drawSide(const std::array<double, 6>& flows, double sum);
 
   // ---- sinks.cpp: what leaves them, and the end of the move ----
