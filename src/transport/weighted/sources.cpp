@@ -26,16 +26,27 @@ void WeightedMove::addOne(int cell, double weight, double mass) {
 
 // Particles are few, so those that cross the faces of a strong source in a move rarely weigh what the flows say.
 void WeightedMove::balanceStrongSources() {
+  planCrossings();
   returnExcess();
   fillInflow();
+}
+
+// A cell that lacks water keeps it back until it is full.
+void WeightedMove::planCrossings() {
+  for (std::size_t i = 0; i < crossed.size(); ++i) {
+    const StrongSource& s = w.strong[i];
+    double& lacks = w.SSDEFIC[s.cell];
+    crossed[i].in = s.SSVIN * TIMV;
+    crossed[i].out = std::max(s.SSVOUT * TIMV - lacks, 0.0);
+    lacks -= s.SSVOUT * TIMV - crossed[i].out;
+  }
 }
 
 // Too much has crossed: each of the particles gives a part of its weight back.
 void WeightedMove::returnExcess() {
   for (const Crossing& c : crossings) {
-    const StrongSource& s = w.strong[c.source];
     Crossed& all = crossed[c.source];
-    const double sum = c.out ? all.WTOUT : all.WTIN, wanted = (c.out ? s.SSVOUT : s.SSVIN) * TIMV;
+    const double sum = c.out ? all.WTOUT : all.WTIN, wanted = c.out ? all.out : all.in;
     if (sum <= wanted) continue;
     Particle& particle = particles.table[c.ip];
     const double excess = particle.PTWT * (1 - wanted / sum), mass = excess * particle.PCONC;
@@ -59,18 +70,18 @@ void WeightedMove::returnExcess() {
 
 // Too little has entered: the cells that it comes from give the rest.
 void WeightedMove::fillInflow() {
-  const auto forDonors = [&](auto visit) {  // visit(strong source, donor, wanted weight)
+  const auto forDonors = [&](auto visit) {  // visit(cell of a strong source, donor, wanted weight)
     for (std::size_t i = 0; i < crossed.size(); ++i) {
       const StrongSource& s = w.strong[i];
-      const double missing = s.SSVIN * TIMV - crossed[i].WTIN;
+      const double missing = crossed[i].in - crossed[i].WTIN;
       if (missing <= 0) continue;
       for (Side side : SIDES)
         if (const double Q = s.in[static_cast<int>(side)]; Q > 0)
-          visit(cells[s.cell], s.cell + subgrid.step(side), Q / s.SSVIN * missing);
+          visit(s.cell, s.cell + subgrid.step(side), Q / s.SSVIN * missing);
     }
   };
   std::vector<std::pair<int, double>> asked;  // a strong source has a few donors
-  forDonors([&](CellBalance&, int donor, double wanted) { asked.emplace_back(donor, wanted); });
+  forDonors([&](int, int donor, double wanted) { asked.emplace_back(donor, wanted); });
   if (asked.empty()) return;
   std::ranges::stable_sort(asked, {}, &std::pair<int, double>::first);
   std::vector<std::pair<int, double>> sums;
@@ -82,12 +93,13 @@ void WeightedMove::fillInflow() {
     const double all = std::ranges::lower_bound(sums, donor, {}, &std::pair<int, double>::first)->second;
     return std::min(1.0, cells[donor].SUMWT / all);
   };
-  forDonors([&](CellBalance& source, int donor, double wanted) {
+  forDonors([&](int source, int donor, double wanted) {
     const CellBalance& d = cells[donor];
-    if (d.SUMWT <= 0) return;
-    const double weight = wanted * part(donor);
-    source.RECVWT += weight;
-    source.RECVMASS += weight / d.SUMWT * d.SUMMASS;
+    const double weight = d.SUMWT > 0 ? wanted * part(donor) : 0;
+    w.SSDEFIC[source] += wanted - weight;
+    if (weight == 0) return;
+    cells[source].RECVWT += weight;
+    cells[source].RECVMASS += weight / d.SUMWT * d.SUMMASS;
   });
   for (const auto& [donor, wanted] : sums)
     cells[donor].take(std::min(wanted, cells[donor].SUMWT), cells[donor].share);
@@ -165,8 +177,10 @@ void WeightedMove::replaceOutflow() {
   for (std::size_t i = 0; i < crossed.size(); ++i) {
     const StrongSource& s = w.strong[i];
     CellBalance& c = cells[s.cell];
-    const double missing = std::min(s.SSVOUT * TIMV - crossed[i].WTOUT, c.SUMWT);
-    if (missing <= 5e-8 * w.CELVOL[s.cell]) continue;
+    const double wanted = std::max(crossed[i].out - crossed[i].WTOUT, 0.0);
+    const double missing = wanted > 5e-8 * w.CELVOL[s.cell] ? std::min(wanted, c.SUMWT) : 0;
+    w.SSDEFIC[s.cell] -= wanted - missing;
+    if (missing <= 0) continue;
     const double mass = c.take(missing, c.share);
     const Side side = drawSide(s.out, s.SSVOUT);
     const int to = s.cell + subgrid.step(side);

@@ -1,7 +1,7 @@
 #include "transport/weighted/weighted.h"
 
 WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL) : IVBAL(IVBAL) {
-  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &BDYSRC, &BDYSNK, &BDYMAS, &SNKMNW, &SNKMASBDY,
+  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &SSDEFIC, &BDYSRC, &BDYSNK, &BDYMAS, &SNKMNW, &SNKMASBDY,
                                &SNKMASINT, &SNKMASMNW})
     *array = subgrid.cells<double>();
   for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD, &ISSNUM}) *array = subgrid.cells<int>();

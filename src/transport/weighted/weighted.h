@@ -38,6 +38,7 @@ struct WeightedParticles {
   Cells<double> SUMWT;   // what they weigh. Their solute is Particles::SUMMASS
   Cells<double> WTDEFIC;  // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
+  Cells<double> SSDEFIC;  // strong sources: water that the cells around could not give yet, or get (below 0)
   Cells<int> NPCELL0;    // its particles at the start
   int emptyCells = 0;    // active cells without particles (the listing knows them as NZERO, a name that C has taken)
 

@@ -41,6 +41,7 @@ class WeightedMove {
 
   // ---- sources.cpp: what comes into the cells ----
   void balanceStrongSources();
+  void planCrossings();
   void returnExcess();
   void fillInflow();
   void placeReturned();
@@ -101,6 +102,7 @@ class WeightedMove {
   std::vector<Crossing> crossings;
   // By strong source: weights that have crossed, and what is sent back of them.
   struct Crossed {
+    double out = 0, in = 0;  // weights that the flows want to cross
     double WTOUT = 0, WTIN = 0, backWT = 0, backMASS = 0, upWT = 0, upMASS = 0;
   };
   std::vector<Crossed> crossed;
