@@ -10,7 +10,7 @@ namespace {
 double thicknessAt(double h, int cell, const FlowPackage& flowPackage) {
   const Grid& grid = flowPackage.grid;
   if (flowPackage.headLimitedByTop(grid.layerOf(cell))) h = std::min(h, double{grid.topOf(cell)});
-  return h - grid.bottomOf(cell);
+  return std::max(h - grid.bottomOf(cell), 0.0);  // a cell can begin dry and be wet at the end of the step
 }
 
 }  // namespace
