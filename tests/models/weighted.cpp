@@ -1,0 +1,313 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <sstream>
+
+#include "models/plume.h"
+
+// Solute that moves with weighted particles, in whole models.
+
+namespace {
+
+// The last number of a line of the solute budget.
+double residual(const Plume& plume) { return plume.budget("PARTICLE-BASED RESIDUAL").at(0); }
+
+// Two cells of 10 m with nothing between them. The second one has a given head.
+Model twoCells(const std::string& name, const std::string& period) {
+  Model m(name);
+  m.package("DIS", "1 1 2 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n" + period + "\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 -1\n-999\nCONSTANT 10\n")
+      .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 100\n")
+      .package("SIP", "50 5\n1 1e-9 1 0 1\n");
+  return m;
+}
+
+// A row of cells between two given heads. Water takes a day from cell to cell.
+Model column(const std::string& name, int cells, int days) {
+  const std::string between = std::to_string(cells - 2);
+  Model m(name);
+  m.package("DIS", "1 1 " + std::to_string(cells) + " 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n" +
+                       std::to_string(days) + " 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 " + between + "*1 -2\n-999\nINTERNAL 1 (FREE) -1\n" +
+                           std::to_string(100 + 0.1 * (cells - 1)) + " " + between + "*105 100\n")
+      .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
+      .package("PCG", "200 200 1\n1E-12 1E-12 1 2 1 1 1\n");
+  return m;
+}
+
+// Water flows across a field of 15 by 15 cells; a well in its middle gives or takes some.
+Model field(const std::string& name, double well, const std::string& period) {
+  std::string status, heads;
+  for (int i = 0; i < 15; ++i) {
+    status += i % 14 == 0 ? "15*-1\n" : "-1 13*1 -1\n";
+    for (int j = 0; j < 15; ++j) heads += std::to_string(10 + 0.3 * j - 0.17 * i) + " ";
+    heads += "\n";
+  }
+  Model m(name);
+  m.package("DIS", "1 15 15 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n" + period + "\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + status + "-999\nINTERNAL 1 (FREE) -1\n" + heads)
+      .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
+      .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 8 8 " + std::to_string(well) + " 1\n")
+      .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
+  return m;
+}
+MainInput inField(const std::string& method) {
+  return {.method = method, .subgrid = "1 1 3 13 3 13", .reactions = "0 0 0", .particles = "8000 4",
+          .moves = ".5 .05 1", .boundary = "CONSTANT 1", .dispersivities = "CONSTANT .5\nCONSTANT .05\nCONSTANT 0",
+          .porosity = "CONSTANT .1"};
+}
+
+std::vector<std::vector<double>> table(const std::string& text, int headings) {
+  std::istringstream lines(text);
+  std::vector<std::vector<double>> rows;
+  for (std::string line; std::getline(lines, line);) {
+    if (headings-- > 0) continue;
+    std::istringstream words(line);
+    rows.push_back({std::istream_iterator<double>(words), {}});
+  }
+  return rows;
+}
+
+}  // namespace
+
+// A cell of 200 m³ exchanges half of that in each move. Values by hand.
+TEST(WeightedParticles, InASingleCell) {
+  const std::string wells = "2 0 CBCALLOCATE AUX CONC\n2\n1 1 1 100 1\n1 1 1 -100 0\n";
+  const std::string inflow = "1 0 CBCALLOCATE AUX CONC\n1\n1 1 1 100 1\n";
+  const std::string evaporation = "1 0\n1 1 1 1\nCONSTANT 5\nINTERNAL 1 (FREE) -1\n1 0\nCONSTANT 1\n";
+  struct Case {
+    std::string name, period, WEL, EVT, reactions, start, RF;
+    std::vector<double> C;
+  };
+  for (const Case& c : std::initializer_list<Case>{
+           {"flushed", "3 3 1 SS", wells, "", "0 0 0", "CONSTANT 0", "1", {1. / 3, 5. / 9, 19. / 27}},
+           {"evaporates", "3 3 1 SS", inflow, evaporation, "0 0 0", "CONSTANT 0", "1", {0.5, 1, 1.5}},
+           {"diffuses", "120 3 1 SS", "", "", "0 0 1", "INTERNAL 1 (FREE) -1\n1 0", "1", {0.6, 0.52, 0.504}},
+           {"decays", "3 3 1 SS", "", "", "0 .1 0", "CONSTANT 8", "3",
+            {8 * std::exp(-0.1), 8 * std::exp(-0.2), 8 * std::exp(-0.3)}}}) {
+    Model m = twoCells("weights-" + c.name, c.period);
+    if (!c.WEL.empty()) m.package("WEL", c.WEL);
+    if (!c.EVT.empty()) m.package("EVT", c.EVT);
+    Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 1 1 2", .reactions = c.reactions, .moves = ".5 .05 1",
+                    .reports = "1 0 0 0 0 0 0", .concentrations = c.start,
+                    .dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0", .retardation = "CONSTANT " + c.RF,
+                    .porosity = "CONSTANT .2"});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    const auto records = plume.records();
+    ASSERT_EQ(records.size(), 4u);
+    for (int n = 0; n < 3; ++n) EXPECT_NEAR(records[n + 1].values[0], c.C[n], 1e-12) << c.name << n;
+    EXPECT_NEAR(residual(plume), 0, 1e-10) << c.name;
+  }
+}
+
+// The inlet is held at 1: the front is that of Ogata and Banks.
+TEST(WeightedParticles, InletOfConstantConcentration) {
+  for (const Program& program : programs)
+    for (const std::string method : {"MOCWT", "MOCWTI"})
+      for (const double D : {1., 5.}) {
+        Model m = column("inlet", 101, 50);
+        m.file("pcg.txt", "200 200 1\n" + program.closure);
+        Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 101", .reactions = "0 0 0", .particles = "3000 4",
+                        .moves = ".5 .05 1", .weights = "0 0 0 1",
+                        .dispersivities = "CONSTANT " + std::to_string(D) + "\nCONSTANT 0\nCONSTANT 0",
+                        .porosity = "CONSTANT .1"});
+        plume.file("CCBD", "1\n1 1 1 1\n");
+        ASSERT_EQ(plume.run(program.name), 0) << m.screen;
+        const std::vector<double> C = plume.last();
+        for (int x = 0; x < 101; ++x) {
+          const double s = 2 * std::sqrt(D * 50), exact = std::erfc((x - 50) / s) / 2 +
+                                                          std::exp(x / D) * std::erfc((x + 50) / s) / 2;
+          EXPECT_NEAR(C[x], exact, D == 1 ? 0.03 : 0.013) << program.name << method << D << ' ' << x;
+        }
+        EXPECT_GT(plume.budget("CONSTANT-CONC BDYS").at(0), 5) << method;
+      }
+}
+
+// Water that enters at 1 fills a row of cells, however long it takes and however much the rock holds back.
+TEST(WeightedParticles, FillAColumn) {
+  for (const std::string method : {"MOCWT", "MOCWTI"})
+    for (const std::string fix : {"0", "1"})
+      for (const int RF : {1, 2}) {
+        Model m = column("fill", 121, 300 * RF);
+        Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 121", .reactions = "0 0 0", .particles = "3000 4",
+                        .moves = ".5 .05 1", .weights = "0 0 0 " + fix, .zones = "1\n-1 1",
+                        .dispersivities = "CONSTANT 2\nCONSTANT 0\nCONSTANT 0",
+                        .retardation = "CONSTANT " + std::to_string(RF), .porosity = "CONSTANT .1"});
+        ASSERT_EQ(plume.run(), 0) << m.screen;
+        for (double C : plume.last()) ASSERT_NEAR(C, 1, 1e-6) << method << fix << RF;
+        EXPECT_NEAR(residual(plume), 0, 1e-10);
+      }
+}
+
+// Nothing gets lost, and the table of particles doesn't grow.
+TEST(WeightedParticles, BudgetCloses) {
+  struct Case { std::string name, weights, RF; double well; bool everywhere; };
+  for (const Case& c : std::initializer_list<Case>{
+           {"few", "0 0 0 0", "1", -0.9, false},
+           {"few in the whole grid", "0 0 0 0", "1", 0.9, true},
+           {"retarded", "0 0 0 0", "2", -0.9, false},
+           {"fixed", "0 0 0 1", "1", 0.9, false},
+           {"fixed and retarded", "0 0 0 1", "2", -0.9, false},
+           {"at random", "0 0 7 1", "1", 0.9, true}}) {
+    Model m = field("budget", c.well, "150 1 1 SS");
+    MainInput input = inField("MOCWT");
+    input.weights = c.weights;
+    input.zones = "1\n-1 1";
+    input.retardation = "CONSTANT " + c.RF;
+    if (c.everywhere) input.subgrid = "1 1 1 15 1 15", input.boundary = "";
+    Plume plume(m, input);
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_LT(std::abs(residual(plume)), 1e-9 * plume.budget("TOTAL IN").at(0)) << c.name;
+
+    std::vector<double> NP;
+    std::istringstream lines(plume.listing());
+    for (std::string line; std::getline(lines, line);)
+      if (line.find("AT START OF MOVE") != line.npos) NP.push_back(std::stod(line.substr(line.find('=') + 1)));
+    ASSERT_GT(NP.size(), 700u);
+    EXPECT_LT(NP.back(), 1.3 * NP[100]) << c.name;
+  }
+}
+
+// A well that gives water keeps the volume of its cell, 0.1, from time step to time step, though moves get longer.
+TEST(WeightedParticles, StrongSourceKeepsItsVolume) {
+  Model m = field("strong-source", 0.9, "20 4 2 SS");
+  m.entry("DATA 40 particles.txt REPLACE");
+  MainInput input = inField("MOCWT");
+  input.weights = "0 0 0 1";
+  input.moves = ".3 .05 1";
+  Plume plume(m, input);
+  plume.file("PTOB", "1 0\n1 8 8 40\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  std::map<double, double> weights;  // by time
+  for (const auto& row : table(m.read("particles.txt"), 2)) weights[row.at(3)] += row.at(4);
+  int full = 0;
+  for (const auto& [time, weight] : weights) full += std::abs(weight - 0.1) < 1e-4;
+  EXPECT_GT(full, 0.9 * weights.size());
+  EXPECT_NEAR(weights.rbegin()->second, 0.1, 1e-4);
+}
+
+// Four particles in a cell can be asked for in three ways.
+TEST(WeightedParticles, Densities) {
+  std::string files[3];
+  const std::pair<std::string, std::string> ways[] = {
+      {"", ""}, {"IPDL", "1 2 2 0 0\n"}, {"IPDA", "# as many\n0\nCONSTANT 1\nCONSTANT 2\nCONSTANT 2\n"}};
+  for (int n = 0; n < 3; ++n) {
+    Model m = field("densities", -0.9, "20 1 1 SS");
+    MainInput input = inField("MOCWT");
+    input.particles = n == 0 ? "0 4" : "";
+    Plume plume(m, input);
+    if (n > 0) plume.file(ways[n].first, ways[n].second);
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_GT(plume.last().at(60), 0.5);
+    files[n] = m.read("plume.cnc");
+  }
+  EXPECT_TRUE(files[1] == files[0]);
+  EXPECT_TRUE(files[2] == files[0]);
+}
+
+// A sink takes water through the end of a row. Uniform water stays uniform, whether BFLX is listed or not.
+TEST(WeightedParticles, SinkOnAFace) {
+  for (const std::string fix : {"0", "1"}) {
+    Model m("sink-on-a-face");
+    m.package("DIS", "1 1 20 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n60 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 19*1\n-999\nCONSTANT 5\n")
+        .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package("WEL", "1 0 CBCALLOCATE AUX CONC AUX IFACE\n1\n1 1 20 -.1 0 2\n")
+        .package("PCG", "200 200 1\n1E-12 1E-12 1 2 1 1 1\n");
+    Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 1 1 20", .moves = ".5 .05 1", .weights = "0 0 0 " + fix,
+                    .concentrations = "CONSTANT 1", .zones = "1\n-1 1", .porosity = "CONSTANT .1"});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-12) << fix;
+    EXPECT_NEAR(plume.budget("WELLS").at(1), -6, 1e-9) << fix;
+  }
+}
+
+// A well raises the water, and two dry cells on each side get wet. All their solute comes from the cell of the well.
+TEST(WeightedParticles, DryCellsBecomeWet) {
+  for (const std::string fix : {"0", "1"}) {
+    Model m("wetted");
+    m.package("DIS", "1 1 5 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n5.5 5 0 5 5.5\n"
+                     "10 10 1 TR\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n0 0 1 0 0\n-999\nINTERNAL 1 (FREE) -1\n4.9 4.9 4 4.9 4.9\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n1\n1 1 0\nCONSTANT 50\nCONSTANT 1\nCONSTANT 1E-5\nCONSTANT .25\nCONSTANT .1\n")
+        .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 1 3 60 0\n")
+        .package("PCG", "200 200 1\n1E-7 1E-6 1 2 1 1 1\n");
+    Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 1 1 5", .particles = "400 4", .moves = ".5 .05 1",
+                    .weights = "0 0 0 " + fix, .inactive = "-999", .concentrations = "CONSTANT 10"});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    for (double C : plume.last()) EXPECT_TRUE(C > 0 && C < 10) << C;
+    EXPECT_NEAR(plume.budget("PRESENT:   MASS DISSOLVED").at(0), 1000, 1e-6) << fix;
+    EXPECT_NEAR(residual(plume), 0, 1e-9) << fix;
+  }
+}
+
+// Drinking water is stored in salty ground and taken back. The closed form, by Gelhar and Collins, is the part of it in
+// what comes up.
+TEST(WeightedParticles, StoredWaterComesBack) {
+  Model m = Model::example("cistern");
+  std::string heads = m.read("cistern.bas"), input = m.read("cistern.moc");
+  m.file("cistern.bas", heads.substr(0, heads.find("INTERNAL 1. (FREE)")) + "CONSTANT 5.\n");  // it stays where it is
+  input.replace(input.find("CONSTANT 0.5 "), 13, "CONSTANT 1.0 ");
+  m.file("cistern.moc", input);
+  ASSERT_EQ(m.command("cistern.nam"), 0) << m.screen;
+  const auto rows = table(m.read("well.out"), 3);
+  const double radius = std::sqrt(300 * 120 / (20 * 0.25 * std::numbers::pi)), aL = 1;
+  for (const double V : {0.4, 0.6, 0.7, 0.8, 0.9, 1.}) {
+    double sum = 0;
+    int number = 0;
+    for (const auto& row : rows)
+      if (std::abs(row.at(0) - 180 - 120 * V) < 3) sum += 1 - row.at(2) / 1200, ++number;
+    const double spread = std::sqrt(16. / 3 * aL / radius * (2 - std::sqrt(1 - V) * (1 - V)));
+    EXPECT_NEAR(sum / number, std::erfc((V - 1) / spread) / 2, 0.04) << V;
+  }
+}
+
+// Every number of the reports is that of the listing, or follows from it.
+TEST(WeightedParticles, MassBalanceReports) {
+  Model m = field("mass-balance", -0.9, "5 1 1 SS");
+  MainInput input = inField("MOCWT");
+  input.reactions = "0 .01 0";
+  Plume plume(m, input);
+  plume.file("MBRP", "").file("MBIT", "");
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  const auto brief = table(m.read("plume.MBRP"), 2), full = table(m.read("plume.MBIT"), 2);
+  ASSERT_GT(brief.size(), 20u);
+  ASSERT_EQ(full.size(), brief.size());
+  ASSERT_EQ(brief.back().size(), 18u);
+  ASSERT_EQ(full.back().size(), 60u);
+  const std::vector<double>& last = full.back();
+  EXPECT_TRUE(std::equal(brief.back().begin(), brief.back().end(), last.begin()));
+  const auto expect = [&](int column, double value) { EXPECT_NEAR(last[column], value, 1e-4 * std::abs(value)) << column; };
+  expect(5, plume.budget("PRESENT:   MASS DISSOLVED").at(0));
+  expect(11, plume.budget("TOTAL IN").at(0));
+  expect(12, plume.budget("TOTAL OUT:WEIGHTED PTS").at(0));
+  expect(13, plume.budget("SOURCE-TERM DECAY").at(0));
+  expect(18, plume.budget("  DECAY").at(1));
+  expect(21, plume.budget("SUBGRID BOUNDARY").at(0));
+  expect(26, plume.budget("WELLS").at(1));
+  EXPECT_LT(std::abs(last[16]), 1e-9);
+}
+
+// What can't be right stops the run with a word on it.
+TEST(WeightedParticles, Errors) {
+  struct Case { std::string method, type, text, told; };
+  for (const Case& c : std::initializer_list<Case>{
+           {"MOCWT", "IPDL", "1 2 2 1 0\n1 2 4 1 3 3\n", "IPDL CELL OUTSIDE SUBGRID"},
+           {"MOCWT", "IPDL", "1 -2 2 0 0\n", "TOO MANY PARTICLES, OR NUMBERS OF THEM BELOW 0"},
+           {"MOCWT", "IPDL", "1 90000 90000 0 0\n", "TOO MANY PARTICLES, OR NUMBERS OF THEM BELOW 0"},
+           {"MOCWT", "IPDL", "1 2 2 0 100\n", "NPMAX EXCEEDED"},
+           {"MOCWT", "IPDA", "0\nCONSTANT 1\nCONSTANT -2\nCONSTANT 2\n", "OR NUMBERS OF THEM BELOW 0"},
+           {"MOCWT", "VBAL", "1\n1 2 4\n", "THE    ROW OF ITEM       1 (    2) IS OUTSIDE"},
+           {"MOCWT", "CCBD", "1\n1 2 4 1\n", "CONSTANT-CONCENTRATION BOUNDARY CELL OUTSIDE SUBGRID"},
+           {"MOC", "CCBD", "1\n1 3 4 1\n", "CCBD PACKAGE ONLY COMPATIBLE WITH WEIGHT PARTICLES"},
+           {"MOC", "PTOB", "1 0\n1 2 4 40\n", "PARTICLE OBSERVATION LOCATION OUTSIDE SUBGRID"}}) {
+    Model m = field("errors", -0.9, "5 1 1 SS");
+    MainInput input = inField(c.method);
+    if (c.type.starts_with("IPD")) input.particles = "";
+    Plume plume(m, input);
+    plume.file(c.type, c.text);
+    EXPECT_EQ(plume.run(), 1) << c.told;
+    EXPECT_NE(plume.listing().find(c.told), std::string::npos) << c.told << '\n' << m.screen;
+  }
+}
