@@ -34,7 +34,8 @@ double fluxInlet(double x, double t, double v, double D) {
 }  // namespace
 
 TEST(Transport, FrontInAColumn) {
-  const struct { std::string method; double largest, mean; } cases[] = {{"MOC", 0.010, 0.002}, {"MOCIMP", 0.013, 0.0023}};
+  const struct { std::string method; double largest, mean; } cases[] = {
+      {"MOC", 0.010, 0.002}, {"MOCIMP", 0.013, 0.0023}, {"MOCWT", 0.013, 0.003}, {"MOCWTI", 0.016, 0.003}};
   for (const Program& program : programs)
     for (const auto& c : cases) {
       Model m = column("front-" + c.method);

@@ -176,7 +176,6 @@ TEST(TransportInput, MethodsToCome) {
       {"ELLAM", "0 0 0 0", "METHOD ELLAM IS NOT AVAILABLE IN THIS VERSION"},
       {"ELLAM", "13 0 0 0", "EXPONENTS CAN BE 12 AT THE MOST"},
       {"ELLAM", "7 7 7 0", "EXPONENTS CAN BE 12 AT THE MOST"},
-      {"MOCWT", "0 4", "WEIGHTED PARTICLES (MOCWT, MOCWTI) IS NOT AVAILABLE IN THIS VERSION"},
   };
   for (const auto& c : cases) {
     Input in(5, 4, 1);
