@@ -1,5 +1,6 @@
 // Solute transport: a move of particles against the least that one could do with them, and iterations of implicit
 // dispersion against those of the flow equation on the same cells.
+#include "../tests/flow/plainflow.h"
 #include "aquifer.h"
 #include "side.h"
 #include "solvers/gradients.h"
@@ -7,16 +8,19 @@
 #include "transport/particles/mover.h"
 #include "transport/particles/start.h"
 #include "transport/transport.h"
+#include "transport/weighted/flowstep.h"
+#include "transport/weighted/mover.h"
 
 namespace {
 
 // Uniform flow along both axes, 9 particles in a cell, half a cell in a move.
-void moveParticles() {
+void moveParticles(Method method, const char* what, double atLeast) {
   Grid grid;
   grid.NCOL = grid.NROW = 300, grid.NLAY = 1;
   grid.DELR = grid.DELC = Numbered<Real>(300, 1);
   Qsl qsl;
   qsl.subgrid = Subgrid({1, 2, 2}, {1, 299, 299}, grid);
+  qsl.options.method = method;
   Transport t(qsl, grid);
   const int nodes = t.subgrid.nodes();
   t.options.NPMAX = 18 * nodes, t.options.FZERO = 0.1;
@@ -33,13 +37,24 @@ void moveParticles() {
   units.open(10, "/dev/null", Form::Formatted, Status::Unknown, Action::ReadWrite);
   units.LIST = units.IOUTQSL = 10;
   SMOC5GEN(t.subgrid, t.options, t.water, t.solute, t.particles, units);
+  Flow flow;
+  if (t.weighted) {
+    for (auto& face : t.water.boundary) face.flow = t.water.inflow(face.cell, face.side);
+    Time time;
+    time.KPER = time.KSTP = 1;
+    time.SSFLAG = Numbered<int>(1, 1);
+    t.options.GENCRIT = 0.5, t.options.REMCRIT = 0.01;
+    PTWT1INIT(t, units);
+    PTWT1SRC(PlainFlow(grid), time, t, units);
+  }
   const auto move = [&] {
     t.solute.CONCOLD = t.solute.CONC;
     t.particles.NPOLD = t.particles.NPCELL;
     t.particles.NPCELL.fill(0);
-    MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, nullptr, t.solute, t.particles, units);
+    if (t.weighted) MOVEWT(flow, t, units);
+    else MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, nullptr, t.solute, t.particles, units);
     t.solute.DCONC.fill(0);
-    SMOC5CONC(t.water, t.solute, t.particles);
+    t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.water, t.solute, t.particles);
   };
   std::vector<Particle> plain = t.particles.table;
   Cells<double> sums = t.subgrid.cells<double>();
@@ -49,7 +64,7 @@ void moveParticles() {
       sums[p.cell] += p.PCONC;
     }
   }, 30);
-  side.print("a particle and move; straight on, and counted", t.particles.NP(), 0.02);
+  side.print(what, t.particles.NP(), atLeast);
 }
 
 void spread(int columns, int rows, int layers) {
@@ -82,7 +97,8 @@ void spread(int columns, int rows, int layers) {
 }  // namespace
 
 int main() {
-  moveParticles();
+  moveParticles(Method::MOC, "a particle and move; straight on, and counted", 0.02);
+  moveParticles(Method::MOCWT, "the same with weights", 0.015);
   spread(300, 300, 1);
   spread(50, 50, 40);
   spread(100, 100, 100);

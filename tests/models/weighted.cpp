@@ -191,7 +191,7 @@ TEST(WeightedParticles, StrongSourceKeepsItsVolume) {
 TEST(WeightedParticles, Densities) {
   std::string files[3];
   const std::pair<std::string, std::string> ways[] = {
-      {"", ""}, {"IPDL", "1 2 2 0 0\n"}, {"IPDA", "# as many\n0\nCONSTANT 1\nCONSTANT 2\nCONSTANT 2\n"}};
+      {"", ""}, {"IPDL", "1 2 2 0 5000\n"}, {"IPDA", "# as many\n5000\nCONSTANT 1\nCONSTANT 2\nCONSTANT 2\n"}};
   for (int n = 0; n < 3; ++n) {
     Model m = field("densities", -0.9, "20 1 1 SS");
     MainInput input = inField("MOCWT");

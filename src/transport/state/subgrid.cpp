@@ -39,7 +39,7 @@ void Subgrid::layOut(const Grid& grid) {
 int Subgrid::NSDIM() const { return std::max(1, (NSCOL > 1) + (NSROW > 1) + (NSLAY > 1)); }
 
 int Subgrid::cell(const Place& p) const {
-  const int j = p.column - SGCOL1, i = p.row - SGROW1, k = p.layer - SGLAY1;
-  const bool here = j >= 0 && j < NSCOL && i >= 0 && i < NSROW && k >= 0 && k < NSLAY;
-  return here ? (k * NSROW + i) * NSCOL + j : -1;
+  const bool here = p.column >= SGCOL1 && p.column <= SGCOL2 && p.row >= SGROW1 && p.row <= SGROW2 &&
+                    p.layer >= SGLAY1 && p.layer <= SGLAY2;
+  return here ? ((p.layer - SGLAY1) * NSROW + p.row - SGROW1) * NSCOL + p.column - SGCOL1 : -1;
 }

@@ -144,6 +144,6 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);
-  if (!firstPeriod || time.KSTP > 1) PTWT1IPD(t, units);
+  if (!firstPeriod || time.KSTP > 1) PTWT1IPD(time, t, units);
   w.IBOUNDOLD = t.water.IBOUND;
 }

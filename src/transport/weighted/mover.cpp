@@ -46,10 +46,6 @@ void WeightedMove::run() {
   averageCells();
 }
 
-void WeightedMove::remove(int ip) {
-  particles.vacate(ip);
-}
-
 // ---- Cells that have gone dry ----
 
 // Their particles go to the cell below, or to that of the eight around with the lowest head.
@@ -123,7 +119,7 @@ void WeightedMove::lump() {
     lump.mass += particle.PTWT * particle.PCONC;
     for (Axis axis : AXES) lump.sum[axis] += particle.at[axis];
     --particles.NPCELL[n];
-    remove(ip);
+    particles.vacate(ip);
   }
   for (std::size_t i = 0; i < lumps.size(); ++i) {
     const Lump& lump = lumps[i];

@@ -53,7 +53,7 @@ void sizeTable(const Densities& densities, const Subgrid& subgrid, TransportOpti
     const double count = densities.count(n);
     if (densities.NPTLAYCELL[n] >= 0 && std::min(densities.NPTROWCELL[n], densities.NPTCOLCELL[n]) < 0)
       refuseNumbers(units);
-    all += count;
+    all += std::max(count, 1.0);  // a cell that starts without any gets one as soon as water comes
     most = std::max(most, count);
   }
   if (2 * all > std::numeric_limits<int>::max() || options.NPMAX < 0) refuseNumbers(units);

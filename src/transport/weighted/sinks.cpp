@@ -64,7 +64,7 @@ void WeightedMove::shareOut(bool atEnd) {
     c.SUMWT -= particle.PTWT, c.SUMMASS -= mass;
     (w.carryingSinks(n, sources, options) < 0 ? w.SNKMASINT : w.SNKMASBDY)[n] -= mass;
     --particles.NPCELL[n];
-    remove(ip);
+    particles.vacate(ip);
   }
   for (CellBalance& c : cells) c.share = c.lateShare = {};
   late = particles.NP();

@@ -163,7 +163,7 @@ void WeightedMove::removeLightParticles() {
     back[n].first += particle.PTWT, back[n].second += mass;
     cells[n].SUMWT -= particle.PTWT, cells[n].SUMMASS -= mass;
     --particles.NPCELL[n];
-    remove(ip);
+    particles.vacate(ip);
   }
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (back[n].first > 0) giveTo(n, back[n].first, back[n].second, cells[n].share);

@@ -19,7 +19,7 @@ void WeightedMove::carry(int ip) {
     cells[from].DRYWT += particle.PTWT;
     cells[from].DRYMASS += particle.PTWT * particle.PCONC;
     ++stranded;
-    return remove(ip);
+    return particles.vacate(ip);
   }
   int last = from;
   switch (travel(ip, particle, last)) {
@@ -33,7 +33,7 @@ void WeightedMove::carry(int ip) {
       c.MASLEFT += particle.PTWT * particle.PCONC;
     }
   }
-  remove(ip);
+  particles.vacate(ip);
 }
 
 // `last` gets the cell from which it leaves the subgrid.
@@ -59,6 +59,7 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) c
   USTOP(" PARTICLE ERROR IN MOVE");
 }
 
+// Over the whole move, at the rate of the cell where it ends.
 void WeightedMove::decay(Particle& particle, int cell) {
   if (particles.REMAINS[cell] == 1) return;
   const double before = particle.PCONC;
@@ -78,7 +79,7 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
   if (to != from && entered > 0 && left == 0) {
     if (w.strong[entered - 1].SSVIN == 0) {  // nothing flows into this source
       giveBack(from, particle);
-      return remove(ip);
+      return particles.vacate(ip);
     }
     crossed[entered - 1].WTIN += particle.PTWT;
     crossings.push_back({ip, entered - 1, false});
@@ -102,8 +103,10 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
 void WeightedMove::replace(int from, int IPTPND) {
   Particle particle{from, IPTPND, true, 0, particles.startingPlace(from, IPTPND)};
   if (options.IRAND >= 1) {
-    for (double& x : particle.at) do x = w.places.next();
+    for (double& x : particle.at) {
+      do x = w.places.next();
       while (x < 1e-5 || x > 0.9999);
+    }
   }
   pullToBoundary(particle);
   append(particle, options, particles, units);

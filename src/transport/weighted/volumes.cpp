@@ -82,7 +82,7 @@ void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Tran
   }
 }
 
-void PTWT1IPD(Transport& t, Units& units) {
+void PTWT1IPD(const Time& time, Transport& t, Units& units) {
   WeightedParticles& w = *t.weighted;
   const auto isRewetted = [&](int n) { return t.water.IBOUND[n] > 0 && w.IBOUNDOLD[n] == 0; };
   Donors donors(t);
@@ -96,18 +96,21 @@ void PTWT1IPD(Transport& t, Units& units) {
       if (side == Side::Upper || !t.subgrid.has(n, side) || isRewetted(neighbour)) continue;
       if (t.water.IBOUND[neighbour] != 0) Q += inflow[static_cast<int>(side)] = std::max(t.water.inflow(n, side), 0.0);
     }
-    const double volume = w.CELVOL[n];
-    double mass = 0;
+    double taken = 0, mass = 0;
     for (Side side : SIDES) {
       const double share = inflow[static_cast<int>(side)];
       const int neighbour = n + t.subgrid.step(side);
-      if (share > 0) mass += donors.claim(neighbour, std::min(share / Q * volume, donors.left(neighbour) / 2));
+      if (share <= 0) continue;
+      const double weight = std::min(share / Q * w.CELVOL[n], donors.left(neighbour) / 2);
+      mass += donors.claim(neighbour, weight);
+      taken += weight;
     }
-    const double CONC = volume > 0 ? mass / volume : 0;
-    ADDPTS(n, CONC, volume, t.options, t.particles, units);
-    w.SUMWT[n] = volume;
-    t.particles.SUMMASS[n] = mass;
+    const double weight = time.steady() ? w.CELVOL[n] : taken, CONC = weight > 0 ? mass / weight : 0;
     t.solute.CONC[n] = t.solute.CAVG[n] = CONC;
+    if (weight <= 0) continue;
+    ADDPTS(n, CONC, weight, t.options, t.particles, units);
+    w.SUMWT[n] = weight;
+    t.particles.SUMMASS[n] = mass;
   }
   donors.handOver();
 }

@@ -34,18 +34,17 @@ class RandomNumbers {
 struct WeightedParticles {
   // ---- From move to move, by cell ----
 
-  Cells<double> CELVOL;  // what the particles of the cell should weigh
-  Cells<double> SUMWT;   // what they weigh. Their solute is Particles::SUMMASS
-  Cells<double> WTDEFIC;  // water that sinks could not take yet, 0 or below
+  Cells<double> CELVOL;    // what the particles of the cell should weigh
+  Cells<double> SUMWT;     // what they weigh. Their solute is Particles::SUMMASS
+  Cells<double> WTDEFIC;   // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
-  Cells<double> SSDEFIC;  // strong sources: water that the cells around could not give yet, or get (below 0)
-  Cells<int> NPCELL0;    // its particles at the start
-  int emptyCells = 0;    // active cells without particles (the listing knows them as NZERO, a name that C has taken)
+  Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
+  Cells<int> NPCELL0;      // particles of the cell at the start
+  Cells<Real> CCBDCONC;    // the concentration that it is held at, below 0 for none; empty without the CCBD file
+  Cells<char> IVBAL;       // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file
 
-  int NPLAST = 0;        // places in the table of particles at the end of the last move
-
-  Cells<char> IVBAL;     // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file
-  Cells<Real> CCBDCONC;  // the concentration that the cell is held at, below 0 for none; empty without the CCBD file
+  int emptyCells = 0;  // active cells without particles: NZERO, but C has taken that name
+  int NPLAST = 0;      // places in the table of particles at the end of the last move
 
   // Positions of new particles, with IRAND; faces through which water passes.
   RandomNumbers places, faces{1002};
@@ -58,8 +57,8 @@ struct WeightedParticles {
   Cells<std::uint8_t> outside;  // the faces where that is so, a bit for each Side
   bool leadsOut(int cell, Side side) const { return outside[cell] >> static_cast<int>(side) & 1; }
 
-  Cells<double> SNKMNW;   // what wells that are open to several layers take, 0 or below: they do so before particles move
-  Cells<int> IBOUNDOLD;   // status of the cells in the step before
+  Cells<double> SNKMNW;  // what wells that are open to several layers take, 0 or below: they do so before particles move
+  Cells<int> IBOUNDOLD;  // status of the cells in the step before
 
   // A strong source drives away most of the water that flows through its cell. Particles that begin there are replaced
   // when they have left (Particles::ISRCFLAG marks the cells). With ISRCFIX the cell keeps its volume, too: the weights

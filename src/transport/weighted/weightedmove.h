@@ -53,24 +53,24 @@ class WeightedMove {
   void mixStrongSources();
   Side drawSide(const std::array<double, 6>& flows, double sum);
 
-  // ---- sinks.cpp: what leaves them, and the end of the move ----
+  // ---- sinks.cpp: what leaves them ----
   void takeSinks();
   void takeFrom(int cell);
   void bookSinks(int cell, double inside, double across, double taken);
-  void shareOut(bool last);
+  void shareOut(bool atEnd);
+
+  // ---- mover.cpp: the end of the move ----
   void placeStranded();
   int receiverOf(int dryCell) const;
   void lump();
   void compact();
   void bookDecay();
   void averageCells();
-  void tellEmptyCells() const;
 
   void giveTo(int cell, double weight, double mass, Share& share) {
     cells[cell].give(weight, mass, particles.NPCELL[cell], share);
   }
-  void addOne(int cell, double weight, double mass);  // particle
-  void remove(int ip);
+  void addOne(int cell, double weight, double mass);  // one particle
   bool isNetSink(int cell) const;
   bool isCrowded(int cell) const { return particles.NPCELL[cell] > w.NPCELL0[cell] + 8; }
 
@@ -86,13 +86,14 @@ class WeightedMove {
   Units& units;
   const Tracker tracker;
 
-  const int NP0;  // particles at the start. Those behind them are new
-  int replaced = 0;  // end of those that replace others
-  int late = 0;      // start of those that are created late
+  // The table of particles: first those that were there at the start; from NP0 to `replaced` those that take the place of
+  // others; from `late` on those that don't get the first share.
+  const int NP0;
+  int replaced = 0, late = 0;
+
   std::vector<CellBalance>& cells;
-  bool takesAhead = false;   // wells or strong sources take water before particles travel
-  std::vector<double> ahead;  // by cell: the part that its particles keep then
-  int stranded = 0;           // particles in dry cells
+  std::vector<double> ahead;  // by cell: the part of its water that is left to travel; empty when nothing takes any
+  int stranded = 0;           // particles found in dry cells
 
   // Particles that have crossed between a strong source and an ordinary cell.
   struct Crossing {

@@ -1,0 +1,56 @@
+#include "block.h"
+#include "transport/weighted/mover.h"
+#include "transport/weighted/seeding.h"
+#include "transport/weighted/weighted.h"
+
+// Two particles of a cell follow its change. As long as it can be done, they stay in the range of the cells beside it.
+TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
+  struct Case {
+    double before[2], DCONC, beside, after[2];
+  };
+  for (const Case& c : std::initializer_list<Case>{{{1, 3}, -0.5, 1, {1, 2}},
+                                                   {{1, 3}, -0.5, 1.8, {0.75, 2.25}},
+                                                   {{1, 3}, -3, 0, {-2, 0}},
+                                                   {{0, 2}, 0.5, 2, {1, 2}},
+                                                   {{0, 2}, 0.5, 1.4, {0.5, 2.5}},
+                                                   {{0, 2}, 0, 5, {0, 2}}}) {
+    Block block(3, 1, 1, Method::MOCWT);
+    Transport& t = block.transport;
+    for (auto* C : {&t.solute.CONC, &t.solute.CAVG}) C->fill(c.beside), (*C)[1] = (c.before[0] + c.before[1]) / 2;
+    t.solute.DCONC[1] = c.DCONC;
+    t.weighted->SUMWT[1] = t.weighted->CELVOL[1] = 2;
+    for (double C : c.before) t.particles.table.push_back({1, 0, false, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
+    PTWT1CONC(t);
+    for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.DCONC << ' ' << c.beside;
+    EXPECT_NEAR(t.solute.CONC[1], (c.before[0] + c.before[1]) / 2 + c.DCONC, 1e-12);
+  }
+}
+
+// How many particles cells start with, and where. NPMAX is twice all of them.
+TEST(WeightedParticles, StartAsTheFilesSay) {
+  struct Case {
+    std::string type, text;
+    int NPMAX;
+    std::vector<int> counts;  // of the first row
+  };
+  for (const Case& c : std::initializer_list<Case>{
+           {"IPDL", "# a comment\n1 2 2 2 0\n1 1 2 1 3 3\n1 1 3 -6\n", 2 * (4 * 4 + 9 + 6), {4, 9, 6}},
+           {"IPDL", "3 2 2 1 500\n1 1 1 -1\n", 500, {4, 4, 4}},  // one layer; a circle has 4 at least
+           {"IPDL", "0\n", 2 * 6, {0, 0, 0}},  // room for those that water brings
+           {"IPDA", "0\nCONSTANT 5\nINTERNAL 1 (FREE) -1\n1 2 3\n1 1 1\nCONSTANT 2\n", 2 * 2 * 9, {2, 4, 6}}}) {
+    Block block(3, 2, 1, Method::MOCWT);
+    block.files.input(30, c.text);
+    block.qsl.files.QSLUNIT[c.type == "IPDL" ? QslType("IPDL").slot : QslType("IPDA").slot] = 30;
+    readDensities(block.grid, block.qsl, block.units);
+    Particles& particles = block.transport.particles;
+    particles.densities = block.qsl.densities;
+    EXPECT_EQ(block.qsl.options.NPMAX, c.NPMAX) << c.text;
+    for (int n = 0; n < 3; ++n) EXPECT_EQ(particles.startsWith(n), c.counts[n]) << c.text << n;
+  }
+  Block block(3, 2, 1, Method::MOCWT);
+  const Cells<int> ones(6, 1, 1), twos(6, 1, 2), circle(6, 1, -4);
+  block.transport.particles.densities = Densities{ones, twos, twos};
+  EXPECT_EQ(block.transport.particles.startingPlace(0, 1), (std::array{0.75, 0.25, 0.5}));
+  block.transport.particles.densities = Densities{circle, twos, twos};
+  EXPECT_NEAR(block.transport.particles.startingPlace(0, 0)[ROW], 0.99, 1e-9);  // a quarter of the way around
+}
