@@ -121,7 +121,9 @@ void allocateSolute(Run& r) {
   p.transport = std::make_unique<Transport>(*r.qsl, r.grid);
   if (r.qsl->files.has("CCBD")) QSL1CCBDAL(*r.qsl, p.space, r.units);
   p.transport->others = {p.sfr.get(), p.lak.get(), p.mnw1.get(), p.mnw2.get()};
-  QSL1MNWOAL(*p.transport, p.space, r.units);
+  if (p.mnw1) QSL1MNW1AL(*p.mnw1, p.space, r.units);
+  if (p.mnw2) QSL1MNW2AL(*p.mnw2, p.space, r.units);
+  if (r.qsl->files.has("MNWO")) QSL1MNWOAL(*p.mnw2, r.qsl->options, p.space, r.units);
   if (p.rch) QSL1CRCH5AL(*p.rch, r.qsl->files, r.qsl->subgrid, p.space, r.units);
   if (p.hfb) QSL1CHFBAL(*p.hfb, r.qsl->files, r.qsl->subgrid, p.space, r.units);
 }

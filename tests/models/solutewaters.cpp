@@ -92,13 +92,46 @@ TEST(SoluteWaters, LakeAndAquiferAgree) {
       input.reactions = "0 0 0", input.concentrations = "CONSTANT 0\nCONSTANT 2";
       input.dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1", input.porosity = "CONSTANT .02\nCONSTANT .02";
       Plume plume(m, input);
+      if (method == "MOCIMP") plume.file("BFLX", "0\n");  // the lake's water comes through the top of the cell
       ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      EXPECT_EQ(plume.listing().find("NOT VALID"), std::string::npos);
       const auto gage = numbersOf(m.read("lake.txt"));
       EXPECT_GT(gage.size(), 5u);
       const double out = plume.budget("LOSING LAKE CELLS").at(0), in = -plume.budget("GAINING LAKE CELLS").at(0);
       EXPECT_GT(stage == "19" ? out : in, 10);
       EXPECT_NEAR(gage.back()[2] * gage.back()[3] - gage[0][2] * gage[0][3], in - out, 0.1) << method << stage;
     }
+}
+
+// A river loses salt water to the ground and gets it back farther down. Once concentrations don't change any more, the
+// ground gives as much solute back as it gets.
+TEST(SoluteWaters, RiverAndAquiferAgree) {
+  Model m("river-and-aquifer");
+  std::string reaches;
+  for (int n = 1; n <= 11; ++n)
+    reaches += "1 2 " + std::to_string(n) + " 1 " + std::to_string(n) + " 10 " + std::to_string(12 - .1 * n) + " .01 1 .1\n";
+  m.package("DIS", "1 3 11 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n20000 10 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 11\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 5\nCONSTANT 1\n")
+      .package("PCG", "200 30 1\n1e-12 1e-12 1. 0 0 1 1.\n")
+      .package("SFR", "-11 1 0 0 86400. 1e-9 1 0 1\n" + reaches + "1 0 0\n1 1 0 0 20 0 0 0 .03\n2\n2\n5 0 0\n")
+      .package("GAGE", "1\n1 11 31 3\n")
+      .entry("DATA 31 end.txt REPLACE");
+  Plume plume(m, {.subgrid = "1 1 1 3 1 11", .particles = "0 9", .reports = "-1 0 0 0 0 0 0"});
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  std::vector<double> lost, gained;
+  const std::string listing = plume.listing();
+  const auto read = [&](const std::string& label, std::vector<double>& all) {
+    for (std::size_t at = 0; (at = listing.find(label, at)) != listing.npos; at += label.size())
+      all.push_back(std::stod(listing.substr(at + label.size())));
+  };
+  read("LOSING STREAM REACHES = ", lost);
+  read("GAINING STREAM RCHS. = ", gained);
+  ASSERT_EQ(lost.size(), 10u);
+  const double exchange = lost[9] - lost[8];
+  EXPECT_NEAR(exchange / 2000, 2.546 * 5, 0.1);  // the water that the upper half loses, with its concentration
+  EXPECT_NEAR((gained[8] - gained[9]) / exchange, 1, 0.02);
+  EXPECT_NEAR(numbersOf(m.read("end.txt")).back().at(4), 100, 0.3);  // the load
 }
 
 // Two lakes mix while water stands above the sill between them.

@@ -16,19 +16,21 @@ void QSL1MNWODF(int IN, TransportOptions& options, Units& units) {
   USTOP();
 }
 
-void QSL1MNWOAL(const Transport& t, Space& space, Units& units) {
+void QSL1MNW1AL(const Mnw1& mnw1, Space& space, Units& units) {
+  if (mnw1.mxwel2 < 1) return;
+  space.IR += mnw1.mxwel2;
+  units.write(units.IOUTQSL, "(1X,I8,' ELEMENTS IN IR ARRAY ARE USED BY QSL-MNW')"_f, mnw1.mxwel2);
+}
+
+void QSL1MNW2AL(const Mnw2& mnw2, Space& space, Units& units) {
+  if (mnw2.MNWMAX < 1) return;
+  space.IR += mnw2.MNWMAX;
+  units.write(units.IOUTQSL, "(1X,I8,' ELEMENTS IN IR ARRAY ARE USED BY QSL-MNW2')"_f, mnw2.MNWMAX);
+}
+
+void QSL1MNWOAL(const Mnw2& mnw2, const TransportOptions& options, Space& space, Units& units) {
   const int IOUT = units.IOUTQSL;
-  const Mnw1* mnw1 = t.others.mnw1;
-  const Mnw2* mnw2 = t.others.mnw2;
-  if (mnw1 && mnw1->mxwel2 > 0) {
-    space.IR += mnw1->mxwel2;
-    units.write(IOUT, "(1X,I8,' ELEMENTS IN IR ARRAY ARE USED BY QSL-MNW')"_f, mnw1->mxwel2);
-  }
-  if (!mnw2 || mnw2->MNWMAX < 1) return;
-  space.IR += mnw2->MNWMAX;
-  units.write(IOUT, "(1X,I8,' ELEMENTS IN IR ARRAY ARE USED BY QSL-MNW2')"_f, mnw2->MNWMAX);
-  if (!t.files.has("MNWO")) return;
-  const long IR = 2L * t.options.MNWOBS + mnw2->MNWMAX, RX = 7L * mnw2->MNWMAX;
+  const long IR = 2L * options.MNWOBS + mnw2.MNWMAX, RX = 7L * mnw2.MNWMAX;
   space.IR += IR;
   space.RX += RX;
   units.write(IOUT, "(1X,I8,' ELEMENTS IN IR ARRAY ARE USED BY MNWO')"_f, IR);

@@ -7,6 +7,8 @@
 // well, and more if MNWOflag asks for it.
 
 void QSL1MNWODF(int IN, TransportOptions& options, Units& units);
-// Counts the room for wells through several layers.
-void QSL1MNWOAL(const Transport& transport, Space& space, Units& units);
+// The room for wells through several layers, and for those that are observed.
+void QSL1MNW1AL(const Mnw1& mnw1, Space& space, Units& units);
+void QSL1MNW2AL(const Mnw2& mnw2, Space& space, Units& units);
+void QSL1MNWOAL(const Mnw2& mnw2, const TransportOptions& options, Space& space, Units& units);
 void QSL1MNWORP(Transport& transport, Units& units);

@@ -127,6 +127,10 @@ void QSL1MNW2BD(Mnw2& mnw2, const Time& time, Transport& t, Units& units) {
     const auto nodes = mnw2.nodesOf(w);
     w.routed = isInSubgrid(nodes, t.subgrid, units);
     if (!w.routed) continue;
+    if (std::ranges::all_of(nodes, [&](const WellNode& n) { return cellOf(n, t) < 0; })) {
+      units.writeFree(units.IOUTQSL, "For MNW well ", w.WELLID);
+      units.writeFree(units.IOUTQSL, "All nodes in this MNW well are no-flow");
+    }
     w.concentration = mixWell(nodes, w.Cinj, t);
     addNodes(nodes, Leaves::AsBefore, t);
     if (time.KSTP > 1) continue;

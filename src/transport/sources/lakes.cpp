@@ -74,11 +74,11 @@ class LakesInMove {
     if (group.size() < 2 || volume <= 0) return;
     for (const int n : group) lak.lakes[n].LAKCONC = mass / volume, lak.lakes[n].residue = 0;
   }
-  void mixAll() {
+  void QSL1LAKSET() {
     for (int n = 1; n <= lak.NLAKES; ++n) QSL1LAKSETS(n);
   }
 
-  void print(Units& units) const {
+  void QSL1LAKBD(Units& units) const {
     const int IOUT = units.IOUTQSL;
     units.write(IOUT, "(/,/,1X,'SOLUTE BUDGETS FOR LAKES FOR THIS TIME INCREMENT:',/,"
                       "' Lake   Lake   Solute  Concen-     Ppt.    Stream    Stream  Withdrawal  Runoff      GW        GW"
@@ -178,6 +178,6 @@ void QSL1LAKSFR(const Grid& grid, const Time& time, Transport& t, Units& units) 
     if (isDue && sfr->SFRCBCUNIT != 0 && sfr->OUTPRTFLG <= 0) printStreams(*sfr, grid, units);
   }
   if (!lak) return;
-  lakes->mixAll();
-  if (lak->LAKPRTFLAG > 0 ? lastOfRun(t.moves, time) : isDue) lakes->print(units);
+  lakes->QSL1LAKSET();
+  if (lak->LAKPRTFLAG > 0 ? lastOfRun(t.moves, time) : isDue) lakes->QSL1LAKBD(units);
 }
