@@ -1,5 +1,6 @@
 #include "driver/phases.h"
 #include "flow/flowbudget.h"
+#include "links/brq.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
 #include "stress/ets.h"
@@ -47,6 +48,7 @@ void accountFlows(Run& r) {
   if (p.gage && p.lak) SGWF1GAGELAKOT(*p.gage, *p.lak, p.time, units);
   if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);
+  if (p.brq) GWF1BRQ1BD(*p.brq, r.grid, p.time, p.flow, budget, units);
   if (p.mnw1) GWF1MNW1BD(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
   if (p.mnw2) GWF1MNW2BD(*p.mnw2, p.mnwi && p.mnwi->MNWOBS > 0, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
 

@@ -4,6 +4,7 @@
 #include "flow/bcf.h"
 #include "flow/huf.h"
 #include "flow/lpf.h"
+#include "links/brq.h"
 #include "links/hyd.h"
 #include "links/lmt.h"
 #include "obs/residuals.h"
@@ -63,10 +64,11 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("GAGE")) p.gage = GWF1GAGEAL(IN, p.sfr.get(), p.lak.get(), p.space, units);
   if (int IN = r.names.unit("ETS")) p.ets = GWF1ETS1ALP(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("DRT")) p.drt = GWF1DRT1AL(IN, FREEFLAG, p.space, units);
+  if (int IN = r.names.unit("HYD")) p.hyd = GWF1HYDAL(IN, p.space, units);
+  if (int IN = r.names.unit("BRQ")) p.brq = GWF1BRQ1AL(IN, r.names.unit("BRQG"), r.grid, units);
   if (int IN = r.names.unit("MNW1")) p.mnw1 = GWF1MNW1AL(IN, r.names.path, r.grid, p.space, units);
   if (int IN = r.names.unit("MNW2")) p.mnw2 = GWF1MNW2AL(IN, r.grid, p.space, units);
   if (int IN = r.names.unit("MNWI")) p.mnwi = GWF1MNWIAL(IN, p.mnw2.get(), p.space, units);
-  if (int IN = r.names.unit("HYD")) p.hyd = GWF1HYDAL(IN, p.space, units);
   allocateSolute(r);
   USPACERX(p.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);

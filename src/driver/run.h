@@ -43,6 +43,7 @@ struct Swt;
 struct Mnw1;
 struct Mnw2;
 struct Mnwi;
+struct Brq;
 struct Hyd;
 struct Lmt;
 struct Sip;
@@ -100,6 +101,7 @@ struct Pass {
   std::unique_ptr<Mnw1> mnw1;
   std::unique_ptr<Mnw2> mnw2;
   std::unique_ptr<Mnwi> mnwi;
+  std::unique_ptr<Brq> brq;
   std::unique_ptr<Hyd> hyd;
   std::unique_ptr<Lmt> lmt;
   std::unique_ptr<Transport> transport;

@@ -2,6 +2,7 @@
 #include "flow/bcf.h"
 #include "flow/huf.h"
 #include "flow/lpf.h"
+#include "links/brq.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -32,6 +33,7 @@ void advance(Run& r) {
   if (r.huf) GWF1HUF2AD(*r.huf, p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
+  if (p.brq) GWF1BRQ1AD(*p.brq, p.time, r.units);
   if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
   if (p.mnw2) GWF1MNW2AD(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
   if (p.lak) GWF1LAK3AD(*p.lak, p.sfr.get(), p.time);
@@ -64,6 +66,7 @@ void formulate(Run& r, Pass& p) {
   if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow, r.units);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
+  if (p.brq) GWF1BRQ1FM(*p.brq, p.time, p.flow, r.units);
   if (p.mnw1) GWF1MNW1FM(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
 }

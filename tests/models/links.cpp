@@ -149,3 +149,35 @@ TEST(Hydrographs, OfPoints) {
     EXPECT_EQ(values[2], 93);
   }
 }
+
+// Two cells, and a channel over the first that carries 9 m³ a second, 0.3 m deep, from a general head in the second: the same
+// as a river with that stage. The numbers are worked by hand.
+TEST(Channels, ExchangeWaterLikeARiver) {
+  const std::string channel =
+      "Channel over a cell\nbranches                     1\ninternal junctions           0\nbranch steps                 2\n"
+      "first step                   1\nprint every                  1\n0 metric 1 English           0\n"
+      "branch step, hours       1.000\ntolerance x 1E5          1.000\n"
+      "Branch nodes   3  fraction in    1.00  from junction   1  to      2\nnode  km  print  Q  A1  A2  A0  slope  W1  W2\n"
+      "1 0.0 1 9. 1. .5 0. 1.E4 10. 0.\n2 1.0 1 9. 1. .5 0. 1.E4 10. 0.\n3 2.0 1\n"
+      "records this step   1\n  branch    1 node  1 Q       9.00000\nrecords this step   0\n";
+  const struct { double boundary, h1, h2, Q; } cases[] = {{3, 4.53333, 3.76667, 276}, {0, 2.6, 1.3, 468}};
+  for (const auto& c : cases)
+    for (const bool river : {false, true}) {
+      Model m(river ? "channel-river" : "channel");
+      m.package("DIS", "1 1 2 1 3 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n2 2 1 TR\n")
+          .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 4\n")
+          .package("LPF", "51 -1e30 0\n0\n0\n1\n0\n0\nCONSTANT 36\nCONSTANT 1\nCONSTANT 0\n")
+          .package("PCG", "200 30 1\n1e-9 1e-6 1 2 1 0 1\n")
+          .package("GHB", "1 51\n1 0\n1 1 2 " + std::to_string(c.boundary) + " 360\n-1\n");
+      if (river) m.package("RIV", "1 51\n1 0\n1 1 1 5.3 360 4\n-1\n");
+      else
+        m.file("channel.brq", channel).file("channel.brg", "exchange\nof the\nchannel\n1 2 5.0 1.0 1.E-5 1 1 1\nflags\n51 0 1\n")
+            .entry("BRQ 30 channel.brq").entry("BRQG 31 channel.brg").entry("DATA 32 nodes.txt");
+      m.saveAll();
+      ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+      EXPECT_NEAR(m.heads()[0], c.h1, 1e-4);
+      EXPECT_NEAR(m.heads()[1], c.h2, 1e-4);
+      EXPECT_NEAR(m.total(river ? "RIVER LEAKAGE" : "BRANQO"), c.Q, 1e-2);
+      EXPECT_LT(m.worstBalance(), 1e-6);
+    }
+}

@@ -1,0 +1,67 @@
+#include "links/brq.h"
+#include "util/budgetrecords.h"
+
+namespace {
+
+// What came out of a branch step: a line for each node in a file of its own, and now and then a table in the listing.
+void GWF1BRQ1OT(Brq& brq, int k, Units& units) {
+  const int IOUT = units.LIST;
+  brq.BRCLOCK += brq.BRANCHDT;
+  const int step = static_cast<int>((brq.BRCLOCK + 0.0001 + 0.5 * brq.BRANCHDT) / brq.BRANCHDT) - brq.ISTARTSTEP;
+  const bool print = step % brq.NODEOUTINT == 0;
+  const int day = static_cast<int>(brq.BRCLOCK / 24);
+  if (print) units.write(IOUT, "(' Day',I4,'  Hour',F6.2,' Branch  node  Discharge')"_f, day + 1, brq.BRCLOCK - 24.0 * day);
+  for (int branch = 1; branch <= static_cast<int>(brq.branches.size()); ++branch) {
+    const Brq::Branch& b = brq.branches[static_cast<std::size_t>(branch) - 1];
+    for (int J = 1; J <= b.NNODE; ++J) {
+      const int n = b.node(J);
+      const double Q = brq.passage.QNODEK[k][n];
+      if (print && brq.IPRNODE[n]) units.write(IOUT, "(20X,I7,I6,G14.4)"_f, branch, J, Q);
+      if (J == b.NNODE) {
+        units.write(brq.OUTUNIT, "(3I5,4E18.5)"_f, step, branch, J, Q);
+        break;
+      }
+      const ChannelNode& channel = brq.nodes[n];
+      const double area = brq.passage.VSUBK[k][n] / (brq.nodes[n + 1].XNODE - channel.XNODE);
+      units.write(brq.OUTUNIT, "(3I5,4E18.5)"_f, step, branch, J, Q, area, channel.width(channel.discharge(area)),
+                  J > 1 ? brq.BCQ[k][n] : 0);
+    }
+  }
+}
+
+}  // namespace
+
+void GWF1BRQ1BD(Brq& brq, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  constexpr std::string_view BUDNAM = "          BRANQO";
+  for (int k = 0; k < brq.NSUBSTEP(); ++k) GWF1BRQ1OT(brq, k, units);
+
+  const FlowOutput output(brq.IBRQCB, budget.saving);
+  struct Exchange { int branch, cell; double Q; };
+  std::vector<Exchange> exchange;
+  for (std::size_t branch = 0; branch < brq.branches.size(); ++branch)
+    for (int J = 2; J < brq.branches[branch].NNODE; ++J) {
+      const int n = brq.branches[branch].node(J), cell = brq.beds[n].cell;
+      if (cell < 0) continue;
+      const double fromAquifer = brq.passage.HCSUM[n] * flow.HNEW[cell] + brq.passage.RHSSUM[n];
+      exchange.push_back({static_cast<int>(branch) + 1, cell, flow.IBOUND[cell] > 0 ? -fromAquifer * brq.perTimeUnit : 0});
+    }
+
+  Rates rates;
+  Cells<Real> sum = grid.cells<Real>();
+  bool heading = output.print;
+  if (output.saveList) UBDSV2(BUDNAM, brq.IBRQCB, static_cast<int>(exchange.size()), grid, time, units);
+  for (const Exchange& e : exchange) {
+    if (output.saveList) saveEntry(brq.IBRQCB, e.cell, e.Q, units);
+    if (flow.IBOUND[e.cell] <= 0) continue;
+    if (heading) units.write(units.LIST, "(1X,/,1X,A,'   PERIOD',I3,'   STEP',I3)"_f, BUDNAM, time.KPER, time.KSTP);
+    heading = false;
+    const Place p = grid.place(e.cell);
+    if (output.print)
+      units.write(units.LIST, "(1X,'REACH',I4,'   LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f, e.branch, p.layer,
+                  p.row, p.column, e.Q);
+    sum[e.cell] += e.Q;
+    rates.add(e.Q);
+  }
+  if (output.saveArray) UBUDSV(BUDNAM, brq.IBRQCB, sum.all(), grid, time, units);
+  budget.add(BUDNAM, rates, time.DELT);
+}
