@@ -103,7 +103,8 @@ StepResult solveHeads(Run& r) {
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
-    if (closed && lakesRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
+    if (closed && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
   if (closed && !wellsAtRest(p, HCLOSE))

@@ -235,6 +235,20 @@ class Network {
 
 }  // namespace
 
+bool atRest(const Brq& brq, double HCLOSE) {
+  const Brq::Passage& p = brq.passage;
+  const auto depth = [&](const Brq::ByNode& VSUB, int n) {
+    const double area = VSUB[n] / (brq.nodes[n + 1].XNODE - brq.nodes[n].XNODE), W = brq.nodes[n].width(brq.nodes[n].discharge(area));
+    return W > 0 ? area / W : 0;
+  };
+  for (int k = 0; k < brq.NSUBSTEP(); ++k) {
+    const Brq::ByNode& before = !brq.seen.empty() ? brq.seen[k] : k > 0 ? p.VSUBK[k - 1] : brq.start.VSUB;
+    for (int n = 1; n < static_cast<int>(brq.beds.size()); ++n)
+      if (brq.beds[n].cell >= 0 && std::abs(depth(p.VSUBK[k], n - 1) - depth(before, n - 1)) > HCLOSE) return false;
+  }
+  return true;
+}
+
 void GWF1BRQ1FM(Brq& brq, const Time& time, Flow& flow, Units& units) {
   if (flow.KOUTER == 1) brq.seen.clear();
   else brq.seen = std::move(brq.passage.VSUBK);

@@ -74,4 +74,6 @@ struct Brq {
 std::unique_ptr<Brq> GWF1BRQ1AL(int IN, int GROUNDUNIT, const Grid& grid, Units& units);
 void GWF1BRQ1AD(Brq& brq, const Time& time, Units& units);
 void GWF1BRQ1FM(Brq& brq, const Time& time, Flow& flow, Units& units);
+// The channels are as full as they were for the seepage that made them so.
+bool atRest(const Brq& brq, double HCLOSE);
 void GWF1BRQ1BD(Brq& brq, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

@@ -184,9 +184,8 @@ void readBed(Brq& brq, int IN, const Grid& grid, Units& units) {
   if (p.layer > 0) {
     requireInGrid(p, grid, units.LIST, units);
     require(bed.BEDTHICK > 0, "THE THICKNESS OF A BED MUST BE ABOVE 0", units);
-    if (J == 1 || J == b.NNODE)
-      units.warn(units.LIST, "('NODE',I4,' IS AN END OF BRANCH',I2,': NO WATER SEEPS THERE')"_f, J, branch);
-    bed.cell = grid.cell(p);
+    if (J > 1 && J < b.NNODE) bed.cell = grid.cell(p);
+    else units.warn(units.LIST, "('NODE',I4,' IS AN END OF BRANCH',I2,': NO WATER SEEPS THERE')"_f, J, branch);
   }
   brq.beds[b.node(J)] = bed;
 }

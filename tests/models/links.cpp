@@ -150,17 +150,26 @@ TEST(Hydrographs, OfPoints) {
   }
 }
 
-// Two cells, and a channel over the first that carries 9 m³ a second, 0.3 m deep, from a general head in the second: the same
-// as a river with that stage. The numbers are worked by hand.
+namespace {
+
+// A channel of two subreaches of 1 km, which carries 9 m³ a second, 0.3 m deep, and from the second hour on `later`.
+std::string channelOfTwo(const std::string& later) {
+  return "Channel over a cell\nbranches                     1\ninternal junctions           0\nbranch steps                 2\n"
+         "first step                   1\nprint every                  1\n0 metric 1 English           0\n"
+         "branch step, hours       1.000\ntolerance x 1E5          1.000\n"
+         "Branch nodes   3  fraction in    1.00  from junction   1  to      2\nnode  km  print  Q  A1  A2  A0  slope  W1  W2\n"
+         "1 0.0 1 9. 1. .5 0. 1.E4 10. 0.\n2 1.0 1 9. 1. .5 0. 1.E4 10. 0.\n3 2.0 1\n"
+         "records this step   1\n  branch    1 node  1 Q       9.00000\n"
+         "records this step   1\n  branch    1 node  1 Q      " + later + "\n";
+}
+
+}  // namespace
+
+// Two cells, and a channel over the first; the second has a general head: the same as a river with the stage of the channel. The
+// numbers are worked by hand. With 16 m³ a second the channel is 0.4 m deep, and gives 360 · 1.4 to ground water below its bed.
 TEST(Channels, ExchangeWaterLikeARiver) {
-  const std::string channel =
-      "Channel over a cell\nbranches                     1\ninternal junctions           0\nbranch steps                 2\n"
-      "first step                   1\nprint every                  1\n0 metric 1 English           0\n"
-      "branch step, hours       1.000\ntolerance x 1E5          1.000\n"
-      "Branch nodes   3  fraction in    1.00  from junction   1  to      2\nnode  km  print  Q  A1  A2  A0  slope  W1  W2\n"
-      "1 0.0 1 9. 1. .5 0. 1.E4 10. 0.\n2 1.0 1 9. 1. .5 0. 1.E4 10. 0.\n3 2.0 1\n"
-      "records this step   1\n  branch    1 node  1 Q       9.00000\nrecords this step   0\n";
-  const struct { double boundary, h1, h2, Q; } cases[] = {{3, 4.53333, 3.76667, 276}, {0, 2.6, 1.3, 468}};
+  const struct { double boundary, h1, h2, Q; const char* later; double stage; } cases[] = {
+      {3, 4.53333, 3.76667, 276, " 9.00000", 5.3}, {0, 2.6, 1.3, 468, " 9.00000", 5.3}, {0, 2.8, 1.4, 504, "16.00000", 5.4}};
   for (const auto& c : cases)
     for (const bool river : {false, true}) {
       Model m(river ? "channel-river" : "channel");
@@ -169,9 +178,9 @@ TEST(Channels, ExchangeWaterLikeARiver) {
           .package("LPF", "51 -1e30 0\n0\n0\n1\n0\n0\nCONSTANT 36\nCONSTANT 1\nCONSTANT 0\n")
           .package("PCG", "200 30 1\n1e-9 1e-6 1 2 1 0 1\n")
           .package("GHB", "1 51\n1 0\n1 1 2 " + std::to_string(c.boundary) + " 360\n-1\n");
-      if (river) m.package("RIV", "1 51\n1 0\n1 1 1 5.3 360 4\n-1\n");
+      if (river) m.package("RIV", "1 51\n1 0\n1 1 1 " + std::to_string(c.stage) + " 360 4\n-1\n");
       else
-        m.file("channel.brq", channel).file("channel.brg", "exchange\nof the\nchannel\n1 2 5.0 1.0 1.E-5 1 1 1\nflags\n51 0 1\n")
+        m.file("channel.brq", channelOfTwo(c.later)).file("channel.brg", "exchange\nof the\nchannel\n1 2 5.0 1.0 1.E-5 1 1 1\nflags\n51 0 1\n")
             .entry("BRQ 30 channel.brq").entry("BRQG 31 channel.brg").entry("DATA 32 nodes.txt");
       m.saveAll();
       ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
