@@ -190,3 +190,92 @@ TEST(Channels, ExchangeWaterLikeARiver) {
       EXPECT_LT(m.worstBalance(), 1e-6);
     }
 }
+
+namespace {
+
+// A row of a cell or two over which a channel lies.
+struct ChannelModel : Model {
+  ChannelModel(const std::string& name, const std::string& periods, const std::string& network, const std::string& beds)
+      : Model("channel-" + name) {
+    package("DIS", "1 1 2 1 " + periods).package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 4\n")
+        .package("LPF", "51 -1e30 0\n0\n0\n1\n0\n0\nCONSTANT 36\nCONSTANT 1\n" +
+                 std::string(periods.find("TR") != std::string::npos ? "CONSTANT 0\n" : ""))
+        .package("PCG", "200 30 1\n1e-9 1e-6 1 2 1 0 1\n").package("GHB", "1 51\n1 0\n1 1 2 3 360\n-1\n")
+        .file("channel.brq", network).file("channel.brg", "exchange\nof the\nchannel\n" + beds)
+        .entry("BRQ 30 channel.brq").entry("BRQG 31 channel.brg").entry("DATA 32 nodes.txt").saveAll(true);
+  }
+};
+const std::string grid = "2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n";
+
+}  // namespace
+
+// In a steady period there is no head at its start that could count, however it is weighted otherwise.
+TEST(Channels, SteadyPeriodsForgetWhereTheyBegan) {
+  ChannelModel m("steady", "3 " + grid + "1 1 1 SS\n1 1 1 SS\n", channelOfTwo(" 9.00000"), "1 2 5.0 1.0 1.E-5 1 1 1\nflags\n51 0 0\n");
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  for (const Saved& s : m.headRecords()) EXPECT_NEAR(s.values[0], 4.53333, 1e-4);
+  EXPECT_LT(m.worstBalance(), 1e-6);
+}
+
+// Two brooks join, and their water parts again. The file lists branches as they come; a day has 24 branch steps.
+TEST(Channels, JoinAndPart) {
+  const auto branch = [](const char* part, const char* from, const char* to, const std::string& Q) {
+    return std::string("Branch nodes   3  fraction in    ") + part + "  from junction " + from + "  to    " + to + "\nnodes\n" +
+           "1 0.0 1 " + Q + " 3. .6 0. 1.E-3 10. .2\n2 5.0 1 " + Q + " 3. .6 0. 1.E-3 10. .2\n3 9.0 1\n";
+  };
+  std::string steps = "records this step   2\n  branch    3 node  1 Q       5.00000\n  branch    4 node  1 Q       7.00000\n";
+  for (int n = 1; n < 48; ++n) steps += "records this step   0\n";
+  const std::string beds = "1 2 5.0 1.0 1.E-12 0 0 0\n2 2 5.0 1.0 1.E-12 1 1 1\n3 2 5.0 1.0 1.E-12 0 0 0\n4 2 5.0 1.0 1.E-12 1 1 2\n";
+  ChannelModel m("network", "4 " + grid + "2 2 1 TR\n",
+                 "Four branches\nbranches                     4\ninternal junctions           1\nbranch steps                48\n"
+                 "first step                   6\nprint every                  4\n0 metric 1 English           0\n"
+                 "branch step, hours       1.000\ntolerance x 1E5          1.000\n" +
+                     branch("0.25", "  1", " 11", "0.") + branch("0.75", "  1", " 12", "1.") + branch("0.00", " 13", "  1", "1.") +
+                     branch("0.00", " 14", "  1", "1.") + steps,
+                 beds + "flags\n51\n");
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  std::istringstream nodes(m.read("nodes.txt"));
+  std::map<std::pair<int, int>, double> last;  // by branch and node
+  int step = 0, count = 0;
+  for (std::string line; std::getline(nodes, line); ++count) {
+    std::istringstream words(line);
+    int b, J;
+    double Q;
+    words >> step >> b >> J >> Q;
+    last[{b, J}] = Q;
+  }
+  EXPECT_EQ(step, 48);
+  EXPECT_EQ(count, 49 * 12);
+  EXPECT_NEAR((last[{1, 3}]), 3, 1e-4);
+  EXPECT_NEAR((last[{2, 3}]), 9, 1e-4);
+  EXPECT_TRUE(m.lists(" Day   1  Hour  9.50 Branch  node  Discharge"));
+  EXPECT_LT(m.worstBalance(), 1e-6);
+}
+
+// What can't be routed stops the run, and tells why.
+TEST(Channels, SayWhatIsWrong) {
+  const std::string good = channelOfTwo(" 9.00000"), bed = "1 2 5.0 1.0 1.E-5 1 1 1\nflags\n51 0 0\n";
+  const auto with = [&](std::string text, const std::string& old, const std::string& changed) {
+    return text.replace(text.find(old), old.size(), changed);
+  };
+  const struct { std::string periods, network, beds, message; } cases[] = {
+      {"3 " + grid + "2 3 1 TR\n", good, bed, "time step is not an even multiple of"},
+      {"0 " + grid + "2 2 1 TR\n", good, bed, "The time unit of the model is undefined"},
+      {"3 " + grid + "2 2 1 TR\n", with(good, "node  1 Q", "node  7 Q"), bed, "THE NETWORK HAS NO NODE   7 IN A BRANCH   1"},
+      {"3 " + grid + "3 3 1 TR\n", good, bed, "Format error on number of boundary condition for time    1"},
+      {"3 " + grid + "2 2 1 TR\n", with(good, "print every                  1", "print every                  0"), bed, "1 BRANCH STEP OR MORE"},
+      {"3 " + grid + "2 2 1 TR\n", with(good, "2 1.0 1 9.", "2 0.0 1 9."), bed, "GREATER LOCATION"},
+      {"3 " + grid + "2 2 1 TR\n", with(good, "junctions           0", "junctions           1"), bed, "THAT NO BRANCH LEADS TO"},
+      {"3 " + grid + "2 2 1 TR\n", good, "1 4 5.0 1.0 1.E-5 1 1 1\n", "THE BRANCH HAS NO SUCH NODE"},
+      {"3 " + grid + "2 2 1 TR\n", good, "1 2 5.0 1.0 1.E-5 1 1 3\n", "Column number in list is outside of the grid"}};
+  for (const auto& c : cases) {
+    ChannelModel m("wrong", c.periods, c.network, c.beds);
+    EXPECT_EQ(m.run(), 1) << c.message;
+    EXPECT_TRUE(m.lists(c.message)) << c.message << "\n" << m.screen;
+  }
+  // 3 days in 40 steps are not quite 1.8 hours each.
+  std::string steps = with(good, "hours       1.000", "hours       0.200");
+  for (int n = 2; n < 360; ++n) steps += "records this step   0\n";
+  ChannelModel m("fractions", "4 " + grid + "3 40 1 TR\n", steps, bed);
+  EXPECT_EQ(m.run(), 0) << m.screen << m.listing();
+}
