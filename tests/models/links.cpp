@@ -40,21 +40,20 @@ struct LinkFile {
 };
 
 struct Balance {
-  double worst = 0, largest = 0;  // of the cells whose head is variable, length³/time
+  double worst = 0, largest = 0;  // length³/time
   std::vector<int> header;
+  std::map<std::string, std::vector<double>> entries;  // of the lists in the last time step: by name, sums by cell
 };
 
-// Adds up what flows into each cell in each time step.
+// Adds up what flows into each cell in each time step. Constant heads have theirs, too.
 Balance balance(LinkFile file, bool extended, const std::vector<Saved>& status) {
   Balance b;
   EXPECT_EQ(file.text(11), extended ? "MT3D4.00.00" : "MT3D3.00.99");
   for (int n = 0; n < (extended ? 21 : 9); ++n) b.header.push_back(file.integer());
   std::vector<double> sum;
-  std::vector<char> variable;
   std::size_t step = 0;
   const auto close = [&] {
-    for (std::size_t n = 0; n < sum.size(); ++n)
-      if (variable[n]) b.worst = std::max(b.worst, std::abs(sum[n]));
+    for (const double Q : sum) b.worst = std::max(b.worst, std::abs(Q));
   };
   while (file.more()) {
     file.integer(), file.integer();
@@ -67,8 +66,7 @@ Balance balance(LinkFile file, bool extended, const std::vector<Saved>& status) 
     if (name == "THKSAT") {
       close();
       sum.assign(static_cast<std::size_t>(plane * layers), 0);
-      variable.assign(sum.size(), 0);
-      for (std::size_t n = 0; n < sum.size(); ++n) variable[n] = file.real() < 1e29;
+      for (std::size_t n = 0; n < sum.size(); ++n) file.real();
       ++step;
     } else if (name == "QXX" || name == "QYY" || name == "QZZ" || name == "STO") {
       const int next = name == "QXX" ? 1 : name == "QYY" ? columns : plane;
@@ -86,12 +84,14 @@ Balance balance(LinkFile file, bool extended, const std::vector<Saved>& status) 
         if (Q != 0) add((layer[static_cast<std::size_t>(t)] - 1) * plane + t, Q);
       }
     } else {
+      std::vector<double>& entries = b.entries[name];
+      entries.assign(sum.size(), 0);
       for (int count = file.integer(); count > 0; --count) {
         const int k = file.integer(), i = file.integer(), j = file.integer(), cell = ((k - 1) * rows + i - 1) * columns + j - 1;
         const double Q = file.real();
         if (name == "DRT" || name == "MNW") file.integer(), file.real();
-        if (name == "CNH") variable[static_cast<std::size_t>(cell)] = 0;
-        else add(cell, Q);
+        add(cell, Q);
+        entries.at(static_cast<std::size_t>(cell)) += Q;
       }
     }
   }
@@ -123,6 +123,25 @@ TEST(LinkFiles, HaveTheBalanceOfEveryCell) {
       EXPECT_LT(b.worst, 1e-3 * b.largest) << name;
       EXPECT_GT(b.header[static_cast<std::size_t>(c.field)], 0) << name;
     }
+}
+
+// Lists have the same flows as the budget file. A short header does for models without newer packages.
+TEST(LinkFiles, AgreeWithTheBudget) {
+  for (const char* format : {"UNFORMATTED", "FORMATTED"}) {
+    Model m = Model::example("valley");
+    m.file("x.lmt", std::string("OUTPUT_FILE_FORMAT ") + format + "\nOUTPUT_FILE_UNIT 77\nOUTPUT_FILE_NAME flows.ftl\n");
+    m.file("link.nam", m.read("valley.nam") + "\nLMT6 91 x.lmt\n");
+    ASSERT_EQ(m.command("link.nam"), 0) << m.screen;
+    const std::vector<Saved> records = m.flowRecords("valley.flows");
+    const std::size_t steps = m.headRecords("valley.hds").size();
+    const Balance b = balance({m.read("flows.ftl"), 0, format[0] == 'F'}, false, std::vector<Saved>(steps));
+    EXPECT_LT(b.worst, 1e-3 * b.largest);
+    for (const auto& [text, name] : {std::pair{"WELLS", "WEL"}, {"DRAINS", "DRN"}, {"RIVER LEAKAGE", "RIV"}, {"HEAD DEP BOUNDS", "GHB"}}) {
+      const auto saved = std::find_if(records.rbegin(), records.rend(), [&](const Saved& s) { return s.text == text; });
+      ASSERT_NE(saved, records.rend()) << text;
+      EXPECT_EQ(saved->values, b.entries.at(name)) << text;
+    }
+  }
 }
 
 // A point between four cells of a plane of heads, and the head of a cell; the file begins with a header.
