@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "models/model.h"
@@ -123,6 +124,41 @@ TEST(LinkFiles, HaveTheBalanceOfEveryCell) {
       EXPECT_LT(b.worst, 1e-3 * b.largest) << name;
       EXPECT_GT(b.header[static_cast<std::size_t>(c.field)], 0) << name;
     }
+}
+
+// All packages at once, in three layers with a water table. Plants take water along a line or a curve.
+TEST(LinkFiles, OfAModelWithEverything) {
+  for (const bool curve : {false, true}) {
+    Model m(curve ? "link-ets" : "link-evt");
+    m.package("DIS", "3 5 6 1 4 2\n0 0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 15\nCONSTANT 8\nCONSTANT 0\n40 4 1.2 TR\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n4*1 0 1\n6*1\n6*1\n6*1\n6*1\nCONSTANT 1\nINTERNAL 1 (FREE) -1\n"
+                         "6*1\n6*1\n6*1\n6*1\n5*1 -1\n-999\nCONSTANT 17\nCONSTANT 17\nCONSTANT 17\n")
+        .package("LPF", "0 -888 0\n1 1 1\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n" + [] {
+          std::string layer = "CONSTANT 10\nCONSTANT 1\nCONSTANT 1e-4\nCONSTANT .2\n";
+          return layer + layer + layer;
+        }())
+        .package("PCG", "300 50 1\n1e-8 1e-4 1 0 0 0 1\n")
+        .package("WEL", "2 0\n2 0\n3 3 3 -500\n2 4 4 100\n").package("DRN", "1 0\n1 0\n1 2 4 16 40\n")
+        .package("RIV", "2 0\n2 0\n1 5 2 19 30 17.5\n1 5 3 19 30 16\n").package("GHB", "1 0\n1 0\n2 1 6 18 25\n")
+        .package("RCH", "3 0\n0\nCONSTANT .001\n")
+        .package("STR", "         2         1         0         0         0        0.         0         0\n         2         0         0\n"
+                        "    1    1    1    1    1           100.       19.       10.       17.       18.\n"
+                        "    1    1    2    1    2             0.       19.       10.       17.       18.\n")
+        .package("RES", "         1         0         1         0         0\nINTERNAL 1 (FREE) -1\n6*0\n6*0\n6*0\n6*0\n1 5*0\nCONSTANT 18\nCONSTANT .002\n"
+                        "CONSTANT .5\n       18.5       20.\n")
+        .package("FHB", "1 1 0 0 0 0 0\n22 1 1\n0\n22 1 1\n2 2 2 0 60\n")
+        .package("MNW1", "2 0\nSKIN\n2\n2 3 5 -200 1 .2 0 1.\n3 3 5 0 1 .2 0 MN\n")
+        .package("DRT", "1 0 0 0 RETURNFLOW\n1\n1 4 6 16 40 2 4 1 .5\n")
+        .package(curve ? "ETS" : "EVT", (curve ? "1 0 0 2\n0 0 0 0 0\n" : "1 0\n0 0 0\n") +
+                 std::string("CONSTANT 20\nCONSTANT .002\nCONSTANT 4\n") + (curve ? "CONSTANT .5\nCONSTANT .8\n" : ""))
+        .package("LMT6", "OUTPUT_FILE_HEADER EXTENDED\n");
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    const Balance b = balance({m.read("lmt6.FTL"), 0, false}, true, std::vector<Saved>(4));
+    EXPECT_LT(b.worst, 1e-3);
+    EXPECT_GT(b.largest, 100);
+    for (const char* name : {"WEL", "DRN", "RIV", "GHB", "STR", "RES", "FHB", "MNW", "DRT", "CNH"})
+      EXPECT_TRUE(std::ranges::any_of(b.entries.at(name), [](double Q) { return Q != 0; })) << name;
+  }
 }
 
 // Lists have the same flows as the budget file. A short header does for models without newer packages.
