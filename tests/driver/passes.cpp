@@ -106,6 +106,20 @@ TEST(Passes, TheSecondIsLikeTheFirst) {
   }
 }
 
+// Files for other programs begin anew, too.
+TEST(Passes, HandFlowsOverOnlyOnce) {
+  const fs::path example = fs::path(SOURCE_DIR) / "examples/freshet";  // with channels and hydrographs
+  const auto deck = [&](const std::string& name) {
+    Deck d(example, name);
+    std::ofstream(d.folder / "link.lmt") << "#\n";
+    std::ofstream(d.names, std::ios::app) << "LMT6 903 link.lmt\n";
+    return d;
+  };
+  const Written once = deck("handed-once").run(1, keep, keep);
+  EXPECT_GT(once.at("link.FTL").size(), 1000u);
+  expectSame(once, deck("handed-twice").run(2, keep, keep), example);
+}
+
 // Values that change between two passes give what a run gives that starts with them.
 TEST(Passes, TakeNewParameterValues) {
   int tried = 0;

@@ -203,6 +203,14 @@ TEST(Hydrographs, OfPoints) {
     EXPECT_NEAR(values[1], 82.3, 1e-9);
     EXPECT_EQ(values[2], 93);
   }
+
+  // Two models in a batch: the second one's file has a header, too.
+  std::string second = m.read("model.nam");
+  second.replace(second.find("series.bin"), 10, "second.bin").replace(second.find("model.lst"), 9, "again.lst");
+  m.file("second.nam", second).file("aquilex.bf", "model.nam\nsecond.nam\n");
+  ASSERT_EQ(m.command(""), 0) << m.screen;
+  EXPECT_TRUE(m.read("series.bin") == file);
+  EXPECT_TRUE(m.read("second.bin") == file);
 }
 
 namespace {
