@@ -43,6 +43,7 @@ void GWF1BRQ1AD(Brq& brq, const Time& time, Units& units) {
   const ReadingPhase reading(units);
   units.forgetLastRead();
   brq.start = brq.passage.end;
+  brq.passage.QNODEK.clear();
   constexpr double hours[] = {0, 1.0 / 3600, 1.0 / 60, 1, 24, 8760};  // by ITIMEUNIT
   const double hour = hours[time.ITIMEUNIT], steps = time.DELT * hour / brq.BRANCHDT, NSUBSTEP = std::round(steps);
   if (NSUBSTEP < 1 || std::abs(steps - NSUBSTEP) > 0.01) {

@@ -33,6 +33,7 @@ void GWF1BRQ1OT(Brq& brq, int k, Units& units) {
 
 void GWF1BRQ1BD(Brq& brq, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   constexpr std::string_view BUDNAM = "          BRANQO";
+  if (brq.passage.QNODEK.empty()) return budget.add(BUDNAM, {}, time.DELT);  // no iteration was allowed
   for (int k = 0; k < brq.NSUBSTEP(); ++k) GWF1BRQ1OT(brq, k, units);
 
   const FlowOutput output(brq.IBRQCB, budget.saving);
