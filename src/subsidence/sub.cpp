@@ -134,6 +134,7 @@ void readRestart(Sub& sub, Units& units) {
               "(' HEAD AND PRECONSOLIDATION HEAD FOR DELAY BEDS ARE BEING READ FROM RESTART RECORDS')"_f);
   units.readBinary(sub.RSTREADUNIT, std::span(sub.DBHEAD));
   units.readBinary(sub.RSTREADUNIT, std::span(sub.DBCRIT));
+  if (sub.RSTSAVEUNIT == sub.RSTREADUNIT) units.giveBack(sub.RSTREADUNIT);
   sub.DBHOLD = sub.DBHEAD;
 }
 
@@ -523,6 +524,7 @@ void GWF1SUB1OT(Sub& sub, const Grid& grid, const Time& time, Units& units) {
 
 void GWF1SUB1SAVERST(const Sub& sub, Units& units) {
   if (sub.RSTSAVEUNIT < 1 || sub.delay.empty()) return;
+  if (sub.RSTSAVEUNIT == sub.RSTREADUNIT) units.rewind(sub.RSTSAVEUNIT);
   units.writeBinary(sub.RSTSAVEUNIT, static_cast<int>(sub.DBHEAD.size()));
   units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBHEAD));
   units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBCRIT));
