@@ -92,16 +92,74 @@ TEST(Subsidence, WaterTableStresses) {
   expectNear(voids.first("more.bin"), {4.99, 4.98, 4.97}, 1e-9, "thickness");
 }
 
+// The weight of each layer with a water table in the first one: 4 m of moist ground and 6 m of ground full of water below a load
+// of 3, and then 20 m more of that. Water bears a part of it as high as it stands above the bottom.
+TEST(Subsidence, WeightBelowAWaterTable) {
+  Model m("subsidence-weight");
+  m.package("DIS", "2 1 2 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\nCONSTANT -30\n1 1 1 TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1\nCONSTANT 1\n-999\nCONSTANT -4\nCONSTANT -4\n")
+      .package("LPF", "0 -888 0\n1 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-5\n")
+      .package("PCG", tight)
+      .package("SWT", "0 1 1 0 0 1 0\n2\n0 0 0 0 0 0 0 0 0 0\nCONSTANT 3\nCONSTANT 1.7\nCONSTANT 2\nCONSTANT 5\nCONSTANT .01\nCONSTANT .1\n"
+                      "CONSTANT 1\nCONSTANT 0\nCONSTANT 0\nCONSTANT 0\n0 0 0 0 0 0 0 0 0 0 0 0 0 60 0 0 0 61 0 0 0 0 0 0 0 62\n1 1 1 1" +
+                      flags({14, 18, 26}, 26))
+      .entry("DATA(BINARY) 60 weight.bin REPLACE").entry("DATA(BINARY) 61 effective.bin REPLACE")
+      .entry("DATA(BINARY) 62 middle.bin REPLACE").saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  const auto second = [&](const char* file) {
+    std::vector<double> values;
+    for (const Saved& s : m.headRecords(file)) for (std::size_t n = 1; n < s.values.size(); n += 2) values.push_back(s.values[n]);
+    return values;
+  };
+  expectNear(second("weight.bin"), {21.8, 61.8}, 1e-6, "weight");
+  expectNear(second("effective.bin"), {15.8, 35.8}, 1e-6, "effective stress");
+  expectNear(second("middle.bin"), {-7, -20}, 1e-6, "middle of the water");
+}
+
+// Clay in a layer that is dry at first, and gets water later: it takes up what its elastic storage has room for, and no more.
+TEST(Subsidence, DryClayGetsWater) {
+  const std::string sub = "CONSTANT 5\nCONSTANT 1e-3\nCONSTANT 1e-2\nCONSTANT 0\n";
+  const std::string swtOutput = "0 60 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0\n1 2 1 9" + flags({2}, 26);
+  std::string steps;
+  for (int n = 0; n < 5; ++n) steps += "         0         0         0         1         0         0\n";
+  const struct { const char* package; std::string text; } cases[] = {
+      {"IBS", "        51         1\n 1 0\n" + sub + "         0         0         0        60         0         0\n" + steps},
+      {"SUB", "51 1 1 0 0 0 0 0 0 0 0\n1\n" + sub + "0 60 0 0 0 0 0 0 0 0 0 0\n1 2 1 9" + flags({2}, 13)},
+      {"SUB", "51 1 0 1 1 5 0 1 1 0 0\n1\nCONSTANT 1\n1e-3 1e-3 1e-2\nCONSTANT 5\nCONSTANT 5\nCONSTANT 0\nCONSTANT 1\nCONSTANT 1\n"
+              "0 60 0 0 0 0 0 0 0 0 0 0\n1 2 1 9" + flags({2}, 13)},
+      {"SWT", "51 1 1 0 0 1 0\n1\n0 0 0 0 0 0 0 0 0 0\nCONSTANT 3\nCONSTANT 1.7\nCONSTANT 2\nCONSTANT 5\nCONSTANT .01\nCONSTANT .1\nCONSTANT 1\n"
+              "CONSTANT 0\nCONSTANT 0\nCONSTANT 0\n" + swtOutput}};
+  int number = 0;
+  for (const auto& c : cases) {
+    Model m("subsidence-dry" + std::to_string(++number));
+    const std::string layer = "CONSTANT 10\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .1\nCONSTANT -.1\n";
+    m.package("DIS", "2 1 3 2 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n1 1 1 SS\n50 5 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 5\nCONSTANT 5\n")
+        .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 1\n.5 1 0\n" + layer + layer)
+        .package("PCG", "500 30 1\n1e-7 1e-4 1 2 0 0 1\n").package("GHB", "3 51\n3\n2 1 1 -5 100\n2 1 2 -5 100\n2 1 3 -5 100\n"
+                                                                     "3\n2 1 1 8 100\n2 1 2 8 100\n2 1 3 8 100\n")
+        .package(c.package, c.text).entry("DATA(BINARY) 60 sinking.bin REPLACE").saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    EXPECT_EQ(m.headRecords().front().values[0], -888) << c.package;
+    EXPECT_NEAR(m.heads()[0], 8, .1) << c.package;
+    EXPECT_LT(m.worstBalance(), 1e-4) << c.package;
+    for (const Saved& s : m.headRecords("sinking.bin"))
+      for (const double d : s.values) EXPECT_LT(std::abs(d), .1) << c.package;
+  }
+}
+
 // A bed of clay, 10 m thick, in a stiff aquifer whose head is 10 m lower at once. It sinks as the theory of consolidation has
 // it. A loose closure criterion makes no difference: beds have their own balance.
 TEST(Subsidence, ThickBedsDrainSlowly) {
-  for (const std::string closure : {"1e-9 1e-6", ".01 1"}) {
+  const struct { const char* solver; std::string text; } solvers[] = {
+      {"PCG", "200 30 1\n1e-9 1e-6 1 2 1 0 1\n"}, {"PCG", "200 30 1\n.01 1 1 2 1 0 1\n"}, {"SIP", "200 5\n1 1e-6 1 0 1\n"}};
+  for (const auto& solver : solvers) {
     Model m("subsidence-delay");
     m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -10\n250 100 1 TR\n")
         .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT 0\n")
         .package("LPF", "51 -1e30 0\n0\n0\n1\n0\n0\nCONSTANT 1e5\nCONSTANT 1\nCONSTANT 0\n")
-        .package("PCG", "200 30 1\n" + closure + " 1 2 1 0 1\n")
-        .package("SUB", "51 1 0 1 1 20 0 1 1 0 0\n1\nINTERNAL 1 (FREE) -1\n0 1 0\n1e-4 1e-5 1e-3\nCONSTANT 10\nCONSTANT 10\n"
+        .package(solver.solver, solver.text)
+        .package("SUB", "51 1 0 1 1 20 0 1 0 0 0\n1\nINTERNAL 1 (FREE) -1\n0 1 0\n1e-4 1e-5 1e-3\nCONSTANT 10\nCONSTANT 10\n"
                         "CONSTANT 0\nCONSTANT 10\nCONSTANT 1\n0 60 0 0 0 0 0 0 0 0 0 0\n1 1 1 100" + flags({2}, 13))
         .entry("DATA(BINARY) 60 sinking.bin REPLACE").saveAll();
     ASSERT_EQ(m.run(), 0) << m.screen;
@@ -114,7 +172,7 @@ TEST(Subsidence, ThickBedsDrainSlowly) {
         const double a = (2 * n + 1) * std::numbers::pi / 2;
         U -= 2 / (a * a) * std::exp(-a * a * T);
       }
-      EXPECT_NEAR(records[static_cast<std::size_t>(step) - 1].values[1], .1 * U, error * .1 * U) << closure << " step " << step;
+      EXPECT_NEAR(records[static_cast<std::size_t>(step) - 1].values[1], .1 * U, error * .1 * U) << solver.text << " step " << step;
     }
     EXPECT_LT(m.worstBalance(), 1e-3);
   }
