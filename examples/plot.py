@@ -26,5 +26,4 @@ if min(len(last), len(last[0])) > 1:
     plt.contour(last, colors="black", **grid)
 plt.subplot(1, 2, 2, title=f"row {row}, column {column}")
 plt.plot(times, wet(heads[row - 1][column - 1] for heads in maps), "o-")
-plt.ylabel("head")
 plt.savefig(name.rsplit(".", 1)[0] + ".png")

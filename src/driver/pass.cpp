@@ -51,7 +51,7 @@ void allocatePackages(Run& r, Pass& p) {
   if (int IN = r.names.unit("RCH")) p.rch = GWF1RCH6AL(IN, FREEFLAG, r.grid, p.space, units);
   if (int IN = r.names.unit("FHB")) p.fhb = GWF1FHB1AL(IN, p.time, p.space, units);
   if (int IN = r.names.unit("STR")) p.str = GWF1STR6AL(IN, p.space, units);
-  if (int IN = r.names.unit("IBS")) p.ibs = GWF1IBS6AL(IN, r.names.unit("SUB"), r.grid, p.space, units);
+  if (int IN = r.names.unit("IBS")) p.ibs = GWF1IBS6AL(IN, r.names.unit("SUB"), r.grid, p.space, r.NOTICECOUNT, units);
   if (int IN = r.names.unit("SUB")) p.sub = GWF1SUB1AL(IN, r.grid, p.time, r.names.unit("SEN") > 0, units);
   if (int IN = r.names.unit("SWT"))
     units.write(units.LIST, "('SWT -- SUBSIDENCE FOR WATER-TABLE PACKAGE, VERSION 1,',' 05/26/06',"
@@ -101,7 +101,7 @@ void readPackages(Run& r, Pass& p) {
   if (p.sfr)
     GWF1SFR2RPPA(*p.sfr, *p.flowPackage, r.names.unit("HUF2") > 0, r.grid, p.time, ITERP, p.flow, r.parameters, units);
   if (p.str) GWF1STR6RPPA(*p.str, r.grid, ITERP, r.parameters, units);
-  if (p.ibs) GWF1IBS6RP(*p.ibs, *p.flowPackage, p.flow, units);
+  if (p.ibs) GWF1IBS6RP(*p.ibs, *p.flowPackage, p.time, p.flow, units);
   if (p.sub) GWF1SUB1RP(*p.sub, *p.flowPackage, p.time, p.flow, units);
   if (int IN = r.names.unit("SWT")) p.swt = GWF1SWT1ALRP(IN, r.grid, p.time, r.names.unit("SEN") > 0, p.flow, units);
   if (p.chd) GWF1CHD6RPPA(*p.chd, r.grid, ITERP, r.parameters, units);

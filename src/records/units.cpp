@@ -158,6 +158,10 @@ void Units::flush() {
   forgetLastRead();
   USTOP();
 }
+void Units::giveBack(int unit) {
+  File& f = find(unit);
+  if (f.content == File::Input) f.content = File::Found;
+}
 void Units::replaceFiles() {
   for (const auto& [unit, file] : files) recording(unit, file->form, [](File& f) { f.replace(); });
 }

@@ -78,6 +78,7 @@ class Units {
   bool isFree(int unit) const;
   void flush(int unit);
   void flush();         // all files: whatever ends the run later, they keep what was written
+  void giveBack(int unit);  // the run has taken over what it read there: its results may take that place
   void replaceFiles();  // a file that is to be replaced keeps what is in it until it is written, or until this call
   std::string obstacle(int unit, Form form) const;  // why results can't be written there; empty when they can
 

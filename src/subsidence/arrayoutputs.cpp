@@ -19,6 +19,8 @@ void ArrayOutputs::readFormats(int IN, std::span<const std::string_view> labels,
   Words record(UREADCOMMENT(IN, units.LIST, units), IN, units.LIST, units);
   units.write(units.LIST, "()"_f);
   for (std::size_t m = 0; m < formats.size(); ++m) {
+    const std::string_view saving = labels[2 * m + 1], from = saving.substr(saving.find("SAVING ") + 7);
+    formats[m].what = from.substr(0, from.rfind(" IS"));
     formats[m].code = record.integer();
     formats[m].unit = record.integer();
     units.write(units.LIST, "(A,I4,/,A,I4)"_f, labels[2 * m], formats[m].code, labels[2 * m + 1], formats[m].unit);
@@ -50,6 +52,9 @@ void ArrayOutputs::readRecords(int count, int IN, const Time& time, Units& units
           if (asked[f] >= 0) wanted[column(p, s) * flags + f] = asked[f] > 0;
     }
   }
+  for (std::size_t m = 0; m < formats.size(); ++m)
+    for (std::size_t at = 2 * m + 1; at < wanted.size() && formats[m].unit > 0; at += flags)
+      if (wanted[at]) units.resultUnits[formats[m].unit] = formats[m].what;
 }
 
 bool ArrayOutputs::wants(int flag, const Time& time) const {

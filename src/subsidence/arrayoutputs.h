@@ -1,5 +1,6 @@
 #pragma once
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -14,7 +15,8 @@ class ArrayOutputs {
   ArrayOutputs() = default;
   ArrayOutputs(const Time& time, int arrays, int flags);
 
-  // The print code and the unit for saving of every array; `labels` has two texts for each of them.
+  // The print code and the unit for saving of every array; `labels` has two texts for each of them, of which the second one
+  // says "UNIT FOR SAVING ... IS".
   void readFormats(int IN, std::span<const std::string_view> labels, Units& units);
   void readRecords(int count, int IN, const Time& time, Units& units);  // per1 per2 step1 step2, then the flags
 
@@ -31,7 +33,7 @@ class ArrayOutputs {
             Units& units);
 
  private:
-  struct Format { int code = 0, unit = 0; bool told = false; };
+  struct Format { std::string what; int code = 0, unit = 0; bool told = false; };
   std::size_t column(int KPER, int KSTP) const { return static_cast<std::size_t>(STEPBASE[KPER] + KSTP - 1); }
   std::vector<Format> formats;               // by array
   Numbered<int> STEPBASE;                    // by period: time steps of all periods before it

@@ -1,19 +1,19 @@
 #include "subsidence/ibs.h"
 
 #include <algorithm>
-#include <array>
 
 #include "subsidence/interbeds.h"
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
 #include "util/sheets.h"
 
-std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space, Units& units) {
+std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space, int& NOTICECOUNT, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "('0IBS -- INTERBED STORAGE PACKAGE, VERSION 6, 09/15/2000 INPUT READ FROM UNIT',I3)"_f, IN);
   units.write(IOUT, "('0***NOTICE*** AS OF SEPTEMBER 2003, THE INTERBED STORAGE PACKAGE HAS ',/,"
                     "'BEEN SUPERSEDED BY THE SUBSIDENCE AND AQUIFER-SYSTEM COMPACTION PACKAGE.',/,"
                     "' SUPPORT FOR IBS MAY BE DISCONTINUED IN THE FUTURE.')"_f);
+  ++NOTICECOUNT;
   if (SUB > 0) {
     units.write(IOUT, "('0***ERROR*** THE IBS AND SUB PACKAGE SHOULD NOT BOTH BE USED IN ',/,"
                       "'THE SAME SIMULATION. ********STOPPING******** ')"_f);
@@ -53,7 +53,25 @@ void lowerCriticalHeads(Ibs::Interbeds& i, const FlowPackage& package, const Flo
 
 }  // namespace
 
-void GWF1IBS6RP(Ibs& ibs, const FlowPackage& package, const Flow& flow, Units& units) {
+namespace {
+
+// All of them before the first time step, so that the user hears then what is in the way of the results.
+void readFlags(Ibs& ibs, const Time& time, Units& units) {
+  for (int p = 1; p <= time.NPER; ++p)
+    for (int s = 0; time.SSFLAG[p] == 0 && s < time.NSTEP[p]; ++s) {
+      std::array<int, 6>& flags = ibs.flags.emplace_back();
+      units.read(ibs.IN, "(6I10)"_f, std::span<int>(flags));
+      const struct { const Ibs::Format& format; int flag; std::string_view what; } saved[] = {
+          {ibs.subsidence, flags[3], "SUBSIDENCE"}, {ibs.compaction, flags[4], "COMPACTION"},
+          {ibs.criticalHead, flags[5], "CRITICAL HEADS"}};
+      for (const auto& [format, flag, what] : saved)
+        if (flag > 0 && format.unit > 0) units.resultUnits[format.unit] = what;
+    }
+}
+
+}  // namespace
+
+void GWF1IBS6RP(Ibs& ibs, const FlowPackage& package, const Time& time, const Flow& flow, Units& units) {
   const Grid& grid = package.grid;
   const int IOUT = units.LIST;
   for (Ibs::Interbeds& i : ibs.layers) {
@@ -80,6 +98,7 @@ void GWF1IBS6RP(Ibs& ibs, const FlowPackage& package, const Flow& flow, Units& u
   if (ibs.compaction.unit > 0) units.write(IOUT, "('     UNIT FOR SAVING COMPACTION IS',I4)"_f, ibs.compaction.unit);
   if (ibs.criticalHead.unit > 0)
     units.write(IOUT, "('  UNIT FOR SAVING CRITICAL HEAD IS',I4)"_f, ibs.criticalHead.unit);
+  readFlags(ibs, time, units);
 }
 
 void GWF1IBS6RPSS(Ibs& ibs, const FlowPackage& package, const Time& time, const Flow& flow, Units& units) {
@@ -147,9 +166,9 @@ void show(Ibs::Format& format, std::string_view TEXT, int layer, std::span<const
 
 void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units) {
   if (time.steady()) return;
-  std::array<int, 6> flags{time.lastStep()};  // print subsidence, compaction, critical head; save them
+  std::array<int, 6> flags{time.lastStep()};
   if (ibs.IBOCFLAG) {
-    units.read(ibs.IN, "(6I10)"_f, std::span<int>(flags));
+    flags = ibs.flags[ibs.shown++];
     units.write(units.LIST, "('0FLAGS FOR PRINTING AND STORING SUBSIDENCE, COMPACTION, AND CRITICAL HEAD:',/,"
                             "'   ISUBPR    ICOMPR    IHCPR     ISUBSV    ICOMSV    IHCSV   ',/,1X,60('-'),/,I6,5I10)"_f,
                 std::span<const int>(flags));

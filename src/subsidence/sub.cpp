@@ -134,6 +134,7 @@ void readRestart(Sub& sub, Units& units) {
               "(' HEAD AND PRECONSOLIDATION HEAD FOR DELAY BEDS ARE BEING READ FROM RESTART RECORDS')"_f);
   units.readBinary(sub.RSTREADUNIT, std::span(sub.DBHEAD));
   units.readBinary(sub.RSTREADUNIT, std::span(sub.DBCRIT));
+  if (sub.RSTSAVEUNIT == sub.RSTREADUNIT) units.giveBack(sub.RSTREADUNIT);
   sub.DBHOLD = sub.DBHEAD;
 }
 
@@ -302,13 +303,14 @@ void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, st
       diagonal[m] = share * S + (m == 0 ? 3 * P : m == NN - 1 ? P : 2 * P);
       h[m] = share * (S * bed.critical[m] + bed.zone.SSE * (double{bed.hold[m]} - bed.critical[m])) + (m == 0 ? 2 * P * HA : 0);
     }
+    diagonal[0] = 1 / diagonal[0];  // from here on its inverse: a division for each node is enough
     for (int m = 1; m < NN; ++m) {
-      const double f = P / diagonal[m - 1];
-      diagonal[m] -= f * P;
+      const double f = P * diagonal[m - 1];
+      diagonal[m] = 1 / (diagonal[m] - f * P);
       h[m] += f * h[m - 1];
     }
-    h[NN - 1] /= diagonal[NN - 1];
-    for (int m = NN - 2; m >= 0; --m) h[m] = (h[m] + P * h[m + 1]) / diagonal[m];
+    h[NN - 1] *= diagonal[NN - 1];
+    for (int m = NN - 2; m >= 0; --m) h[m] = (h[m] + P * h[m + 1]) * diagonal[m];
 
     bool same = true;
     for (int m = 0; m < NN; ++m) {
@@ -523,6 +525,7 @@ void GWF1SUB1OT(Sub& sub, const Grid& grid, const Time& time, Units& units) {
 
 void GWF1SUB1SAVERST(const Sub& sub, Units& units) {
   if (sub.RSTSAVEUNIT < 1 || sub.delay.empty()) return;
+  if (sub.RSTSAVEUNIT == sub.RSTREADUNIT) units.rewind(sub.RSTSAVEUNIT);
   units.writeBinary(sub.RSTSAVEUNIT, static_cast<int>(sub.DBHEAD.size()));
   units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBHEAD));
   units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBCRIT));

@@ -13,24 +13,18 @@ namespace {
 
 constexpr double LOG10E = 0.4342942;  // from the natural logarithm to that of compression indices
 
-void findCenters(Swt& swt, const Grid& grid, const Flow& flow) {
-  for (int k = 1; k <= grid.NLAY; ++k)
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      const double h = flow.HNEW[n], TOP = grid.top(k)[t], BOT = grid.bottom(k)[t];
-      const bool waterTable = flow.IBOUND[n] != 0 && BOT < h && h < TOP;
-      swt.CENTERELEV[n] = (BOT + (waterTable ? h : TOP)) / 2;
-    }
-}
-
 // The weight of each cell is added to what lies above it: moist ground above the water table, full ground below.
-void findGeostaticStress(Swt& swt, const Grid& grid, const Flow& flow) {
-  for (int k = 1; k <= grid.NLAY; ++k)
+void findWeights(Swt& swt, const Grid& grid, const Flow& flow) {
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const auto tops = grid.top(k), bottoms = grid.bottom(k);
+    const Real* above = k == 1 ? swt.LOAD.data() : &swt.GEOSTRESS[grid.cell(1, 1, k - 1)];
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      const double TOP = grid.top(k)[t], BOT = grid.bottom(k)[t];
+      const double TOP = tops[t], BOT = bottoms[t];
       const double level = flow.IBOUND[n] == 0 ? BOT : std::clamp(flow.HNEW[n], BOT, TOP);
-      const double above = k == 1 ? swt.LOAD[t] : swt.GEOSTRESS[n - grid.plane()];
-      swt.GEOSTRESS[n] = above + (TOP - level) * swt.SGMOIST[t] + (level - BOT) * swt.SGSAT[t];
+      swt.CENTERELEV[n] = (BOT + (level > BOT ? level : TOP)) / 2;
+      swt.GEOSTRESS[n] = above[t] + (TOP - level) * swt.SGMOIST[t] + (level - BOT) * swt.SGSAT[t];
     }
+  }
 }
 
 void findEffectiveStress(Swt& swt, const Grid& grid, const Flow& flow, Units& units) {
@@ -46,8 +40,9 @@ void findEffectiveStress(Swt& swt, const Grid& grid, const Flow& flow, Units& un
 }
 
 // What the grains bear in the middle of the water, when they bear `stress` at the bottom.
-double atCenter(const Swt& swt, int n, int t, double stress, const Grid& grid) {
-  return stress - (swt.CENTERELEV[n] - double{grid.bottomOf(n)}) * (swt.SGSAT[t] - 1);
+double atCenter(double stress, double center, double BOT, double SGSAT) { return stress - (center - BOT) * (SGSAT - 1); }
+double atCenter(const Swt& swt, int n, int t, const Grid& grid) {
+  return atCenter(swt.EFFSTRESS[n], swt.CENTERELEV[n], grid.bottomOf(n), swt.SGSAT[t]);
 }
 
 // A cell that has water for the first time: its stress counts from now on, and storage follows from it.
@@ -58,7 +53,7 @@ void begin(Swt& swt, int n, const Grid& grid) {
   swt.EFFSTRESSOLD[n] = swt.EFFSTRESS[n];
   for (Swt::System& s : swt.systems) {
     if (s.layer != grid.layerOf(n)) continue;
-    const double factor = swt.INDEXOPT ? (1 + s.VOID[t]) * atCenter(swt, n, t, swt.EFFSTRESS[n], grid) : LOG10E;
+    const double factor = swt.INDEXOPT ? (1 + s.VOID[t]) * atCenter(swt, n, t, grid) : LOG10E;
     s.CR[t] *= std::max(0.0, factor) * grid.areaOf(t);
     s.CC[t] *= std::max(0.0, factor) * grid.areaOf(t);
   }
@@ -72,7 +67,7 @@ void showStorage(const Swt& swt, const Grid& grid, const Time& time, const Flow&
       std::vector<Real> A(grid.plane());
       for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n) {
         if (flow.IBOUND[n] == 0) continue;
-        const double center = (1 + s.VOID[t]) * atCenter(swt, n, t, swt.EFFSTRESS[n], grid);
+        const double center = (1 + s.VOID[t]) * atCenter(swt, n, t, grid);
         const double divisor = grid.areaOf(t) * (swt.INDEXOPT ? LOG10E : center);
         A[t] = divisor > 0 ? C[t] / divisor : 0;
       }
@@ -88,8 +83,7 @@ void showStorage(const Swt& swt, const Grid& grid, const Time& time, const Flow&
 }  // namespace
 
 void startStresses(Swt& swt, std::string_view what, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
-  findCenters(swt, grid, flow);
-  findGeostaticStress(swt, grid, flow);
+  findWeights(swt, grid, flow);
   findEffectiveStress(swt, grid, flow, units);
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] > 0) begin(swt, n, grid);
@@ -125,13 +119,13 @@ namespace {
 
 // What a system releases while the effective stress changes. The geostatic stress is that of the last heads, the storage that
 // of the stress at the start of the time step.
-Inflow released(const Swt& swt, const Swt::System& s, int t, int n, const Grid& grid, const Time& time, const Flow& flow) {
+inline Inflow released(const Swt& swt, const Swt::System& s, int t, int n, double TOP, double BOT, const Time& time, const Flow& flow) {
   if (!swt.known[n]) return {};
-  const double h = flow.HNEW[n], TOP = grid.topOf(n), BOT = grid.bottomOf(n);
-  const double start = swt.EFFSTRESSOLD[n], center = atCenter(swt, n, t, start, grid), P = swt.PCSTRESS[n];
+  const double h = flow.HNEW[n], start = swt.EFFSTRESSOLD[n], P = swt.PCSTRESS[n];
+  const double center = atCenter(start, swt.CENTERELEV[n], BOT, swt.SGSAT[t]);
   if (center <= 0) return {};  // nothing rests on the grains
   const double fraction = swt.THICKOPT ? (std::min(TOP, h) - BOT) / (TOP - BOT) : 1;
-  const double F = s.THICK[t] * fraction / time.DELT / ((1 + s.VOID[t]) * center), E = F * s.CR[t];
+  const double F = s.THICK[t] * fraction / (time.DELT * (1 + s.VOID[t]) * center), E = F * s.CR[t];
   const double V = swt.GEOSTRESS[n] - h + BOT > P ? F * s.CC[t] : E;
   return {.rate = E * (P - start), .slope = V, .level = swt.GEOSTRESS[n] + BOT - P};
 }
@@ -140,11 +134,12 @@ Inflow released(const Swt& swt, const Swt::System& s, int t, int n, const Grid& 
 
 void GWF1SWT1FM(Swt& swt, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  findCenters(swt, grid, flow);
-  findGeostaticStress(swt, grid, flow);
-  for (const Swt::System& s : swt.systems)
+  findWeights(swt, grid, flow);
+  for (const Swt::System& s : swt.systems) {
+    const auto TOP = grid.top(s.layer), BOT = grid.bottom(s.layer);
     for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0) addInflow(released(swt, s, t, n, grid, time, flow), n, flow);
+      if (flow.IBOUND[n] > 0) addInflow(released(swt, s, t, n, TOP[t], BOT[t], time, flow), n, flow);
+  }
 }
 
 void GWF1SWT1BD(Swt& swt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
@@ -154,7 +149,8 @@ void GWF1SWT1BD(Swt& swt, const Grid& grid, const Time& time, const Flow& flow, 
     for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n) {
       s.flow[t] = 0;
       if (time.steady() || flow.IBOUND[n] <= 0) continue;
-      const double Q = released(swt, s, t, n, grid, time, flow).at(flow.HNEW[n]), D = Q * time.DELT / grid.areaOf(t);
+      const double Q = released(swt, s, t, n, grid.topOf(n), grid.bottomOf(n), time, flow).at(flow.HNEW[n]);
+      const double D = Q * time.DELT / grid.areaOf(t);
       s.flow[t] = Q;
       s.SYSCOMP[t] += D;
       rates.add(Q);
@@ -172,8 +168,7 @@ void GWF1SWT1BD(Swt& swt, const Grid& grid, const Time& time, const Flow& flow, 
   budget.add(TEXT, rates, time.DELT);
 
   // The stresses at the end of the step, with which the next one begins.
-  findCenters(swt, grid, flow);
-  findGeostaticStress(swt, grid, flow);
+  findWeights(swt, grid, flow);
   findEffectiveStress(swt, grid, flow, units);
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;

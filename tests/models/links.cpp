@@ -213,6 +213,35 @@ TEST(Hydrographs, OfPoints) {
   EXPECT_TRUE(m.read("second.bin") == file);
 }
 
+// Clay and streams have hydrographs, too; what can't be shown is left out.
+TEST(Hydrographs, OfClayAndStreams) {
+  const auto last = [](const char* example, const std::string& points) {
+    Model m = Model::example(example);
+    const std::string name = example;
+    m.file("x.hyd", "9 45 -999\n" + points).file("x.nam", m.read(name + ".nam") + "\nHYD 91 x.hyd\nDATA(BINARY) 45 x.series REPLACE\n");
+    EXPECT_EQ(m.command("x.nam"), 0) << m.screen;
+    const std::string file = m.read("x.series");
+    int count;
+    std::memcpy(&count, file.data(), sizeof count);
+    std::vector<double> values(static_cast<std::size_t>(count) + 1);
+    std::memcpy(values.data(), file.data() + file.size() - values.size() * 8, values.size() * 8);
+    return values;
+  };
+  const std::vector<double> clay = last("lenses", "IBS SB C 1 900 100 land\nIBS CP C 1 900 100 layer\nIBS HC C 1 900 100 lowest\n"
+                                                  "IBS CP C 2 900 100 nowhere\nBAS DD C 1 900 100 drawdown\n");
+  ASSERT_EQ(clay.size(), 5u);  // the points of heads come first
+  EXPECT_NEAR(clay[1], 0, 1e-3);
+  EXPECT_NEAR(clay[2], 2e-4 * (10 - 8) + 5e-3 * (8 - clay[4]) - 2e-4 * (10 - clay[4]), 1e-6);
+  EXPECT_EQ(clay[3], clay[2]);
+  EXPECT_NEAR(clay[4], 2.03, .01);
+  const std::vector<double> brook = last("brook", "STR SI C 1 1 1 head\nSTR SO C 1 1 3 end\nSTR SA C 1 1 3 lost\nSTR ST C 1 1 3 stage\nSTR SO C 1 1 9 none\n");
+  ASSERT_EQ(brook.size(), 5u);
+  EXPECT_EQ(brook[1], 1000);
+  EXPECT_NEAR(brook[2], 580, 1e-6);  // of 880: a ditch takes 300
+  EXPECT_NEAR(brook[3], 40, 1e-6);
+  EXPECT_EQ(brook[4], 33);
+}
+
 namespace {
 
 // A channel of two subreaches of 1 km, which carries 9 m³ a second, 0.3 m deep, and from the second hour on `later`.
