@@ -318,3 +318,38 @@ TEST(WeightedParticles, Errors) {
     EXPECT_NE(plume.listing().find(c.told), std::string::npos) << c.told << '\n' << m.screen;
   }
 }
+
+// A weak source counts as a strong one when it is listed.
+TEST(WeightedParticles, ListedSourcesAreStrong) {
+  int strong[2];
+  for (const bool listed : {false, true}) {
+    Model m = field("listed", 0.1, "2 1 1 SS");
+    MainInput input = inField("MOCWT");
+    input.weights = "0 0 0 1";
+    Plume plume(m, input);
+    if (listed) plume.file("VBAL", "# the well\n1\n1 8 8\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    const std::string text = "Number of strong source cells=", listing = plume.listing();
+    strong[listed] = std::stoi(listing.substr(listing.find(text) + text.size()));
+  }
+  EXPECT_EQ(strong[1], strong[0] + 1);
+}
+
+// Particles without weights can be observed, too: 4 of them in a cell at any time, since each that leaves is followed by
+// another.
+TEST(WeightedParticles, ObservedWithoutWeights) {
+  Model m = column("observed", 20, 5);
+  m.entry("DATA 40 particles.txt REPLACE");
+  Plume plume(m, {.subgrid = "1 1 1 1 1 20", .concentrations = "CONSTANT 2", .zones = "1\n-1 2", .porosity = "CONSTANT .1"});
+  plume.file("PTOB", "1 0\n1 1 10 40\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  std::istringstream lines(m.read("particles.txt"));
+  std::string line;
+  std::getline(lines, line);
+  EXPECT_EQ(line, "\"PARTICLE OBSERVATION DATA\"");
+  std::getline(lines, line);
+  int rows = 0;
+  for (; std::getline(lines, line); ++rows)
+    EXPECT_EQ(line.substr(0, 12) + line.substr(32), "  10   1   1     NA      2.0000E+00  0.0000E+00  0.0000E+00     NA         NA    ");
+  EXPECT_NEAR(rows, 4 * 12, 6);
+}
