@@ -35,8 +35,8 @@ void MVOTSTART(const Time& time, Moves& moves, Solute& solute, Particles& partic
   particles.NPCELL.fill(0);
 }
 
-// What sources, reactions and dispersion change, with each in its own way from the mean concentrations. Weighted particles
-// have the water of sources already.
+// What sources, reactions and dispersion change, with each in its own way from the mean concentrations. Weighted
+// particles have the water of sources already.
 void changeExplicitly(Transport& t) {
   if (!t.weighted) SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.solute, t.budget);

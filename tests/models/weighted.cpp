@@ -142,14 +142,16 @@ TEST(WeightedParticles, FillAColumn) {
 
 // Nothing gets lost, and the table of particles doesn't grow.
 TEST(WeightedParticles, BudgetCloses) {
-  struct Case { std::string name, weights, RF; double well; bool everywhere; };
+  struct Case { std::string name, weights, RF; double well; bool everywhere; std::string DK{}; };
   for (const Case& c : std::initializer_list<Case>{
            {"few", "0 0 0 0", "1", -0.9, false},
            {"few in the whole grid", "0 0 0 0", "1", 0.9, true},
            {"retarded", "0 0 0 0", "2", -0.9, false},
            {"fixed", "0 0 0 1", "1", 0.9, false},
            {"fixed and retarded", "0 0 0 1", "2", -0.9, false},
-           {"at random", "0 0 7 1", "1", 0.9, true}}) {
+           {"at random", "0 0 7 1", "1", 0.9, true},
+           {"growing", "0 0 0 0", "2", -0.9, false, "0 0 0 0 1 0\nCONSTANT .05\n"},
+           {"decaying by cell", "0 0 7 1", "2", -0.9, false, "0 0 1 1 0 0\nCONSTANT .05\nCONSTANT .02\n"}}) {
     Model m = field("budget", c.well, "150 1 1 SS");
     MainInput input = inField("MOCWT");
     input.weights = c.weights;
@@ -157,6 +159,7 @@ TEST(WeightedParticles, BudgetCloses) {
     input.retardation = "CONSTANT " + c.RF;
     if (c.everywhere) input.subgrid = "1 1 1 15 1 15", input.boundary = "";
     Plume plume(m, input);
+    if (!c.DK.empty()) plume.file("DK", c.DK);
     ASSERT_EQ(plume.run(), 0) << m.screen;
     EXPECT_LT(std::abs(residual(plume)), 1e-9 * plume.budget("TOTAL IN").at(0)) << c.name;
 
@@ -227,10 +230,12 @@ TEST(WeightedParticles, SinkOnAFace) {
 TEST(WeightedParticles, DryCellsBecomeWet) {
   for (const std::string fix : {"0", "1"}) {
     Model m("wetted");
-    m.package("DIS", "1 1 5 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n5.5 5 0 5 5.5\n"
-                     "10 10 1 TR\n")
+    m.package("DIS",
+              "1 1 5 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n5.5 5 0 5 5.5\n"
+              "10 10 1 TR\n")
         .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n0 0 1 0 0\n-999\nINTERNAL 1 (FREE) -1\n4.9 4.9 4 4.9 4.9\n")
-        .package("LPF", "0 -888 0\n1\n0\n1\n0\n1\n1 1 0\nCONSTANT 50\nCONSTANT 1\nCONSTANT 1E-5\nCONSTANT .25\nCONSTANT .1\n")
+        .package("LPF",
+                 "0 -888 0\n1\n0\n1\n0\n1\n1 1 0\nCONSTANT 50\nCONSTANT 1\nCONSTANT 1E-5\nCONSTANT .25\nCONSTANT .1\n")
         .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 1 3 60 0\n")
         .package("PCG", "200 200 1\n1E-7 1E-6 1 2 1 1 1\n");
     Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 1 1 5", .particles = "400 4", .moves = ".5 .05 1",
@@ -278,7 +283,9 @@ TEST(WeightedParticles, MassBalanceReports) {
   ASSERT_EQ(full.back().size(), 60u);
   const std::vector<double>& last = full.back();
   EXPECT_TRUE(std::equal(brief.back().begin(), brief.back().end(), last.begin()));
-  const auto expect = [&](int column, double value) { EXPECT_NEAR(last[column], value, 1e-4 * std::abs(value)) << column; };
+  const auto expect = [&](int column, double value) {
+    EXPECT_NEAR(last[column], value, 1e-4 * std::abs(value)) << column;
+  };
   expect(5, plume.budget("PRESENT:   MASS DISSOLVED").at(0));
   expect(11, plume.budget("TOTAL IN").at(0));
   expect(12, plume.budget("TOTAL OUT:WEIGHTED PTS").at(0));
@@ -310,4 +317,39 @@ TEST(WeightedParticles, Errors) {
     EXPECT_EQ(plume.run(), 1) << c.told;
     EXPECT_NE(plume.listing().find(c.told), std::string::npos) << c.told << '\n' << m.screen;
   }
+}
+
+// A weak source counts as a strong one when it is listed.
+TEST(WeightedParticles, ListedSourcesAreStrong) {
+  int strong[2];
+  for (const bool listed : {false, true}) {
+    Model m = field("listed", 0.1, "2 1 1 SS");
+    MainInput input = inField("MOCWT");
+    input.weights = "0 0 0 1";
+    Plume plume(m, input);
+    if (listed) plume.file("VBAL", "# the well\n1\n1 8 8\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    const std::string text = "Number of strong source cells=", listing = plume.listing();
+    strong[listed] = std::stoi(listing.substr(listing.find(text) + text.size()));
+  }
+  EXPECT_EQ(strong[1], strong[0] + 1);
+}
+
+// Particles without weights can be observed, too: 4 of them in a cell at any time, since each that leaves is followed by
+// another.
+TEST(WeightedParticles, ObservedWithoutWeights) {
+  Model m = column("observed", 20, 5);
+  m.entry("DATA 40 particles.txt REPLACE");
+  Plume plume(m, {.subgrid = "1 1 1 1 1 20", .concentrations = "CONSTANT 2", .zones = "1\n-1 2", .porosity = "CONSTANT .1"});
+  plume.file("PTOB", "1 0\n1 1 10 40\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  std::istringstream lines(m.read("particles.txt"));
+  std::string line;
+  std::getline(lines, line);
+  EXPECT_EQ(line, "\"PARTICLE OBSERVATION DATA\"");
+  std::getline(lines, line);
+  int rows = 0;
+  for (; std::getline(lines, line); ++rows)
+    EXPECT_EQ(line.substr(0, 12) + line.substr(32), "  10   1   1     NA      2.0000E+00  0.0000E+00  0.0000E+00     NA         NA    ");
+  EXPECT_NEAR(rows, 4 * 12, 6);
 }

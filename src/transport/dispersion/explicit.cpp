@@ -7,8 +7,8 @@
 
 namespace {
 
-// Calls apply(cell, how its concentration changes). `capacity` of a cell is its water, counted RF times, for each area of
-// the map; cells with none are left out.
+// Calls apply(cell, how its concentration changes). `capacity` of a cell is its water, counted RF times, for each area
+// of the map; cells with none are left out.
 template <class Capacity, class Apply>
 void spread(const Subgrid& subgrid, const TransportOptions& options, const Water& water, double TIMV,
             const Cells<Real>& CAVG, const Cells<Real>& CONC, Capacity capacity, Dispersion& dispersion, Apply apply) {

@@ -10,7 +10,7 @@
 void SMOC5DSP(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
               Dispersion& dispersion, Solute& solute);
 
-// The same for weighted particles, which may weigh more or less than their cell holds. Light ones change so fast that the
-// move may have to be divided.
+// The same for weighted particles, which may weigh more or less than their cell holds. Light ones change so fast that
+// the move may have to be divided.
 void disperseWeights(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                      const Cells<double>& CELVOL, const Cells<double>& SUMWT, Dispersion& dispersion, Solute& solute);

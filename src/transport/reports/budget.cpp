@@ -47,7 +47,7 @@ void accountWeights(const Transport& t, SoluteBudget& budget) {
   const double TIMV = t.moves.TIMV;
   budget.dissolved.present = budget.sorbed.present = 0;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    const double mass = t.particles.SUMMASS[n], dissolved = mass / t.solute.RF[n];
+    const double mass = t.particles.SUMMASS[n] + w.waiting[n], dissolved = mass / t.solute.RF[n];
     budget.dissolved.present += dissolved;
     budget.sorbed.present += mass - dissolved;
     budget[SoluteTerm::SubgridBoundary].out += w.SNKMASBDY[n];
@@ -164,7 +164,8 @@ void printDiscrepancy(const Balance& sum, std::string_view basis, Units& units) 
   const int IOUT = units.IOUTQSL;
   const auto print = [&](std::optional<double> percent, std::string_view relativeTo) {
     if (percent)
-      units.write(IOUT, "(5X,'  PERCENT DISCREPANCY = ',1P,E11.4,' RELATIVE TO ',A,A,/)"_f, *percent, relativeTo, basis);
+      units.write(IOUT, "(5X,'  PERCENT DISCREPANCY = ',1P,E11.4,' RELATIVE TO ',A,A,/)"_f, *percent, relativeTo,
+                  basis);
   };
   print(sum.ofFlux, sum.fluxIsIn ? "MASS FLUX IN" : "MASS FLUX OUT");
   print(sum.ofInitial, "INITIAL MASS STORED");

@@ -7,8 +7,8 @@
 namespace {
 
 constexpr std::string_view totals =
-    "  StressPed FlowTS TransportTS Tot.TIME DISS_INIT DISS_PRES SORB_INIT SORB_PRES DP_INIT DP_PRES DELTA_MASS MASS_IN "
-    "MASS_OUT SRC_DECAY CUMU_MASS_IN CUMU_MASS_OUT RESIDUAL %_ERROR";
+    "  StressPed FlowTS TransportTS Tot.TIME DISS_INIT DISS_PRES SORB_INIT SORB_PRES DP_INIT DP_PRES DELTA_MASS "
+    "MASS_IN MASS_OUT SRC_DECAY CUMU_MASS_IN CUMU_MASS_OUT RESIDUAL %_ERROR";
 constexpr std::string_view terms =
     " DECAY CH_IN CH_OUT SUBGRID_IN SUBGRID_OUT RECH_IN RECH_OUT WEL_IN WEL_OUT RIV_IN RIV_OUT DRN_IN DRN_OUT GHB_IN "
     "GHB_OUT EVT FHB_IN FHB_OUT ZERO_GROWTH ZERO_DECAY FIRST_GROWTH FIRST_DECAY ZERO_GROW_SORB ZERO_DECAY_SORB "
@@ -28,7 +28,8 @@ std::vector<double> totalsOf(const Time& time, const Transport& t) {
   const bool cumulative = showsCumulative(time);
   return {t.moves.SUMTCH, b.dissolved.initial, b.dissolved.present, b.sorbed.initial, b.sorbed.present,
           b.immobile.initial, b.immobile.present, sum.stored, sum.in, sum.out, b.SRCTERMDECAY,
-          cumulative ? sum.in : 0, cumulative ? sum.out : 0, sum.residual, sum.ofFlux.value_or(sum.ofInitial.value_or(0))};
+          cumulative ? sum.in : 0, cumulative ? sum.out : 0, sum.residual,
+          sum.ofFlux.value_or(sum.ofInitial.value_or(0))};
 }
 
 void addTerms(const SoluteBudget& b, std::vector<double>& values) {

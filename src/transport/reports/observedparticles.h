@@ -5,8 +5,8 @@
 
 struct Mnw2;
 
-// Particle observations: the PTOB file names cells, and wells that are open to several of them. Every particle found there
-// is written, with what sinks take from it.
+// Particle observations: the PTOB file names cells, and wells that are open to several of them. Every particle found
+// there is written, with what sinks take from it.
 
 void QSL1PTOBDF(int IN, TransportOptions& options, Units& units);
 void QSL1PTOBAL(const Qsl& qsl, Space& space, Units& units);

@@ -15,8 +15,8 @@ struct TransportOutputs {
   };
   std::vector<Well> wells;
 
-  // Particle observations (the PTOB file): every particle in these cells is written after each move, and in the cells of
-  // these multi-node wells.
+  // Particle observations (the PTOB file): every particle in these cells is written after each move, and in the cells
+  // of these multi-node wells.
   std::vector<Well> observedCells;
   struct Site {
     std::string SITEID;  // upper case, 32 characters

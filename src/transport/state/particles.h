@@ -27,8 +27,8 @@ struct Coordinates {
 };
 Coordinates coordinates(const Particle& particle, const Subgrid& subgrid);
 
-// How many particles each cell starts with, when the IPDL or IPDA file says so: a lattice of NPTCOLCELL by NPTROWCELL by
-// NPTLAYCELL; or, with that one below 0, so many on a circle in the middle of the layer.
+// How many particles each cell starts with, when the IPDL or IPDA file says so: a lattice of NPTCOLCELL by NPTROWCELL
+// by NPTLAYCELL; or, with that one below 0, so many on a circle in the middle of the layer.
 struct Densities {
   Cells<int> NPTLAYCELL, NPTROWCELL, NPTCOLCELL;
 

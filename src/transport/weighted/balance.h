@@ -4,8 +4,8 @@
 
 #include "transport/state/particles.h"
 
-// What every particle of a cell gains and loses, in weight and in solute. The steps of a move write it down one after the
-// other, and in the end each particle gets it at once.
+// What every particle of a cell gains and loses, in weight and in solute. The steps of a move write it down one after
+// the other, and in the end each particle gets it at once.
 struct Share {
   double keepsWT = 1, keepsMASS = 1;  // the part that it keeps of its own
   double WT = 0, MASS = 0;            // what it gets then

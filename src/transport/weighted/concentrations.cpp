@@ -72,7 +72,10 @@ void PTWT1CONC(Transport& t) {
   for (int& number : t.particles.NPCELL.all()) number = std::abs(number);  // dispersion has left some cells out
   std::vector<Follow> follows(static_cast<std::size_t>(subgrid.nodes()));
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (t.water.IBOUND[n] == 0 || s.DCONC[n] == 0 || w.SUMWT[n] <= 0) continue;
+    if (t.water.IBOUND[n] == 0) continue;
+    const double mass = s.DCONC[n] * w.CELVOL[n] + w.waiting[n];
+    w.waiting[n] = w.SUMWT[n] > 0 ? 0 : mass;
+    if (mass == 0 || w.SUMWT[n] <= 0) continue;
     double CMIN = std::min(s.CONC[n], s.CAVG[n]), CMAX = std::max(s.CONC[n], s.CAVG[n]);
     bool first = true;
     forNeighbourhood(n, subgrid, t.water, [&](int m) {
@@ -81,7 +84,7 @@ void PTWT1CONC(Transport& t) {
       CMIN = std::min<double>({CMIN, s.CONC[m], s.CAVG[m]});
       CMAX = std::max<double>({CMAX, s.CONC[m], s.CAVG[m]});
     });
-    follows[n] = followChange(s.DCONC[n] * w.CELVOL[n] / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
+    follows[n] = followChange(mass / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
   }
 
   t.particles.SUMMASS.fill(0);

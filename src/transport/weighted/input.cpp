@@ -23,7 +23,8 @@ void QSL1VBALRP(Qsl& qsl, Units& units) {
     const auto check = [&](int value, int first, int last, std::string_view name) {
       if (value >= first && value <= last) return;
       outside = true;
-      units.write(IOUT, "(1X,'IN THE VBAL FILE, THE ',A6,' OF ITEM ',I7,' (',I5,') IS OUTSIDE THE TRANSPORT SUBGRID.')"_f,
+      units.write(IOUT,
+                  "(1X,'IN THE VBAL FILE, THE ',A6,' OF ITEM ',I7,' (',I5,') IS OUTSIDE THE TRANSPORT SUBGRID.')"_f,
                   name, i, value);
     };
     check(p.layer, s.SGLAY1, s.SGLAY2, " LAYER");

@@ -196,7 +196,8 @@ void WeightedMove::averageCells() {
     }
     s.CAVG[n] = particles.NPOLD[n] >= 1 ? (double{s.CONC[n]} + s.CONCOLD[n]) / 2 : double{s.CONC[n]};
   }
-  if (w.emptyCells >= 1) units.write(units.IOUTQSL, "(/,5X,'NUMBER OF CELLS WITH ZERO PARTICLES  =',I6)"_f, w.emptyCells);
+  if (w.emptyCells >= 1)
+    units.write(units.IOUTQSL, "(/,5X,'NUMBER OF CELLS WITH ZERO PARTICLES  =',I6)"_f, w.emptyCells);
 }
 
 void MOVEWT(const Flow& flow, Transport& t, Units& units) {

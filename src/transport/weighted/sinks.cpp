@@ -6,8 +6,8 @@ void WeightedMove::takeSinks() {
     if (water.IBOUND[n] != 0) takeFrom(n);
 }
 
-// Particles that have left the subgrid have taken their water along: sinks get the rest, or something comes back. What a
-// cell hasn't got is owed to the next move. Evaporation leaves solute behind, and some water with it.
+// Particles that have left the subgrid have taken their water along: sinks get the rest, or something comes back. What
+// a cell hasn't got is owed to the next move. Evaporation leaves solute behind, and some water with it.
 void WeightedMove::takeFrom(int n) {
   CellBalance& c = cells[n];
   const double ET = -std::min(sources.ETFLOW[n], 0.0) * TIMV;
@@ -36,8 +36,8 @@ void WeightedMove::takeFrom(int n) {
   if (inside > 0 || across > 0 || c.WTLEFT > 0) bookSinks(n, inside, across, mass);
 }
 
-// The solute that has gone from a cell, with particles and from those that have stayed, is divided between its sinks and
-// the boundary of the subgrid as the water is.
+// The solute that has gone from a cell, with particles and from those that have stayed, is divided between its sinks
+// and the boundary of the subgrid as the water is.
 void WeightedMove::bookSinks(int n, double inside, double across, double taken) {
   const CellBalance& c = cells[n];
   const double acrossByParticles = inside > 0 ? std::min(c.WTLEFT, across) : c.WTLEFT;

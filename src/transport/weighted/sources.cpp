@@ -114,7 +114,7 @@ void WeightedMove::placeReturned() {
   }
 }
 
-// It goes to the particles that replace others; when there are none, to all; and where there are none at all, to new ones.
+// It goes to the particles that replace others, or else to all. An empty cell gets new ones.
 void WeightedMove::addSourceWater() {
   for (int ip = NP0; ip < replaced; ++ip) {
     Particle& particle = particles.table[ip];
@@ -188,7 +188,8 @@ void WeightedMove::replaceOutflow() {
     Particle particle{to, 0, false, static_cast<Real>(mass / missing), {}, missing};
     for (Axis axis : AXES)
       if (axis != axisOf(side)) particle.at[axis] = close + 0.99 * w.faces.next();
-    particle.at[axisOf(side)] = isHigh(side) ? std::clamp(way, close, 1 - close) : std::clamp(1 - way, close, 1 - close);
+    particle.at[axisOf(side)] =
+        isHigh(side) ? std::clamp(way, close, 1 - close) : std::clamp(1 - way, close, 1 - close);
     append(particle, options, particles, units);
     ++particles.NPCELL[to];
     cells[to].SUMWT += missing;

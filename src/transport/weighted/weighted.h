@@ -13,10 +13,10 @@
 
 // Particles with weights (MOCWT and MOCWTI).
 //
-// A particle stands for a volume of water. Where the rock holds solute back, what is sorbed travels along, so the volume
-// counts RF times: weight times concentration is all the solute that a particle has. Water that enters a cell makes its
-// particles heavier, or new ones; water that leaves makes them lighter. So the particles of a cell weigh as much as it
-// holds, its concentration is their solute over their weight, and nothing gets lost.
+// A particle stands for a volume of water. Where the rock holds solute back, what is sorbed travels along, so the
+// volume counts RF times: weight times concentration is all the solute that a particle has. Water that enters a cell
+// makes its particles heavier, or new ones; water that leaves makes them lighter. So the particles of a cell weigh as
+// much as it holds, its concentration is their solute over their weight, and nothing gets lost.
 
 // Random numbers from 0 to below 1. The same seed gives the same ones.
 class RandomNumbers {
@@ -39,6 +39,7 @@ struct WeightedParticles {
   Cells<double> WTDEFIC;   // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
   Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
+  Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
   Cells<int> NPCELL0;      // particles of the cell at the start
   Cells<Real> CCBDCONC;    // the concentration that it is held at, below 0 for none; empty without the CCBD file
   Cells<char> IVBAL;       // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file
@@ -51,13 +52,13 @@ struct WeightedParticles {
 
   // ---- In each flow time step ----
 
-  // Water that crosses the boundary of the subgrid where the flow grid goes on: into the cell and out of it (0 or below),
-  // length³/time, and the solute that comes with it, mass/time.
+  // Water that crosses the boundary of the subgrid where the flow grid goes on: into the cell and out of it (0 or
+  // below), length³/time, and the solute that comes with it, mass/time.
   Cells<double> BDYSRC, BDYSNK, BDYMAS;
   Cells<std::uint8_t> outside;  // the faces where that is so, a bit for each Side
   bool leadsOut(int cell, Side side) const { return outside[cell] >> static_cast<int>(side) & 1; }
 
-  Cells<double> SNKMNW;  // what wells that are open to several layers take, 0 or below: they do so before particles move
+  Cells<double> SNKMNW;  // what wells that are open to several layers take before particles move, 0 or below
   Cells<int> IBOUNDOLD;  // status of the cells in the step before
 
   // A strong source drives away most of the water that flows through its cell. Particles that begin there are replaced
@@ -74,8 +75,8 @@ struct WeightedParticles {
 
   // ---- In each move ----
 
-  // Solute that leaves a cell, 0 or below: across the boundary of the subgrid, through the sinks inside, and through wells
-  // that are open to several layers.
+  // Solute that leaves a cell, 0 or below: across the boundary of the subgrid, through the sinks inside, and through
+  // wells that are open to several layers.
   Cells<double> SNKMASBDY, SNKMASINT, SNKMASMNW;
 
   std::vector<CellBalance> cells;
@@ -83,8 +84,8 @@ struct WeightedParticles {
   // The dispersion coefficients, but none to cells with hardly any weight: these take no part in dispersion.
   Dispersion dispersion;
 
-  // Flows out of a cell that take solute along, but those of SNKMNW, 0 or below. With the AGE option evaporated water has
-  // its age.
+  // Flows out of a cell that take solute along, but those of SNKMNW, 0 or below. With the AGE option evaporated water
+  // has its age.
   double carryingSinks(int cell, const Sources& sources, const TransportOptions& options) const {
     return sources.SNKFLO[cell] - SNKMNW[cell] + (options.AGER ? std::min(sources.ETFLOW[cell], 0.0) : 0);
   }

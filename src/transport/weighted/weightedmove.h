@@ -86,8 +86,8 @@ class WeightedMove {
   Units& units;
   const Tracker tracker;
 
-  // The table of particles: first those that were there at the start; from NP0 to `replaced` those that take the place of
-  // others; from `late` on those that don't get the first share.
+  // The table of particles: first those that were there at the start; from NP0 to `replaced` those that take the place
+  // of others; from `late` on those that don't get the first share.
   const int NP0;
   int replaced = 0, late = 0;
 
