@@ -107,13 +107,13 @@ void limit(Seepage& s, double BCQ, double QLATK, const BranchStep& step, int J) 
   if (T >= 0 || S <= 1e-6 * -T) return;
   const auto tell = [&](std::string_view what, double Q) {
     if (!step.debug) return;
-    step.units.write(step.units.LIST, "(' Channel dry, ',A,' to',G12.3,' at time step',I6,' Branch',I4,' Node',I4)"_f, what, Q,
+    step.units.write(step.units.LIST, "(A,G12.3,' at time step',I6,' Branch',I4,' Node',I4)"_f, what, Q,
                      step.number, step.branch, J);
   };
-  if (BCQ < 0) tell("reduced BC withdrawal", std::min(BCQ + S, 0.0));
+  if (BCQ < 0) tell(" Channel dry, reduced BC withdrawal to", std::min(BCQ + S, 0.0));
   if (BCQ < 0 && -BCQ >= S) return;
   s = fixed(s.SEEPQ + std::min(BCQ, 0.0) + S);
-  tell("limited GW seepage", s.SEEPQ);
+  tell(" Channel dry, limited GW seepage to", s.SEEPQ);
 }
 
 }  // namespace

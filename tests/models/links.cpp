@@ -309,6 +309,25 @@ TEST(Channels, SteadyPeriodsForgetWhereTheyBegan) {
   EXPECT_LT(m.worstBalance(), 1e-6);
 }
 
+// A trickle of 0.01 m³ a second, 36 an hour, is all that a thirsty bed gets; who pumps there goes short first.
+TEST(Channels, GiveNoMoreThanTheyCarry) {
+  for (const bool pump : {false, true}) {
+    std::string network = channelOfTwo(" 0.01000");
+    for (std::size_t at; (at = network.find(" 9. ")) != std::string::npos;) network.replace(at, 4, " .01 ");
+    network.replace(network.find("9.00000"), 7, "0.01000");
+    if (pump) {
+      network.replace(network.find("step   1"), 8, "step   2");
+      network.insert(network.rfind("records"), "  branch    1 node  2 Q      -0.00500\n");
+    }
+    ChannelModel m("trickle", "3 " + grid + "2 2 1 TR\n", network, "1 2 5.0 1.0 1.E-5 1 1 1\nflags\n51 0 1\n");
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    EXPECT_NEAR(m.total("BRANQO"), 36, 1e-6);
+    EXPECT_LT(m.worstBalance(), 1e-6);
+    const std::string nodes = m.read("nodes.txt");
+    EXPECT_NE(nodes.find("    2    1    2       0.00000E+00"), std::string::npos) << nodes;
+  }
+}
+
 // Two brooks join, and their water parts again. The file lists branches as they come; a day has 24 branch steps.
 TEST(Channels, JoinAndPart) {
   const auto branch = [](const char* part, const char* from, const char* to, const std::string& Q) {
