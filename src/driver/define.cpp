@@ -51,11 +51,17 @@ void define(Run& r) {
   if (int IN = r.names.unit("PCG")) r.pcg = PCG2AL(IN, r.grid, FREEFLAG, r.space, units);
   if (r.names.unit("LMG")) LMGAL(units);
   if (int IN = r.names.unit("SEN")) r.sen = SEN1BAS6AL(IN, r.names.unit("PES") > 0, r.grid, r.time, r.space, units);
+  if (int IN = r.names.unit("PES"); IN && r.sen->estimates) r.pes = PES1BAS6AL(IN, r.sen->NPLIST, r.space, units);
   countSolute(r);
   countObservations(r);
   const bool inMemory = r.sen && r.sen->computes() && r.sen->IUHEAD <= 0;
   USPACEX(r.space, inMemory ? Space::elements(r.sen->MXSEN, r.grid.nodes()) : 0, units);
   if (r.sen) SEN1BAS6RP(*r.sen, r.parameters, units);
+  if (r.pes) {
+    const Observations& obs = *r.observations;
+    PES1BAS6RP(*r.pes, *r.sen, r.parameters, static_cast<int>(obs.NH + obs.NQT() + obs.NADV), units);
+    if (!r.pes->IPES) r.sen->ISENALL = -1;
+  }
   readObservations(r);
   if (r.sip) SIP5RP(*r.sip, FREEFLAG, units);
   if (r.de4) DE45RP(*r.de4, units);

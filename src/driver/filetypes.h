@@ -41,7 +41,7 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"LPF",   true,  false, FileRole::LayerFlow, true},
     {"DIS",   true,  true,  FileRole::Other, true},
     {"SEN",   true,  false, FileRole::Other, true},
-    {"PES",   false, false},
+    {"PES",   true,  false, FileRole::Other, true},
     {"OBS",   true,  true,  FileRole::Other, true},
     {"HOB",   true,  true,  FileRole::Other, true},
     {"ADV2",  true,  true,  FileRole::Other, true},

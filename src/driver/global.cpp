@@ -5,7 +5,7 @@
 #include <climits>
 #include <new>
 
-#include "sen/sen.h"
+#include "sen/pes.h"
 #include "util/arrays.h"
 #include "util/words.h"
 #include "util/zones.h"
@@ -174,7 +174,8 @@ void GLO1BAS6AL(const NameFile& names, Grid& grid, Parameters& parameters, Space
   units.write(IOUT, "(A)"_f, names.unit("QSL") < 1 ? " THE SOLUTE-TRANSPORT PROCESS IS INACTIVE"
                                                    : " THE SOLUTE-TRANSPORT PROCESS IS ACTIVE");
   SGLO1BAS6IPAR({.observation = names.unit("OBS") > 0, .sensitivity = names.unit("SEN") > 0,
-                 .ISENALL = SSEN1BAS6DEFAULTS(names.unit("SEN"), units)}, units);
+                 .estimation = names.unit("PES") > 0, .ISENALL = SSEN1BAS6DEFAULTS(names.unit("SEN"), units),
+                 .MAXITER = SPES1BAS6DEFAULTS(names.unit("PES"), units)}, units);
   SGLO1BAS6ZONEMULTAL(names.unit("ZONE"), names.unit("MULT"), parameters, units);
 
   grid.CBEDFLAG = Numbered<int>(grid.NLAY);

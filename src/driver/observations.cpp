@@ -5,7 +5,7 @@
 #include "obs/residualanalysis.h"
 #include "obs/sensitivities.h"
 #include "obs/sensitivitytables.h"
-#include "sen/sen.h"
+#include "sen/pes.h"
 
 namespace {
 
@@ -94,7 +94,8 @@ void observe(Run& r) {
     OBS1ADV2P(obs, water, r.grid, r.parameters, true, *p.simulated, r.units);
   }
   if (p.time.KPER == p.time.NPER && p.time.lastStep())
-    p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, true, r.units));
+    p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, priorResiduals(r), showsResiduals(r),
+                                                          !(r.pes && r.pes->IOSTAR == 1), r.units));
 }
 
 namespace {

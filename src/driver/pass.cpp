@@ -123,4 +123,5 @@ void preparePass(Run& r) {
   prepareSolute(r);
   startObservations(r);
   startSensitivities(r);
+  startEstimation(r);
 }

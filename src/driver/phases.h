@@ -1,10 +1,13 @@
 #pragma once
 #include "driver/output.h"
 #include "driver/run.h"
+#include "obs/residuals.h"
 
 // The phases of a run, in their order. Each is a list of plain calls, package after package; the order differs from phase
 // to phase, and each order is meant: it is that of the listing and of the budget table.
 
+// Simulates the model as often as the run needs it: once, or until its parameters fit what was measured.
+void runPasses(Run& run);
 // Simulates the model once, from the first stress period to the last. ITERP counts the passes from 1.
 void runPass(Run& run, int ITERP);
 
@@ -27,6 +30,13 @@ void observeSensitivities(Run& run, int IP);  // once the heads' sensitivities t
 // Their tables and data sets; returns how much the observations tell about each parameter.
 std::vector<double> showObservationSensitivities(Run& run, int ITERPE);
 void judgeObservations(Run& run);  // once, after the last pass
+
+// estimation.cpp: what a pass asks of an estimation.
+bool estimates(const Run& run);  // the run looks for the best values of parameters
+void startEstimation(Run& run);
+PriorResiduals priorResiduals(const Run& run);
+bool showsResiduals(const Run& run);     // at the end of the present pass
+bool goesOnUnconverged(Run& run);        // heads that didn't converge end the run, unless other values are to follow
 
 // sensitivities.cpp: what the heads of each time step change with the value of every parameter that is asked for.
 void startSensitivities(Run& run);

@@ -108,6 +108,7 @@ struct Pass {
   std::unique_ptr<SimulatedValues> simulated;
   std::unique_ptr<Residuals> residuals;  // after its last time step
   std::unique_ptr<HeadSensitivities> sensitivities;  // when the pass computes them
+  bool headsConverged = true;  // in all time steps so far; a run that estimates parameters goes on without
 
   FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
 };

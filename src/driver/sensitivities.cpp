@@ -4,7 +4,7 @@
 #include "driver/sensitivityoutput.h"
 #include "obs/observations.h"
 #include "sen/equation.h"
-#include "sen/sen.h"
+#include "sen/pes.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -36,6 +36,7 @@ void warnOfFixedUnknowns(const Pass& p, Units& units) {
 void startSensitivities(Run& r) {
   if (!r.sen || !r.sen->computes()) return;
   if (r.pass->ITERP == 1) warnOfFixedUnknowns(*r.pass, r.units);
+  if (r.pes && r.pes->IFO == 1 && r.pes->LASTX < 1) return;  // those of the last pass stay in use
   r.pass->sensitivities = std::make_unique<HeadSensitivities>(*r.sen, r.grid, r.time, r.units);
   r.sen->OBSSENS = ObservationSensitivities(r.sen->NPE(), r.observations ? r.observations->ND() : 0);
 }

@@ -89,7 +89,7 @@ void SSEN1BAS6NCWARN(Run& r, const Parameter* parameter) {
                             "4X,'OLD PARAMETER VALUES.  DEPENDENT VARIABLES CALCULATED AT TIME STEP',I5,/,"
                             "4X,'ARE IN ERROR BECAUSE THE SOLVER DID NOT CONVERGE (SEE BELOW)')"_f,
                 number, time.stepCount, time.stepCount);
-    SOBS1BAS6OH(*r.observations, *r.pass->simulated, true, units);
+    SOBS1BAS6OH(*r.observations, *r.pass->simulated, {}, true, units);
   }
   if (units.ERRFLAG == 0) units.ERRFLAG = -1;
   for (int IOUT : {units.GLOBAL, Units::ERRUNIT}) {

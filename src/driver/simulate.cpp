@@ -43,7 +43,8 @@ void runStep(Run& r) {
   Pass& p = *r.pass;
   advance(r);
   announceStep(r);
-  const StepResult result = solveHeads(r);
+  StepResult result = solveHeads(r);
+  if (!result.converged) result.converged = goesOnUnconverged(r);
   tellWhenAllIsDry(r);
 
   GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.units);
@@ -83,8 +84,7 @@ void simulate(const std::string& nameFile, Units& units) {
   units.write(0, "(1X,'Using NAME file: ',A)"_f, nameFile);
   try {
     define(r);
-    runPass(r, 1);
-    judgeObservations(r);
+    runPasses(r);
     if (r.pass->sub) GWF1SUB1SAVERST(*r.pass->sub, units);
     endSolute(r);
   } catch (const std::bad_alloc&) {

@@ -46,9 +46,9 @@ struct Ordered {
 };
 
 // In increasing order; of equal residuals the later one stands first.
-std::vector<Ordered> inOrder(const Residuals& all) {
+std::vector<Ordered> inOrder(const Residuals& all, std::size_t count) {
   std::vector<Ordered> list;
-  for (std::size_t i = 0; i < all.weighted.size(); ++i) list.push_back({all.OBSUSED[i], all.weighted[i], 0});
+  for (std::size_t i = 0; i < count; ++i) list.push_back({all.OBSUSED[i], all.weighted[i], 0});
   std::ranges::sort(list, [](const Ordered& a, const Ordered& b) {
     return a.weighted != b.weighted ? a.weighted < b.weighted : a.observation > b.observation;
   });
@@ -118,9 +118,9 @@ void SOBS1BAS6RUNS(const Residuals& all, int IOUT, Units& units) {
 // ---- Normal distribution ----
 
 void SOBS1BAS6UN(const Observations& obs, const Residuals& all, int unit, Units& units) {
-  for (const Ordered& o : inOrder(all))
-    units.write(unit, "(G15.7,1X,G15.7,1X,I5,2X,A)"_f, o.weighted, o.deviate, obs.list[o.observation].PLOTSYM,
-                obs.list[o.observation].OBSNAM);
+  for (const Ordered& o : inOrder(all, all.weighted.size()))
+    units.write(unit, "(G15.7,1X,G15.7,1X,I5,2X,A)"_f, o.weighted, o.deviate, all.symbolOf(o.observation, obs),
+                all.nameOf(o.observation, obs));
 }
 
 namespace {
@@ -148,6 +148,7 @@ CriticalValues criticalValuesFor(int items) {
           a.tenPercent + t * (b->tenPercent - a.tenPercent)};
 }
 
+// The sum of observations and prior information.
 void SOBS1BAS6CORRCRIT(int items, int IOUT, Units& units) {
   const CriticalValues critical = criticalValuesFor(items);
   units.write(IOUT,
@@ -204,7 +205,7 @@ void SOBS1BAS6CORRCRIT(int items, int IOUT, Units& units) {
   units.write(IOUT, "(' ----------------------------------------','----------------------------------',/)"_f);
 }
 
-void printCorrelation(double correlation, int ND, int IOUT, Units& units) {
+void printCorrelations(double correlation, double withPrior, int items, int IOUT, Units& units) {
   if (correlation > 0)
     units.write(IOUT,
                 "(/,' CORRELATION BETWEEN ORDERED WEIGHTED RESIDUALS AND',' NORMAL ORDER STATISTICS',/,"
@@ -214,40 +215,62 @@ void printCorrelation(double correlation, int ND, int IOUT, Units& units) {
     units.write(IOUT,
                 "(/,' COULD NOT CALCULATE THE CORRELATION BETWEEN ORDERED',' WEIGHTED RESIDUALS AND',/,"
                 "' NORMAL ORDER STATISTICS (EQ.38 OF TEXT)')"_f);
-  SOBS1BAS6CORRCRIT(ND, IOUT, units);
+  if (withPrior > 0)
+    units.write(IOUT,
+                "(/,' CORRELATION BETWEEN ORDERED WEIGHTED RESIDUALS AND',' NORMAL ORDER STATISTICS',/,"
+                "' FOR OBSERVATIONS AND',' PRIOR INFORMATION =',G13.3)"_f,
+                withPrior);
+  SOBS1BAS6CORRCRIT(items, IOUT, units);
 }
 
 // The observations that the model misses most, and what they have in the sum of squares.
-void printExtremes(const Observations& obs, const std::vector<Ordered>& list, double objective, int IOUT,
+void printExtremes(const Observations& obs, const Residuals& all, const std::vector<Ordered>& list, int IOUT,
                    Units& units) {
+  const double objective = all.SSWR.withPrior;
   units.write(IOUT,
               "(/,1X,'SMALLEST AND LARGEST WEIGHTED RESIDUALS',/,/,6X,'SMALLEST WEIGHTED RESIDUALS',6X,'|',7X,"
               "'LARGEST WEIGHTED RESIDUALS',/,16X,'WEIGHTED   PERCENT OF  |',17X,'WEIGHTED   PERCENT OF',/,"
               "1X,'NAME',11X,'RESIDUAL    OBJ FUNC   |  NAME',11X,'RESIDUAL    OBJ FUNC')"_f);
   const auto percent = [&](const Ordered& o) { return objective > 0 ? 100 * o.weighted * o.weighted / objective : 0; };
+  const int correlated = obs.ND() + static_cast<int>(all.prior.equations.size());  // the first of these, if any
+  const auto name = [&](const Ordered& o) {
+    std::string text = padded(upper(all.nameOf(o.observation, obs)), 12);
+    if (o.observation >= correlated) text.back() = '*';
+    return text;
+  };
   const std::size_t n = list.size(), rows = n >= 10 ? 5 : n / 2;
   for (std::size_t i = 0; i < rows; ++i) {
     const Ordered &small = list[i], &large = list[n - 1 - i];
     units.write(IOUT, "(1X,A,2X,G10.3,3X,F6.2,5X,'|',2X,A,2X,G10.3,3X,F6.2)"_f,
-                upper(obs.list[small.observation].OBSNAM), small.weighted, percent(small),
-                upper(obs.list[large.observation].OBSNAM), large.weighted, percent(large));
+                name(small), small.weighted, percent(small), name(large), large.weighted, percent(large));
   }
+  if (!all.prior.correlated.empty())
+    units.write(IOUT, "(/,1X,'* WEIGHTED RESIDUAL ASSOCIATED WITH CORRELATED ','PRIOR INFORMATION')"_f);
+}
+
+void printOrdered(const std::vector<Ordered>& list, std::string_view title, Units& units) {
+  std::vector<double> values;
+  for (const Ordered& o : list) values.push_back(o.weighted);
+  units.write(units.LIST, "(/,A,/,' NUMBER OF RESIDUALS INCLUDED:',I10)"_f, title, values.size());
+  if (!values.empty()) units.write(units.LIST, "((3X,7G11.3))"_f, std::span<const double>(values));
 }
 
 }  // namespace
 
 void OBS1BAS6ORDRES(const Observations& obs, const Residuals& all, Units& units) {
-  const std::vector<Ordered> list = inOrder(all);
-  std::vector<double> values;
-  for (const Ordered& o : list) values.push_back(o.weighted);
-  units.write(units.LIST,
-              "(/,' ORDERED DEPENDENT-VARIABLE WEIGHTED RESIDUALS',/,' NUMBER OF RESIDUALS INCLUDED:',I10)"_f,
-              values.size());
-  if (!values.empty()) units.write(units.LIST, "((3X,7G11.3))"_f, std::span<const double>(values));
-
-  printExtremes(obs, list, all.SSWR.withPrior, units.GLOBAL, units);
-  SOBS1BAS6RUNS(all, units.GLOBAL, units);
+  const std::size_t prior = all.prior.size();
+  std::vector<Ordered> list = inOrder(all, all.weighted.size() - prior);
+  printOrdered(list, " ORDERED DEPENDENT-VARIABLE WEIGHTED RESIDUALS", units);
   const double correlation = correlationOf(list);
-  printCorrelation(correlation, obs.ND(), units.GLOBAL, units);
-  if (units.LIST != units.GLOBAL) printCorrelation(correlation, obs.ND(), units.LIST, units);
+  double withPrior = 0;
+  if (prior > 0) {
+    list = inOrder(all, all.weighted.size());
+    printOrdered(list, " ORDERED WEIGHTED RESIDUALS", units);
+    withPrior = correlationOf(list);
+  }
+  printExtremes(obs, all, list, units.GLOBAL, units);
+  SOBS1BAS6RUNS(all, units.GLOBAL, units);
+  const int items = obs.ND() + static_cast<int>(prior);
+  printCorrelations(correlation, withPrior, items, units.GLOBAL, units);
+  if (units.LIST != units.GLOBAL) printCorrelations(correlation, withPrior, items, units.LIST, units);
 }

@@ -40,11 +40,19 @@ class DataSets {
     double observed, simulated;
   };
   void write(int k, const Values& v, const Values& weighted, double weightedResidual) {
-    if (open.empty()) return;
     const Observation& o = obs.list[k];
+    write({o.OBSNAM, o.PLOTSYM, o.when.OBSTIME}, v, weighted, weightedResidual);
+  }
+  struct What {
+    std::string_view OBSNAM;
+    int PLOTSYM;
+    Real OBSTIME;
+  };
+  void write(const What& o, const Values& v, const Values& weighted, double weightedResidual) {
+    if (open.empty()) return;
     const Format& pair = "(G15.7,1X,G15.7,1X,I5,2X,A,:,2X,G15.7)"_f;
     const Format& single = "(G15.7,1X,I5,2X,A)"_f;
-    units.write(open[0], pair, v.simulated, v.observed, o.PLOTSYM, o.OBSNAM, o.when.OBSTIME);
+    units.write(open[0], pair, v.simulated, v.observed, o.PLOTSYM, o.OBSNAM, o.OBSTIME);
     units.write(open[1], pair, weighted.simulated, weighted.observed, o.PLOTSYM, o.OBSNAM);
     units.write(open[2], pair, weighted.simulated, weightedResidual, o.PLOTSYM, o.OBSNAM);
     units.write(open[3], single, v.observed - v.simulated, o.PLOTSYM, o.OBSNAM);
@@ -170,6 +178,46 @@ class Tables {
                 s.runs, s.used, s.squares);
   }
 
+  void SPES1BAS6PIOT() {
+    const std::vector<PriorResidual>& equations = all.prior.equations;
+    if (equations.empty()) return;
+    if (print)
+      units.write(units.LIST,
+                  "(/,' PARAMETER SUMS WITH PRIOR INFORMATION',//,1X,'EQUATION',3X,'-------VALUES--------',14X,"
+                  "'WEIGHT    WEIGHTED',/,3X,'NAME',7X,'MEAS.',6X,'CALC.',5X,'RESIDUAL',5X,'**.5',5X,'RESIDUAL')"_f);
+    Statistics s;
+    for (std::size_t i = 0; i < equations.size(); ++i) {
+      const PriorResidual& e = equations[i];
+      const auto shown = [&](double value) { return e.isLogarithm ? std::exp(value) : value; };
+      if (print)
+        units.write(units.LIST, "(1X,A,1X,E10.3,1X,E10.3,1X,E10.3,1X,G10.3,1X,G10.3)"_f, e.name, shown(e.measured),
+                    shown(e.calculated), e.measured - e.calculated, e.root, e.weighted);
+      writePrior(e);
+      account(obs.ND() + static_cast<int>(i), e.weighted, i > 0, s);
+    }
+    finishPrior(s, "(/,' STATISTICS FOR PRIOR-INFORMATION EQUATIONS:')"_f);
+  }
+
+  void SPES1BAS6CPIOT() {
+    const std::vector<PriorResidual>& values = all.prior.correlated;
+    if (values.empty()) return;
+    if (print)
+      units.write(units.LIST,
+                  "(/,' PARAMETERS WITH CORRELATED PRIOR INFORMATION',/,/,"
+                  "'                UNWEIGHTED VALUES  UNWEIGHTED    WEIGHTED VALUES      WEIGHTED',/,"
+                  "' PARAMETER       MEAS.      CALC.   RESIDUAL     MEAS.      CALC.     RESIDUAL')"_f);
+    Statistics s;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const PriorResidual& v = values[i];
+      if (print)
+        units.write(units.LIST, "(1X,A,2X,6G11.3)"_f, v.name, v.measured, v.calculated, v.measured - v.calculated,
+                    v.weightedMeasured, v.weightedCalculated, v.weighted);
+      writePrior(v);
+      account(obs.ND() + static_cast<int>(all.prior.equations.size() + i), v.weighted, i > 0, s, i > 0);
+    }
+    finishPrior(s, "(/,' STATISTICS FOR CORRELATED PRIOR INFORMATION:')"_f);
+  }
+
   int normalUnit() const { return dataSets.normalUnit(); }
   Residuals all;
 
@@ -209,6 +257,28 @@ class Tables {
     all.SSWR.observations += s.squares;
   }
 
+  void writePrior(const PriorResidual& p) {
+    dataSets.write({p.name, p.PLOTSYM, -1}, {p.measured, p.calculated}, {p.weightedMeasured, p.weightedCalculated},
+                   p.weighted);
+  }
+
+  void finishPrior(const Statistics& s, const Format& title) {
+    all.sum += s.sum;
+    all.notNegative += s.notNegative;
+    all.negative += s.negative;
+    all.SSWR.withPrior += s.squares;
+    if (!print) return;
+    units.write(units.LIST,
+                "(/,' STATISTICS FOR THESE RESIDUALS :',/,' MAXIMUM WEIGHTED RESIDUAL  :',G10.3,/,"
+                "' MINIMUM WEIGHTED RESIDUAL  :',G10.3,/,' AVERAGE WEIGHTED RESIDUAL  :',G10.3)"_f,
+                s.largest, s.smallest, mean(s.sum, s.used));
+    units.write(units.LIST, title);
+    units.write(units.LIST,
+                "(' # RESIDUALS >= 0. :',I7,/,' # RESIDUALS < 0.  :',I7,/,"
+                "' NUMBER OF RUNS  :',I5,'  IN',I5,' OBSERVATIONS')"_f,
+                s.notNegative, s.negative, s.runs, s.used);
+  }
+
   void printStatistics(const Statistics& s) {
     units.write(units.LIST,
                 "(' MAXIMUM WEIGHTED RESIDUAL  :',G10.3,' OBS#',I7,/,' MINIMUM WEIGHTED RESIDUAL  :',G10.3,"
@@ -226,15 +296,21 @@ class Tables {
 
 }  // namespace
 
-Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated, bool print, Units& units) {
+Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated, const PriorResiduals& prior, bool print,
+                      Units& units) {
   Tables tables(obs, simulated, print, units);
   tables.heads();
   for (const FlowFile& file : obs.flowFiles) tables.flows(file);
   tables.paths();
   Residuals& all = tables.all;
   all.SSWR.withPrior = all.SSWR.observations;
+  all.prior = prior;
+  tables.SPES1BAS6PIOT();
+  tables.SPES1BAS6CPIOT();
   units.write(units.LIST, "(/,' SUM OF SQUARED WEIGHTED RESIDUALS (ALL DEPENDENT',' VARIABLES)  ',G11.5)"_f,
               all.SSWR.observations);
+  if (prior.size() > 0)
+    units.write(units.LIST, "(' SUM OF SQUARED WEIGHTED RESIDUALS (WITH PARAMETERS) ',G11.5)"_f, all.SSWR.withPrior);
   if (!print) return all;
   SOBS1BAS6RUNS(all, units.LIST, units);
   if (tables.normalUnit() > 0) SOBS1BAS6UN(obs, all, tables.normalUnit(), units);
@@ -252,27 +328,29 @@ void requireFinite(const Observations& obs, const Residuals& all, Units& units) 
   units.write(units.LIST,
               "(/,1X,'ERROR: THE RESIDUAL OF OBSERVATION',I6,', ',A,', IS TOO LARGE -- STOP EXECUTION',"
               "' (OBS1BAS6OT)')"_f,
-              k + 1, obs.list[k].OBSNAM);
+              k + 1, all.nameOf(k, obs));
   USTOP();
 }
 
 }  // namespace
 
-Residuals OBS1BAS6OT(const Observations& obs, const SimulatedValues& simulated, bool print, Units& units) {
-  Residuals all = SOBS1BAS6OH(obs, simulated, print, units);
+Residuals OBS1BAS6OT(const Observations& obs, const SimulatedValues& simulated, const PriorResiduals& prior, bool print,
+                     bool screen, Units& units) {
+  Residuals all = SOBS1BAS6OH(obs, simulated, prior, print, units);
   requireFinite(obs, all, units);
-  units.write(0, "(/,'   TOTAL SUM OF SQUARED, WEIGHTED RESIDUALS:',G10.3,/)"_f, all.SSWR.withPrior);
+  if (screen)
+    units.write(0, "(/,'   TOTAL SUM OF SQUARED, WEIGHTED RESIDUALS:',G10.3,/)"_f, all.SSWR.withPrior);
   return all;
 }
 
 // ---- Sums of all passes ----
 
-void OBS1BAS6PR1(const Observations& obs, std::span<const SumsOfSquares> history, Units& units) {
-  if (!obs.writesDataSets()) return;
+int OBS1BAS6PR1(const Observations& obs, bool hasPrior, std::span<const SumsOfSquares> history, Units& units) {
+  if (!obs.writesDataSets()) return 0;
   const int unit = openDataSet(obs, "._ss", 1, units);
   if (unit == 0) {
     units.write(units.LIST, "(/,' WARNING: ERROR IN OPENING FILE: ',A,' (OBS1BAS6PR1)')"_f, obs.OUTBASE + "._ss");
-    return;
+    return 0;
   }
   const auto has = [&](BoundaryKind boundary) {
     return std::ranges::any_of(obs.flowFiles, [&](const FlowFile& f) { return f.boundary == boundary && f.count > 0; });
@@ -298,5 +376,8 @@ void OBS1BAS6PR1(const Observations& obs, std::span<const SumsOfSquares> history
     for (std::size_t i = 0; i < history.size(); ++i)
       units.write(unit, "(1X,I5,6X,G14.7)"_f, i + 1, history[i].kinds[kind]);
   }
-  units.close(unit);
+  if (hasPrior) units.write(unit, "(1X,'ITERATION',2X,'SSWR-(PRIOR INFORMATION ONLY)')"_f);
+  for (std::size_t i = 0; hasPrior && i < history.size(); ++i)
+    units.write(unit, "(1X,I5,6X,G14.7)"_f, i + 1, history[i].withPrior - history[i].observations);
+  return unit;
 }

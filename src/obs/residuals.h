@@ -19,15 +19,43 @@ struct SumsOfSquares {
   double withPrior = 0;     // and prior information on parameters
 };
 
+// What is known of parameters from elsewhere stands behind the observations: how far the parameters are from it, as those
+// who estimate them tell. Values are those of logarithms where parameters are estimated so.
+struct PriorResidual {
+  std::string name;
+  int PLOTSYM = 0;
+  double measured = 0, calculated = 0;
+  double root = 0;  // of its weight
+  bool isLogarithm = false;
+  // With their weights:
+  double weightedMeasured = 0, weightedCalculated = 0, weighted = 0;
+};
+struct PriorResiduals {
+  std::vector<PriorResidual> equations;   // of independent pieces of information
+  std::vector<PriorResidual> correlated;  // of those with covariances
+  std::size_t size() const { return equations.size() + correlated.size(); }
+  const PriorResidual& operator[](std::size_t i) const {
+    return i < equations.size() ? equations[i] : correlated[i - equations.size()];
+  }
+};
+
 // All weighted residuals, in the order of the list.
 struct Residuals {
-  std::vector<int> OBSUSED;      // the observations that take part
+  PriorResiduals prior;
+  std::vector<int> OBSUSED;      // those that take part: observations, and behind them prior information
   std::vector<double> weighted;  // the residual of each
   double sum = 0;
   int notNegative = 0, negative = 0;
   int runs = 1;  // of residuals with the same sign
   double previous = 0;
   SumsOfSquares SSWR;
+
+  std::string_view nameOf(int k, const Observations& obs) const {
+    return k < obs.ND() ? obs.list[k].OBSNAM : prior[static_cast<std::size_t>(k - obs.ND())].name;
+  }
+  int symbolOf(int k, const Observations& obs) const {
+    return k < obs.ND() ? obs.list[k].PLOTSYM : prior[static_cast<std::size_t>(k - obs.ND())].PLOTSYM;
+  }
 };
 
 // The weighted residual of any observation that isn't omitted.
@@ -35,10 +63,12 @@ double weightedResidual(const Observations& obs, const SimulatedValues& simulate
 
 // Prints tables of residuals with their statistics and writes the data sets when `print` is set; otherwise only the
 // sums.
-Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated, bool print, Units& units);
+Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated, const PriorResiduals& prior, bool print,
+                      Units& units);
 
-// The same at the end of a simulation, with the total on the screen.
-Residuals OBS1BAS6OT(const Observations& obs, const SimulatedValues& simulated, bool print, Units& units);
+// The same at the end of a simulation, with the total on the screen unless it is to be left alone.
+Residuals OBS1BAS6OT(const Observations& obs, const SimulatedValues& simulated, const PriorResiduals& prior, bool print,
+                     bool screen, Units& units);
 
-// The sums of all passes of an estimation: a data set.
-void OBS1BAS6PR1(const Observations& obs, std::span<const SumsOfSquares> history, Units& units);
+// The sums of all passes of an estimation: a data set, whose unit it returns for more to be added; 0 without one.
+int OBS1BAS6PR1(const Observations& obs, bool hasPrior, std::span<const SumsOfSquares> history, Units& units);

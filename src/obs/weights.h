@@ -2,17 +2,8 @@
 #include <string_view>
 #include <vector>
 
+#include "obs/matrix.h"
 #include "records/units.h"
-
-// A square matrix of a few rows, row after row.
-struct SquareMatrix {
-  explicit SquareMatrix(int size = 0)
-      : size(size), values(static_cast<std::size_t>(size) * static_cast<std::size_t>(size)) {}
-  int size;
-  std::vector<double> values;
-  double& operator()(int i, int j) { return values[static_cast<std::size_t>(i) * size + j]; }
-  double operator()(int i, int j) const { return values[static_cast<std::size_t>(i) * size + j]; }
-};
 
 // Weights of the observations that aren't heads: the inverse of the matrix of their variances and covariances, and the
 // square root of that. Only observations of one input file have covariances, so the matrix is a row of blocks; most
@@ -26,6 +17,14 @@ class WeightMatrix {
   int size() const { return static_cast<int>(places.size()); }
   double WTQ(int i, int j) const { return element(&Block::WTQ, i, j); }  // before `invert`: the covariance
   double WTQSQRT(int i, int j) const { return element(&Block::WTQSQRT, i, j); }
+  // The observations that share covariances with observation i, itself among them: `first` and those before `end`.
+  struct Range {
+    int first, end;
+  };
+  Range correlatedWith(int i) const {
+    const Block& b = blocks[places[i]];
+    return {b.first, b.first + b.WTQ.size};
+  }
   double LOGDETWT = 0;      // logarithm of the determinant
   bool OBSFULLCOV = false;  // a file gave a full matrix
 

@@ -82,7 +82,7 @@ TEST(Start, StopsWhenTheInputIsWrong) {
   const Fault cases[] = {
       {"first entry", "m.nam", "LIST 10", "DATA 10", "FIRST ENTRY IN NAME FILE MUST BE \"GLOBAL\" OR \"LIST\".", ""},
       {"unknown type", "m.nam", "PCG 14", "PCJ 14", "LINE 5 OF FILE \"m.nam\"", "ILLEGAL FILE TYPE IN NAME FILE: PCJ"},
-      {"type to come", "m.nam", "PCG 14", "SEN 14", "LINE 5 OF FILE \"m.nam\"", "FILE TYPE SEN IS NOT AVAILABLE"},
+      {"type to come", "m.nam", "PCG 14", "BRQ 14", "LINE 5 OF FILE \"m.nam\"", "FILE TYPE BRQ IS NOT AVAILABLE"},
       {"no basic package", "m.nam", "BAS6 11 bas.txt\n", "", "m.nam", "BAS PACKAGE FILE HAS NOT BEEN OPENED."},
       {"no grid", "m.nam", "DIS 12 dis.txt\n", "", "m.nam", "DIS file must be specified for AQUILEX to run"},
       {"no flow", "m.nam", "LPF 13", "OC 13", "m.nam", "ONE LAYER FLOW PACKAGE (BCF6, LPF OR HUF2); IT LISTS 0"},

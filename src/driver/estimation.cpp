@@ -1,0 +1,146 @@
+// One simulation after another, until the values of the parameters fit what was measured.
+
+#include "driver/phases.h"
+#include "driver/sensitivityoutput.h"
+#include "sen/estimationdatasets.h"
+#include "sen/estimationreport.h"
+#include "sen/gaussnewton.h"
+
+bool estimates(const Run& r) { return r.pes && r.pes->IPES; }
+
+PriorResiduals priorResiduals(const Run& r) {
+  return r.pes ? priorResiduals(r.pes->prior, *r.sen, r.parameters) : PriorResiduals();
+}
+
+bool showsResiduals(const Run& r) {
+  return !estimates(r) || r.pes->IFO >= 1 || r.pes->IPRINT != 0 || r.pes->ITERPE == 1;
+}
+
+void startEstimation(Run& r) {
+  if (!estimates(r)) return;
+  const Pass& p = *r.pass;
+  bool convertible = false;
+  for (int k = 1; k <= r.grid.NLAY; ++k) convertible = convertible || p.flowPackage->LAYFLOWTYPE(k);
+  PES1BAS6CK(*r.pes, *r.sen, r.parameters, convertible, p.ITERP, r.observations->PARVALUNIT, r.units);
+  if (p.ITERP == 1) SPES1BAS6STARTPR(*r.pes, *r.sen, r.parameters, r.units);
+}
+
+bool goesOnUnconverged(Run& r) {
+  if (r.sen && r.observations) SSEN1BAS6NCWARN(r, nullptr);
+  if (!r.pes) return false;
+  r.pass->headsConverged = false;
+  SPES1BAS6SETWARN(*r.pes, r.pass->ITERP, r.pass->time, r.grid, r.pass->flow, r.units);
+  return true;
+}
+
+namespace {
+
+// Takes the files back to their beginning.
+void rewindFiles(Run& r, int ITERP) {
+  std::vector<int> ISENS;
+  for (const Sen::Listed& listed : r.sen->list) ISENS.push_back(listed.ISENS);
+  SGLO1BAS6REWIND(r.names,
+                  {.iteration = r.pes->ITERPE, .pass = ITERP, .final = r.pes->IFO >= 1, .LASTX = r.pes->LASTX > 0, .ISENS = ISENS},
+                  r.parameters, r.units);
+}
+
+// Tables of the last simulation, with the parameters as they are now.
+void showResiduals(Run& r) {
+  *r.pass->residuals = SOBS1BAS6OH(*r.observations, *r.pass->simulated, priorResiduals(r), true, r.units);
+  r.pes->SSWRIT.back() = r.pass->residuals->SSWR;
+}
+
+// Has the sum of squares come to rest, and do the observations tell something about every parameter?
+void SPES1BAS6SOSR(Run& r) {
+  if (!r.observations || !r.pass->sensitivities) return;
+  const bool estimating = estimates(r);
+  if (estimating) {
+    testSumOfSquares(*r.pes, r.units);
+    if (r.pes->IFO == 2) showResiduals(r);
+  }
+  const int ITERPE = estimating ? r.pes->ITERPE : 1;
+  if (ITERPE == 1 || r.pes->IFO != 0 || r.pes->IPRINT != 0)
+    checkComposite(showObservationSensitivities(r, ITERPE), *r.sen, r.parameters, estimating, r.units);
+  if (estimating) printSums(*r.pes, *r.sen, r.parameters, ITERPE, r.units);
+}
+
+void finishRegression(Run& r) {
+  Pes& pes = *r.pes;
+  const Observations& obs = *r.observations;
+  const int SSUNIT = OBS1BAS6PR1(obs, pes.prior.count() > 0, pes.SSWRIT, r.units);
+  SPES1BAS6SSWR(pes, SSUNIT, r.units);
+  PES1BAS6OT(pes, *r.sen, {obs, *r.pass->simulated, *r.pass->residuals, pes.ITERPE}, SSUNIT, r.parameters, r.units);
+  if (SSUNIT > 0) r.units.close(SSUNIT);
+}
+
+// What follows a simulation. Returns whether there has to be another one.
+bool improveParameters(Run& r) {
+  Pes& pes = *r.pes;
+  const bool isFinal = pes.IFO == 1;
+  pes.SSWRPASS.push_back(r.pass->residuals->SSWR);
+  pes.SSWRIT.push_back(r.pass->residuals->SSWR);
+  SPES1BAS6SOSR(r);
+  if (isFinal && pes.LASTX < 1) showObservationSensitivities(r, pes.ITERPE);  // as they are, with the final values
+  if (pes.IYCFLG >= 1) {
+    PES1BAS6YC({pes, *r.sen, *r.observations, *r.pass->simulated, r.parameters}, r.units);
+    return false;
+  }
+
+  PES1GAU1AP(pes, *r.sen, *r.observations, *r.pass->simulated, pes.ITERPE, r.parameters, r.units);
+  const bool ended = pes.IFO == 0 && pes.ITERPE == pes.MAXITER;
+  if (pes.singular || ended) showResiduals(r);
+  if (pes.IFO == 1 && !isFinal && !pes.singular) return true;  // once more, with the final values
+  if (ended) showObservationSensitivities(r, pes.ITERPE);
+  if (pes.IFO == 0 && !ended && !pes.singular) {
+    ++pes.ITERPE;
+    return true;
+  }
+  finishRegression(r);
+  return false;
+}
+
+void writeDataSets(Run& r) {
+  const Pes& pes = *r.pes;
+  const Fit fit{pes, *r.sen, *r.observations, *r.pass->simulated, r.parameters};
+  if (pes.VCOVMAT.size == 0) return;
+  PES1BAS6RS(fit, r.units);
+  if (pes.IBEFLG == 1) PES1BAS6BE(fit, r.units);
+  if (pes.IYCFLG == 0) PES1BAS6YC(fit, r.units);
+}
+
+void estimate(Run& r) {
+  runPass(r, 1);
+  for (int ITERP = 2; improveParameters(r); ++ITERP) {
+    rewindFiles(r, ITERP);
+    runPass(r, ITERP);
+  }
+  UERRCHECK(r.units);
+  const Pes& pes = *r.pes;
+  if (pes.IFO == 0 && pes.IYCFLG < 1) return;
+  if (pes.IYCFLG < 1) writeDataSets(r);
+  judgeObservations(r);
+  const Pass& p = *r.pass;
+  if (pes.IYCFLG < 1)
+    SPES1BAS6PR(pes, p.headsConverged && (!p.sensitivities || p.sensitivities->allConverged), r.units);
+}
+
+// The model's answers to the sets of values that an earlier estimation has written.
+void simulateSets(Run& r) {
+  Replay replay(*r.sen, *r.observations, r.units);
+  runPass(r, 1);
+  for (int ITERP = 2; replay.next(*r.pass->simulated, r.parameters); ++ITERP) {
+    rewindFiles(r, ITERP);
+    runPass(r, ITERP);
+  }
+  judgeObservations(r);
+}
+
+}  // namespace
+
+void runPasses(Run& r) {
+  if (estimates(r)) return estimate(r);
+  if (r.pes) return simulateSets(r);
+  runPass(r, 1);
+  SPES1BAS6SOSR(r);
+  judgeObservations(r);
+}

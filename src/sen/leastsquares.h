@@ -1,0 +1,12 @@
+#pragma once
+#include <vector>
+
+#include "obs/matrix.h"
+
+// Symmetric equations with 1, or a little more, on the diagonal: the normal equations of a regression, scaled.
+
+// Turns A into factors L D Lᵀ: D on the diagonal, L below it. False when a pivot is too small: then some parameters can't
+// be told apart.
+bool factor(SquareMatrix& A);
+std::vector<double> solve(const SquareMatrix& factors, std::vector<double> g);
+SquareMatrix inverse(const SquareMatrix& factors);

@@ -1,0 +1,196 @@
+#include <cmath>
+#include <sstream>
+
+#include "models/model.h"
+
+// Whole estimations. The model is a row of 11 cells between two canals with recharge R on all of them, so that heads are
+// 50 + 5 R (i - 1) (11 - i) × 100 / K for a conductivity of K.
+
+namespace {
+
+struct Deck {
+  std::string LPF = "0 -999. 0\n0\n0\n1.\n0\n0\nCONSTANT 10.\nCONSTANT 1.\n";
+  std::string WEL;
+  std::string SEN = "1 0 0 1\n0 0 0 0\nRCHP 1 0 1.0E-3 1.0E-4 1.0E-2 1.0E-5\n";
+  std::string HOB = "3 0 0\n1.0 1.0\nH3 1 1 3 1 0. 0. 0. 50.97 0.01 1 1\nH6 1 1 6 1 0. 0. 0. 51.49 0.01 1 1\n"
+                    "H8 1 1 8 1 0. 0. 0. 51.27 0.01 1 1\n";
+  std::string iterations = "10 2.0 0.01 0.0", method = "0 -1 0 0 0 0.0 0.001 1.5 0", output = "1 0 0", end = "0.0 0.0 0",
+              counts = "0 0 0\n";
+
+  std::string PES() const { return iterations + "\n" + method + "\n" + output + "\n" + end + "\n" + counts; }
+  Model model(const std::string& name) const {
+    Model m("estimation-" + name);
+    m.package("DIS", "1 1 11 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 10.\nCONSTANT 0.\n1. 1 1. SS\n");
+    m.package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 9*1 -1\n999.\nCONSTANT 50.\n");
+    m.package("LPF", LPF).package("PCG", "50 30 1\n1E-8 1E-6 1. 2 0 0 1.\n");
+    m.package("RCH", "PARAMETER 1\n1 0\nRCHP RCH 1.0E-3 1\nNONE ALL\n1\nRCHP\n");
+    if (!WEL.empty()) m.package("WEL", WEL);
+    m.package("SEN", SEN).package("OBS", "xout 3 ALLFILES\n").package("HOB", HOB).package("PES", PES());
+    return m;
+  }
+};
+
+// With a well in cell 4, whose rate is estimated, too.
+Deck withWell() {
+  Deck d;
+  d.WEL = "PARAMETER 1 1\n1 0\nWELP Q -10. 1\n1 1 4 1.\n0 1\nWELP\n";
+  d.SEN = "2 0 0 2\n0 0 0 0\nRCHP 1 0 1.0E-3 1.0E-4 1.0E-2 1.0E-5\nWELP 1 0 -10. -100. -1. 1.\n";
+  d.HOB = "4 0 0\n1.0 1.0\n";
+  for (const char* head : {"H2 1 1 2 1 0. 0. 0. 50.30", "H3 1 1 3 1 0. 0. 0. 50.53", "H6 1 1 6 1 0. 0. 0. 50.93", "H8 1 1 8 1 0. 0. 0. 50.88"})
+    d.HOB += std::string(head) + " 0.01 1 1\n";
+  return d;
+}
+double headWithWell(int i, double R, double Q) { return 50 + 50 * R * (i - 1) * (11 - i) + Q * (std::min(i, 4) - 1) * (11 - std::max(i, 4)) / 1000; }
+
+// The conductivity is estimated; the data are exact for 10.
+Deck conductivity(double start, int LN) {
+  Deck d;
+  d.LPF = "0 -999. 1\n0\n0\n1.\n0\n0\nHKP HK 5. 1\n1 NONE ALL\n0\nCONSTANT 1.\n";
+  d.SEN = "1 0 0 1\n0 0 0 0\nHKP 1 " + std::to_string(LN) + " " + std::to_string(start) + " 1. 100. 1.E-3\n";
+  d.HOB = "3 0 0\n1.0 1.0\nH3 1 1 3 1 0. 0. 0. 50.8 0.01 1 1\nH6 1 1 6 1 0. 0. 0. 51.25 0.01 1 1\n"
+          "H8 1 1 8 1 0. 0. 0. 51.05 0.01 1 1\n";
+  return d;
+}
+
+// The values of the first parameter in all passes.
+std::vector<double> path(const Model& m) {
+  std::istringstream in(m.read("xout._pa"));
+  std::string line;
+  std::getline(in, line);
+  std::getline(in, line);
+  std::vector<double> values;
+  int pass;
+  for (double value; in >> pass >> value;) values.push_back(value);
+  return values;
+}
+
+void expectValues(const std::vector<double>& found, const std::vector<double>& values, double tolerance) {
+  ASSERT_EQ(found.size(), values.size());
+  for (std::size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(found[i], values[i], tolerance * std::abs(values[i])) << i + 1;
+}
+
+void expectLines(const Model& m, std::initializer_list<const char*> lines) {
+  for (const char* line : lines) EXPECT_TRUE(m.lists(line)) << line;
+}
+
+}  // namespace
+
+TEST(Estimation, OfALinearModel) {
+  for (const std::string program : {"simulator", "simulator-r4"}) {
+    Model m = Deck().model("linear");
+    ASSERT_EQ(m.run(program), 0) << m.screen;
+    expectValues(path(m), {.001, .00120182, .00120182}, program == "simulator" ? 1e-5 : 1e-4);
+    expectLines(m, {"  RCHP           1.04", "     2  H6             0.125E-01", "*** PARAMETER ESTIMATION CONVERGED BY SATISFYING THE TOL",
+                    "  ITERATIONS----------------------------- =       2", "ITERATION    3 OF PARAMETER-ESTIMATION LOOP"});
+    if (program == "simulator") expectLines(m, {"  CALCULATED ERROR VARIANCE-------------- =  1.4455", "  BIC STATISTIC---- = -18.128"});
+  }
+}
+
+TEST(Estimation, EndsWhenTheSumOfSquaresIsAtRest) {
+  Deck d;
+  d.iterations = "10 2.0 -1. .01";
+  Model m = d.model("sosc");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_EQ(path(m).size(), 4);
+  expectLines(m, {"HAS NOT CHANGED 1.0000 PERCENT IN 2 ITERATIONS", "SATISFYING THE SOSC CRITERION", "=       4"});
+  EXPECT_FALSE(m.lists("ITERATION    5 OF"));
+}
+
+// Prior information in its two forms.
+TEST(Estimation, WithPriorInformation) {
+  std::string statistics[2];
+  for (const int form : {7, 8}) {
+    Deck d = withWell();
+    d.counts = form == 8 ? "0 0 1\nPQ -25.0 = WELP STAT 25.0 0 1\n" : "0 1 0\nWELP -25.0 1\n0\n25.0\n";
+    Model m = d.model("prior");
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    EXPECT_NEAR(path(m).back(), 1.0051630e-3, 1e-9);
+    const std::string listing = m.listing();
+    const std::size_t from = listing.find("VARIANCE-COVARIANCE MATRIX"), to = listing.find("BIC STATISTIC");
+    statistics[form == 8] = listing.substr(from, to - from + 35);
+    expectLines(m, {"(WITH PARAMETERS)  7.4733", "  CALCULATED ERROR VARIANCE-------------- =  2.4911", "WELP           -0.96"});
+  }
+  EXPECT_EQ(statistics[0], statistics[1]);
+}
+
+TEST(Estimation, OfANonlinearModel) {
+  const struct {
+    int LN;
+    std::vector<double> values;
+  } cases[] = {{1, {5, 8.24361, 9.82645, 9.99848, 10, 10}}, {0, {5, 7.5, 9.375, 9.96094, 9.99985, 9.99985}}};
+  for (const auto& [LN, values] : cases) {
+    Model m = conductivity(5, LN).model("nonlinear");
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    std::vector<double> found = path(m);
+    found.push_back(found.back());
+    expectValues(found, values, 1e-5);
+  }
+}
+
+TEST(Estimation, EndsWithTheLastIteration) {
+  Deck d = conductivity(5, 1);
+  d.iterations = "2 2.0 0.01 0.0";
+  Model m = d.model("limit");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  expectValues(path(m), {5, 9.82645}, 1e-5);  // the last row holds the final values
+  expectLines(m, {"MAXIMUM NUMBER OF PARAMETER ESTIMATION ITERATIONS EXCEEDED"});
+  EXPECT_FALSE(m.lists("VARIANCE-COVARIANCE"));
+  EXPECT_FALSE(std::filesystem::exists(m.folder / "xout._rs"));
+  EXPECT_NE(m.read("xout._b").find("FINAL PARAMETER ESTIMATES:\nHKP           1    1    9.82645"), std::string::npos);
+}
+
+TEST(Estimation, StopsWhenObservationsSayTooLittle) {
+  Deck unused = withWell();
+  unused.WEL = "PARAMETER 1 1\n1 0\nWELP Q -10. 1\n1 1 1 1.\n0 1\nWELP\n";  // in a canal
+  Model m = unused.model("unused");
+  EXPECT_EQ(m.run(), 1);
+  expectLines(m, {"*** ERROR: COMPOSITE SCALED SENSITIVITY = 0.0 FOR PARAMETER \"WELP      \""});
+
+  Deck same = withWell();  // both at the same place
+  same.SEN = "2 0 0 2\n0 0 0 0\nWELQ 1 0 -5. -100. -1. 1.\nWELP 1 0 -10. -100. -1. 1.\n";
+  same.WEL = "PARAMETER 2 2\n2 0\nWELP Q -10. 1\n1 1 4 1.\nWELQ Q -10. 1\n1 1 4 2.\n0 2\nWELP\nWELQ\n";
+  same.method = "0 -1 0 0 0 0.0 1E-9 0 0";
+  Model s = same.model("same");
+  EXPECT_EQ(s.run(), 1);
+  expectLines(s, {"LEAST SQUARES COEFFICIENT MATRIX SINGULAR"});
+}
+
+// A second run simulates the sets of values that the first one has written.
+TEST(Estimation, Replay) {
+  Deck d = withWell();
+  d.method = "1" + d.method.substr(1);
+  Model m = d.model("replay");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  d.method = "2" + d.method.substr(1);
+  m.file("pes.txt", d.PES());
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  std::istringstream answers(m.read("xout._b2"));
+  int sets = 0;
+  for (double R, Q; answers >> R >> Q; ++sets)
+    for (const int i : {2, 3, 6, 8}) {
+      double h;
+      answers >> h;
+      EXPECT_NEAR(h, headWithWell(i, R, Q), 1e-4);
+    }
+  EXPECT_EQ(sets, 4);
+  EXPECT_TRUE(m.lists("SEN AND PES PROCESSES ARE DEACTIVATED BECAUSE IBEFLG = 2"));
+
+  std::filesystem::remove(m.folder / "xout._b1");
+  EXPECT_EQ(m.run(), 1);
+  EXPECT_TRUE(m.lists("RUN THE MODEL WITH IBEFLG = 1 FIRST")) << m.screen;
+}
+
+// Data sets for confidence intervals of predictions.
+TEST(Estimation, DataSetsForPredictions) {
+  for (const int IYCFLG : {0, 1, 2}) {
+    Deck d = withWell();
+    if (IYCFLG > 0) d.iterations = "0 2. .01 0.";
+    d.method = "0 " + std::to_string(IYCFLG) + " 0 0 0 0.0 0.001 1.5 0";
+    Model m = d.model("predictions");
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    const std::string data = m.read("xout._y" + std::to_string(IYCFLG));
+    const char* first[] = {"         4  Item 1: NDCALIB", "         2         4         4         0  Item 1: NVAR", "H2           H3 "};
+    EXPECT_TRUE(data.starts_with(first[IYCFLG])) << data;
+    EXPECT_EQ(std::filesystem::exists(m.folder / "xout._rs"), IYCFLG == 0);
+  }
+}
