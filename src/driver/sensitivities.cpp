@@ -70,7 +70,7 @@ void differentiate(Run& r, const Parameter& parameter, Cells<Real>& rightSide) {
   FaceValues& byParameter = p.sensitivities->changes.byParameter;
   byParameter.clear();
   p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
-  if (p.hfb) differentiateBarriers(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
+  if (p.hfb) SEN1HFB6FM(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
   addConductanceChanges(byParameter, *p.flowPackage, p.flow, rightSide);
   if (p.time.steady()) return;
   Cells<Real> released = r.grid.cells<Real>();
@@ -128,7 +128,7 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
   const Parameter& parameter = r.parameters.table[i];
   announce(r, parameter);
 
-  s.take(sen, IP, r.units);
+  SSEN1BAS6GETPAR(sen, IP, s, r.units);
   forgetDryCells(p.flow, s.SNEW);
   fixed.fill(0);
   if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
@@ -144,7 +144,7 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
   SEN1BAS6BD(sen, IP, r.grid, p.time, p.flow, s, r.units);
   if (!sen.estimates) SEN1BAS6OT(r, IP, solution.equationPresent);
   observeSensitivities(r, IP);
-  s.store(sen, IP, r.units);
+  SSEN1BAS6STORE(sen, IP, s, r.units);
 }
 
 }  // namespace
