@@ -1,5 +1,9 @@
 // What the heads of a time step change with the value of each parameter, and with them what is observed.
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "driver/phases.h"
 #include "driver/sensitivityoutput.h"
 #include "obs/observations.h"
@@ -89,6 +93,14 @@ struct Solution {
   bool equationPresent = true;  // false when there is nothing that could change the heads
 };
 
+// By so much numbers can change that are rounded anew in every iteration. Nobody can ask them to come closer.
+template <class T>
+double rounding(const Cells<T>& values) {
+  double largest = 0;
+  for (int n = 0; n < values.size(); ++n) largest = std::max<double>(largest, std::abs(values[n]));
+  return std::max(10. * std::numeric_limits<Real>::epsilon(), 1e-13) * largest;
+}
+
 Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
   Pass& p = *r.pass;
   HeadSensitivities& s = *p.sensitivities;
@@ -100,9 +112,11 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
     if (followsHeads) addHeadChanges(s, *p.flowPackage, p.flow, p.flow.RIGHTSIDE);
     if (p.drt) returnWithHeads(*p.drt, s.SNEW, p.flow, p.flow.RIGHTSIDE);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, s.SNEW)) return {.converged = true, .equationPresent = false};
+    const double HCLOSE = std::max(listed.HCLOSES * relaxed, rounding(s.SNEW)),
+                 RCLOSE = std::max(listed.RCLOSES * relaxed, rounding(p.flow.RIGHTSIDE));
     bool closed = false;
     for (Solver* solver : r.solvers) {
-      const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, listed.HCLOSES * relaxed, listed.RCLOSES * relaxed, 3};
+      const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, HCLOSE, RCLOSE, 3};
       const Solved solved = solver->solve(request, r.grid, p.time, p.flow, r.units);
       if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
       closed = solved == Solved::Closed;
@@ -139,7 +153,8 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
     s.allConverged = false;
     SSEN1BAS6NCWARN(r, &parameter);
     if (!sen.estimates)
-      UERRSTOP(r.units, "The sensitivities to parameter " + parameter.PARNAM + " did not converge.\n");
+      UERRSTOP(r.units, "The sensitivities to parameter " + parameter.PARNAM + " did not converge.\n"
+                        "They have to close a hundred times tighter than the heads: the solver needs more iterations.\n");
   }
   SEN1BAS6BD(sen, IP, r.grid, p.time, p.flow, s, r.units);
   if (!sen.estimates) SEN1BAS6OT(r, IP, solution.equationPresent);
