@@ -25,8 +25,19 @@ void startEstimation(Run& r) {
   if (p.ITERP == 1) SPES1BAS6STARTPR(*r.pes, *r.sen, r.parameters, r.units);
 }
 
+void requireObservations(const Run& r) {
+  if (!estimates(r) || r.pes->IYCFLG >= 1 || r.sen->NPE() < r.observations->ND() - r.pass->simulated->omittedHeads) return;
+  r.units.write(r.units.LIST, "(' THE NUMBER OF PARAMETERS TO BE ESTIMATED EQUALS OR',' EXCEEDS THE NUMBER OF OBSERVATIONS',"
+                              "' -- STOP EXECUTION')"_f);
+  USTOP();
+}
+
+void explainFailure(Run& r) {
+  if (r.pes && !r.pes->IPES) SPES1BAS6SETERR(*r.sen, r.parameters, r.pass->ITERP - 1, r.units);
+}
+
 bool goesOnUnconverged(Run& r) {
-  if (r.sen && r.observations) SSEN1BAS6NCWARN(r, nullptr);
+  if (r.sen || r.observations) SSEN1BAS6NCWARN(r, nullptr);
   if (!r.pes) return false;
   r.pass->headsConverged = false;
   SPES1BAS6SETWARN(*r.pes, r.pass->ITERP, r.pass->time, r.grid, r.pass->flow, r.units);

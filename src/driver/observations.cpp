@@ -80,6 +80,7 @@ void observe(Run& r) {
   Pass& p = *r.pass;
   Observations& obs = *r.observations;
   OBS1BAS6HFM(obs, p.time.stepCount, r.grid, p.flow, *p.simulated, r.units);
+  requireObservations(r);
   const FlowStep now{obs, r.grid, p.time, p.flow, *p.simulated, r.units};
   if (p.drn) OBS1DRN6FM(*p.drn, now);
   if (p.riv) OBS1RIV6FM(*p.riv, now);

@@ -35,8 +35,10 @@ void judgeObservations(Run& run);  // once, after the last pass
 bool estimates(const Run& run);  // the run looks for the best values of parameters
 void startEstimation(Run& run);
 PriorResiduals priorResiduals(const Run& run);
-bool showsResiduals(const Run& run);     // at the end of the present pass
-bool goesOnUnconverged(Run& run);        // heads that didn't converge end the run, unless other values are to follow
+bool showsResiduals(const Run& run);       // at the end of the present pass
+void requireObservations(const Run& run);  // there must be more of them than parameters, though cells go dry
+void explainFailure(Run& run);             // of the solver, when the values of the parameters may be the reason
+bool goesOnUnconverged(Run& run);          // heads that didn't converge end the run, unless other values are to follow
 
 // sensitivities.cpp: what the heads of each time step change with the value of every parameter that is asked for.
 void startSensitivities(Run& run);

@@ -39,8 +39,8 @@ void warnOfFixedUnknowns(const Pass& p, Units& units) {
 
 void startSensitivities(Run& r) {
   if (!r.sen || !r.sen->computes()) return;
-  if (r.pass->ITERP == 1) warnOfFixedUnknowns(*r.pass, r.units);
   if (r.pes && r.pes->IFO == 1 && r.pes->LASTX < 1) return;  // those of the last pass stay in use
+  if (r.pass->ITERP == 1) warnOfFixedUnknowns(*r.pass, r.units);
   r.pass->sensitivities = std::make_unique<HeadSensitivities>(*r.sen, r.grid, r.time, r.units);
   r.sen->OBSSENS = ObservationSensitivities(r.sen->NPE(), r.observations ? r.observations->ND() : 0);
 }

@@ -75,7 +75,10 @@ bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
     const int IQUIET = mayBeLast ? s->IQUIET : 2;
     const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, IQUIET};
     const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
-    if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
+    if (solved == Solved::Failed || r.units.ERRFLAG > 0) {
+      explainFailure(r);
+      UERRSTOP(r.units);
+    }
     closed = solved == Solved::Closed;
   }
   return closed;

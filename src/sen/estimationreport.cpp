@@ -100,6 +100,28 @@ void SPES1BAS6SETWARN(const Pes& pes, int ITERP, const Time& time, const Grid& g
   if (mean != 0) units.write(units.GLOBAL, "(1X,'              PERCENT DISCREPANCY=',F8.2)"_f, 100 * (positive - negative) / mean);
 }
 
+void SPES1BAS6SETERR(const Sen& sen, const Parameters& parameters, int set, Units& units) {
+  const int IOUT = units.LIST;
+  units.write(IOUT, "(/,1X,'PARAMETER SET NUMBER ',I3,' OF THE LINEARITY MEASURE OF NOLIN-2000, WITH VALUES:')"_f, set);
+  std::string line;
+  for (std::size_t p = 0; p < sen.list.size(); ++p) {
+    line += formatText("(3X,A,' = ',G12.5)"_f, nameColumns(parameters.table[p].PARNAM), parameters.table[p].B);
+    if (p % 2 == 0 && p + 1 < sen.list.size()) {
+      line += std::string(24, ' ');
+      continue;
+    }
+    units.write(IOUT, "(A)"_f, line);
+    line.clear();
+  }
+  units.write(IOUT,
+              "(/,1X,'THIS SET OF PARAMETER VALUES PRODUCES A PROBLEM THAT THE',' SELECTED SOLVER',/,"
+              "1X,'PACKAGE CANNOT SOLVE. IF HYDRAULIC-CONDUCTIVITY OR CONDUCTANCE',' PARAMETERS ARE',/,"
+              "1X,'NEGATIVE, LOG-TRANSFORM THESE PARAMETERS, RERUN THE REGRESSION,',' AND CALCULATE',/,"
+              "1X,'THE LINEARITY MEASURE AGAIN. OTHERWISE, TRY A DIFFERENT SOLVER.',/,"
+              "1X,'IF THAT FAILS, NO VALUE CAN BE OBTAINED FOR THE LINEARITY',/,"
+              "1X,'MEASURE AND THE MODEL NEEDS TO BE RATED AS VERY NONLINEAR.')"_f);
+}
+
 // ---- The summary of all passes ----
 
 namespace {

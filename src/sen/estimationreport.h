@@ -18,6 +18,9 @@ void printSums(const Pes& pes, const Sen& sen, const Parameters& parameters, int
 // The heads of a time step did not converge, with values that may have been far from good ones.
 void SPES1BAS6SETWARN(const Pes& pes, int ITERP, const Time& time, const Grid& grid, const Flow& flow, Units& units);
 
+// The solver failed with a set of values that stands for the edge of their confidence region.
+void SPES1BAS6SETERR(const Sen& sen, const Parameters& parameters, int set, Units& units);
+
 // At the end of the regression. `SSUNIT` is the data set of sums, which gets the standard error; 0 without one.
 struct FinalPass {
   const Observations& obs;
