@@ -154,16 +154,18 @@ void PathChange::leaveBorder(const Axes& v) {
   delay = 0;
 }
 
-void PathChange::moveInCell(int cell, int unit, int particle, const CellVelocities& v, const Axes& local, int axes,
-                            double during) {
+void PathChange::enterCell(int cell, int unit, int particle, const CellVelocities& v, const Axes& local, int axes) {
   latest = field.SOBS1ADV2L(cell, unit, particle, v);
-  Axes start{}, gradient{};
   for (int a = 0; a < axes; ++a) {
     const double size = a == 2 ? latest.thickness : 0;
-    start[a] = v.at(a, local[a]);
     gradient[a] = (latest.upper[a] - latest.lower[a] - v.gradient(a) * size) / v.size[a];
     velocity[a] = latest.lower[a] + gradient[a] * local[a] + v.gradient(a) * place[a];
   }
+}
+
+void PathChange::moveInCell(const CellVelocities& v, const Axes& local, int axes, double during) {
+  Axes start{};
+  for (int a = 0; a < axes; ++a) start[a] = v.at(a, local[a]);
   leaveBorder(start);
   for (int a = 0; a < axes; ++a) {
     const double dv = latest.lower[a] + gradient[a] * local[a] + v.gradient(a) * at[a];

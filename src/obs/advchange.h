@@ -52,7 +52,8 @@ class PathChange {
   Axes at{};  // what changes of the place where the particle is at the present time
 
   void release(int cell, double height);  // as a part of the thickness
-  void moveInCell(int cell, int unit, int particle, const CellVelocities& v, const Axes& local, int axes, double during);
+  void enterCell(int cell, int unit, int particle, const CellVelocities& v, const Axes& local, int axes);
+  void moveInCell(const CellVelocities& v, const Axes& local, int axes, double during);
   // The border that lies across an axis, reached with this velocity; the room ends there.
   void reachBorder(int axis, int direction, const Axes& velocity);
   void keepHeight(int from, int to, double height, const VelocityField& water);  // on the way to a cell beside
@@ -67,6 +68,7 @@ class PathChange {
   Axes place{};
   double delay = 0;
   VelocityChange latest;   // of the last cell
+  Axes gradient{};         // and that of the gradients there
   Axes velocity{};         // what the velocity at the start of the last move changes
   double bedVelocity = 0;  // and that in a confining bed
 };

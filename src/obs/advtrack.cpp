@@ -160,6 +160,7 @@ bool Tracker::moveInCell(double left) {
     velocity[a] = v.at(a, local[a]);
     exits[a] = SOBS1ADV2EXIT(v, a, local[a]);
   }
+  if (change) change->enterCell(cell, unit, particle, v, local, paths.KTDIM);
   const int axis = static_cast<int>(std::ranges::min_element(exits) - exits.begin());
   if (exits[axis] == never) return stagnate();
 
@@ -171,7 +172,7 @@ bool Tracker::moveInCell(double left) {
   Axes by{};
   for (int a = 0; a < paths.KTDIM; ++a) by[a] = wayIn(during, v, a, local[a]);
   if (!stays) by[axis] = velocity[axis] > 0 ? v.size[axis] - local[axis] : -local[axis];
-  if (change) change->moveInCell(cell, unit, particle, v, local, paths.KTDIM, during);
+  if (change) change->moveInCell(v, local, paths.KTDIM, during);
   for (int a = 0; a < 3; ++a) local[a] += by[a];
   spend(during, stepIsOver);
   move(by, during);
