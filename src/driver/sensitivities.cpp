@@ -56,9 +56,10 @@ void differentiateByHeads(Run& r) {
   if (p.hfb && s.thicknessFollows) differentiateBarriersByHead(*p.hfb, *p.flowPackage, r.grid, p.flow, s.changes);
 }
 
-// What flows change with the value of the parameter while all heads stay.
-void differentiate(Run& r, const Parameter& parameter, Cells<Real>& rightSide) {
+// What flows change with the value of parameter i in the list while all heads stay.
+void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   Pass& p = *r.pass;
+  const Parameter& parameter = r.parameters.table[i];
   const Parameters& parameters = r.parameters;
   const std::string& type = parameter.PARTYP;
   if (p.ghb && type == "GHB") SEN1GHB6FM(*p.ghb, parameter, p.flow, rightSide);
@@ -76,6 +77,11 @@ void differentiate(Run& r, const Parameter& parameter, Cells<Real>& rightSide) {
   p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
   if (p.hfb) SEN1HFB6FM(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
   addConductanceChanges(byParameter, *p.flowPackage, p.flow, rightSide);
+  if (FaceValues& crossFlows = p.sensitivities->changes.crossFlows; !crossFlows.empty()) {
+    crossFlows.clear();
+    p.flowPackage->crossFlowsByParameter(parameter, r.sen->list[i].BSCAL, parameters, p.flow, crossFlows);
+    addCrossFlowChanges(crossFlows, r.grid, p.flow, rightSide);
+  }
   if (p.time.steady()) return;
   Cells<Real> released = r.grid.cells<Real>();
   p.flowPackage->storageByParameter(parameter, parameters, p.time, p.flow, released);
@@ -104,7 +110,7 @@ double rounding(const Cells<T>& values) {
 Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
   Pass& p = *r.pass;
   HeadSensitivities& s = *p.sensitivities;
-  const bool followsHeads = s.thicknessFollows || s.headsLimited || p.drt || !p.flow.levels.empty();
+  const bool followsHeads = s.followsHeads() || p.drt || !p.flow.levels.empty();
   const int MXITER = r.solvers.front()->MXITER;
   const double relaxed = r.sen->SENSCONVMULT;
   for (int KITER = 1; KITER <= MXITER; ++KITER) {
@@ -147,7 +153,7 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
   fixed.fill(0);
   if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
   if (p.chd) SEN1CHD6FM(*p.chd, parameter, r.grid, p.time, s.SNEW, r.units);
-  differentiate(r, parameter, fixed);
+  differentiate(r, i, fixed);
   const Solution solution = solve(r, sen.list[i], fixed);
   if (!solution.converged) {
     s.allConverged = false;

@@ -60,6 +60,7 @@ struct HeadSensitivities {
   Cells<Real> storage;            // what a cell releases with its head at the start of the step; in transient periods
   bool thicknessFollows = false;  // some layer conducts less as its head sinks
   bool headsLimited = false;      // cells below another can have their head below their top
+  bool followsHeads() const { return thicknessFollows || headsLimited || !changes.crossFlows.empty(); }
 
 };
 // SNEW is taken from its place before the equation of estimated parameter IP is solved, and brought back afterwards.
