@@ -75,7 +75,7 @@ void define(Run& r) {
     for (int i : r.sen->IESTLIST) requireHarmonicMean(*r.lpf, r.parameters.table[i], r.parameters, units);
   if (r.huf) {
     GWF1HUF2RPGD(*r.huf, r.parameters, units);
-    GWF1HUF2LVDA1RPGD(*r.huf, r.parameters, units);
+    GWF1HUF2LVDA1RPGD(*r.huf, r.sen && r.sen->computes(), r.parameters, units);
     GWF1HUF2KDEP1RPGD(*r.huf, r.parameters, units);
     readPathsInUnits(r);
   }

@@ -11,5 +11,7 @@ double flowThroughByParameter(Face face, int cell, const FlowPackage& package, c
     h = grid.topOf(other);
     sOther = 0;
   }
-  return (flow.HNEW[cell] - h) * changes.total(face, cell, other, s) + conductance * (s[cell] - sOther);
+  const double Q = (flow.HNEW[cell] - h) * changes.total(face, cell, other, s) + conductance * (s[cell] - sOther);
+  if (changes.crossFlows.empty()) return Q;
+  return Q + changes.crossFlows[face][cell] + package.crossFlow(face, cell, s, flow);
 }

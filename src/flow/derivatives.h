@@ -9,6 +9,7 @@ struct ConductanceChanges {
   FaceValues byParameter;  // while all heads stay
   FaceValues byHead;       // with the head of the face's first cell
   FaceValues byOtherHead;  // with that of the other
+  FaceValues crossFlows;   // flows by parameter, while all heads stay; empty without cross flows
 
   // With the parameter, whose sensitivities the heads have: s is that of each cell.
   double total(Face face, int cell, int other, const Cells<double>& s) const {

@@ -98,6 +98,17 @@ class FlowPackage {
   virtual void storageByParameter(const Parameters::Parameter&, const Parameters&, const Time&, const Flow&,
                                   Cells<Real>&) const {}
   virtual void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const = 0;
+
+  // ---- Cross flows ----
+  // Where anisotropy varies its direction, more flows through a horizontal face than its conductance × difference of heads:
+  // that part follows from the heads all around (see lvda.h). It can be had for any heads, sensitivities among them.
+  virtual bool hasCrossFlows() const { return false; }
+  virtual double crossFlow(Face, int /*cell*/, const Cells<double>& /*heads*/, const Flow&) const { return 0; }
+  virtual void addCrossFlows(const Cells<double>& /*heads*/, const Flow&, Cells<Real>& /*rightSide*/) const {}
+  // What all of the flow through horizontal faces changes with a parameter while the heads stay: it takes the place of
+  // conductancesByParameter. `usual` is the size of its value where that is 0.
+  virtual void crossFlowsByParameter(const Parameters::Parameter&, double /*usual*/, const Parameters&, const Flow&,
+                                     FaceValues&) const {}
 };
 
 // The conductances of all faces in one direction.

@@ -361,8 +361,13 @@ void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units) {
     warnOfUnknownUnits(defineParameter(huf, kdep.IN, {"KDEP"}, "KDEP capability", parameters, units), parameters, units);
 }
 
-void GWF1HUF2LVDA1RPGD(Huf& huf, Parameters& parameters, Units& units) {
+void GWF1HUF2LVDA1RPGD(Huf& huf, bool sensitivities, Parameters& parameters, Units& units) {
   if (!huf.lvda) return;
+  if (sensitivities && std::ranges::any_of(huf.LTHUF, [](int type) { return type != 0; })) {
+    units.writeFree(units.GLOBAL, "LVDA cannot calculate sensitivities for convertible layers!");
+    units.writeFree(units.GLOBAL, "STOP EXECUTION - GWF1HUF2LVDA1RPGD");
+    USTOP();
+  }
   heading("LVDA1 -- LVDA CAPABILITY", units);
   for (int n = 0; n < huf.lvda->NPLVDA; ++n) {
     const Parameters::Parameter& p = defineParameter(huf, huf.lvda->IN, {"LVDA"}, "LVDA capability", parameters, units);

@@ -106,6 +106,11 @@ struct Huf final : FlowPackage {
   void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,
                           const Flow& flow, Cells<Real>& change) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
+  bool hasCrossFlows() const override { return lvda != nullptr; }
+  double crossFlow(Face face, int cell, const Cells<double>& heads, const Flow& flow) const override;
+  void addCrossFlows(const Cells<double>& heads, const Flow& flow, Cells<Real>& rightSide) const override;
+  void crossFlowsByParameter(const Parameters::Parameter& parameter, double usual, const Parameters& parameters,
+                             const Flow& flow, FaceValues& change) const override;
 };
 
 // The mean of 10^(−λ·d) over the depths from d1 to d2, the deeper one.
@@ -116,7 +121,7 @@ std::unique_ptr<Huf> GWF1HUF2AL(int IN, const Grid& grid, const Time& time, Spac
 void GWF1HUF2LVDA1AL(Huf& huf, int IN, Space& space, Units& units);
 void GWF1HUF2KDEP1AL(Huf& huf, int IN, Space& space, Units& units);
 void GWF1HUF2RPGD(Huf& huf, Parameters& parameters, Units& units);
-void GWF1HUF2LVDA1RPGD(Huf& huf, Parameters& parameters, Units& units);
+void GWF1HUF2LVDA1RPGD(Huf& huf, bool sensitivities, Parameters& parameters, Units& units);
 void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units);
 
 void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow& flow, Units& units);  // in every pass

@@ -448,7 +448,7 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
 
 double Huf::flowThrough(Face face, int cell, const Flow& flow) const {
   if (!lvda || face == Face::Lower || conductances(face, flow)[cell] == 0) return FlowPackage::flowThrough(face, cell, flow);
-  const FaceFlows flows = SGWF1HUF2LVDA1FLOW(*lvda, cell, grid, flow);
+  const FaceFlows flows = SGWF1HUF2LVDA1FLOW(*lvda, cell, grid, flow.HNEW);
   return face == Face::Right ? flows.east : flows.south;
 }
 

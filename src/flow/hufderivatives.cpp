@@ -51,6 +51,17 @@ class PartChange {
     return {w, w * valueOf(huf, p.unit, Huf::Property::HANI, t)};
   }
 
+  // The same when the value of the parameter grows by a step.
+  Horizontal transmissivity(const Part& p, int t, double A, double B, double step) const {
+    if (type != "KDEP") {
+      const Horizontal dT = transmissivity(p, t, A, B);
+      return {step * dT.alongRow, step * dT.alongColumn};
+    }
+    const double surface = huf.kdep->GRNDSURF[t], d1 = surface - A, d2 = surface - B;
+    const double w = (A - B) * (UHUF2KDEPF(p.decay + step * factor(p, t), d1, d2) - UHUF2KDEPF(p.decay, d1, d2));
+    return {w * p.HK, w * p.HKCOL};
+  }
+
   double resistance(const Part& p, int t, double A, double B) const {
     const double f = factor(p, t);
     if (f == 0) return 0;
@@ -160,6 +171,72 @@ void Huf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& ot
     conductAlongRows(water.rows.other(), grid, other[Face::Right].layer(k));
     conductAlongColumns(water.columns.first(), 1, grid, first[Face::Front].layer(k));
     conductAlongColumns(water.columns.other(), 1, grid, other[Face::Front].layer(k));
+  }
+}
+
+// ---- Anisotropy of variable direction ----
+
+double Huf::crossFlow(Face face, int cell, const Cells<double>& heads, const Flow& flow) const {
+  const double conductance = conductances(face, flow)[cell];
+  if (!lvda || face == Face::Lower || conductance == 0) return 0;
+  const FaceFlows q = SGWF1HUF2LVDA1FLOW(*lvda, cell, grid, heads);
+  return (face == Face::Right ? q.east : q.south) - conductance * (heads[cell] - heads[cell + stepTo(face, grid)]);
+}
+
+void Huf::addCrossFlows(const Cells<double>& heads, const Flow& flow, Cells<Real>& rightSide) const {
+  if (!lvda) return;
+  for (int k = 1; k <= grid.NLAY; ++k) ::addCrossFlows(*lvda, k, grid, heads, flow, rightSide);
+}
+
+namespace {
+
+// The tensors when the value of a parameter grows by a step.
+std::vector<Lvda::Tensor> SGWF1HUF2LVDA1DA(const Huf& huf, const Parameters::Parameter& parameter, double step,
+                                           const Parameters& parameters, const Flow& flow) {
+  const Grid& grid = huf.grid;
+  std::vector<Lvda::Tensor> LVDADTENS = huf.lvda->LVDATENS;
+  const bool turns = parameter.PARTYP == "LVDA";
+  Cells<Real> angle = huf.lvda->LVDAANGLE;
+  if (turns)
+    forClusters(parameter, parameters, [&](int k, const ClusterFactor& factor) {
+      for (int t = 0; t < grid.plane(); ++t) angle.layer(k)[t] += factor[t] * step;
+    });
+  const PartChange parts(turns ? Parameters::Parameter{} : parameter, parameters, huf);
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const SaturatedLayer layer(huf, k, flow);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      if (flow.IBOUND[n] == 0) continue;
+      Horizontal T = huf.transmissivity(n, flow);
+      if (!turns)
+        forSaturatedParts(huf, n, layer.top(t), [&](const Part& p, double A) {
+          const Horizontal dT = parts.transmissivity(p, t, A, p.bottom, step);
+          T.alongRow += dT.alongRow, T.alongColumn += dT.alongColumn;
+        });
+      const Place at = grid.place(n);
+      const Lvda::Tensor tensor =
+          tensorOf(T.alongRow, T.alongColumn, angle[n], double{grid.DELC[at.row]} / grid.DELR[at.column]);
+      LVDADTENS[n] = tensor;
+    }
+  }
+  return LVDADTENS;
+}
+
+}  // namespace
+
+// The tensors follow from the parameter in ways of their own, so a difference has to do: of a tenth of its value, or of 15
+// degrees.
+void Huf::crossFlowsByParameter(const Parameters::Parameter& parameter, double usual, const Parameters& parameters,
+                                const Flow& flow, FaceValues& change) const {
+  const bool turns = parameter.PARTYP == "LVDA";
+  if (!lvda || (!turns && !isHorizontal(parameter.PARTYP))) return;
+  double step = 0.1 * parameter.B;
+  if (turns && std::abs(step) < 1e-6) step = 15;
+  if (step == 0) step = 0.1 * (usual > 0 ? usual : 1);
+  const std::vector<Lvda::Tensor> LVDADTENS = SGWF1HUF2LVDA1DA(*this, parameter, step, parameters, flow);
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const FaceFlows dq = SGWF1HUF2LVDA1DF(*lvda, LVDADTENS, n, grid, flow.HNEW);
+    change[Face::Right][n] = static_cast<Real>(dq.east / step);
+    change[Face::Front][n] = static_cast<Real>(dq.south / step);
   }
 }
 

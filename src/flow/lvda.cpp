@@ -1,5 +1,6 @@
 #include "flow/lvda.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -10,12 +11,12 @@ using Tensor = Lvda::Tensor;
 // A cell with its eight neighbours, three to a row: 4 is the cell itself.
 struct Neighbourhood {
   std::array<int, 9> cell;  // -1 for a missing one
-  Neighbourhood(int n, const Lvda& lvda, const Grid& grid) {
+  Neighbourhood(int n, const std::vector<Tensor>& tensors, const Grid& grid) {
     const auto [layer, row, column] = grid.place(n);
     for (int i = -1, m = 0; i <= 1; ++i)
       for (int j = -1; j <= 1; ++j, ++m) {
         cell[m] = grid.has(column + j, row + i, layer) ? n + i * grid.NCOL + j : -1;
-        if (cell[m] >= 0 && lvda.LVDATENS[cell[m]].xx == 0) cell[m] = -1;  // nothing conducts there
+        if (cell[m] >= 0 && tensors[cell[m]].xx == 0) cell[m] = -1;  // nothing conducts there
       }
   }
 };
@@ -48,10 +49,10 @@ struct FaceWeights {
   std::array<double, 9> west{}, east{}, north{}, south{};
 };
 
-FaceWeights facesOf(int n, const Lvda& lvda, const Grid& grid) {
+FaceWeights facesOf(int n, const std::vector<Tensor>& tensors, const Grid& grid) {
   FaceWeights faces;
-  const Neighbourhood around(n, lvda, grid);
-  const Tensor own = lvda.LVDATENS[n];
+  const Neighbourhood around(n, tensors, grid);
+  const Tensor own = tensors[n];
   if (own.xx == 0) return faces;
   for (const int dy : {-1, 1})
     for (const int dx : {-1, 1}) {
@@ -61,7 +62,7 @@ FaceWeights facesOf(int n, const Lvda& lvda, const Grid& grid) {
       std::array<Tensor, 4> a;
       for (int c = 0; c < 4; ++c) {
         const int cell = around.cell[place[c]];
-        a[c] = cell >= 0 ? lvda.LVDATENS[cell] : Tensor{own.xx / 1e8, own.xy / 1e8, own.yy / 1e8};
+        a[c] = cell >= 0 ? tensors[cell] : Tensor{own.xx / 1e8, own.xy / 1e8, own.yy / 1e8};
       }
       const Weights u = solveCorner(a);
       const auto& columnFace = u[dy > 0 ? 0 : 2];  // u12 or u34
@@ -90,31 +91,35 @@ double harmonic(double a, double b) { return a > 0 && b > 0 ? 2 * a * b / (a + b
 
 Lvda::Lvda(const Grid& grid) : LVDAANGLE(grid.cells<Real>()), LVDATENS(grid.nodes()), LVDACOEF(grid.nodes()) {}
 
+Tensor tensorOf(double T1, double T2, double angle, double ratio) {
+  const double m = (T1 + T2) / 2, d = (T1 - T2) / 2, phi = 2 * std::numbers::pi * angle / 180;  // twice the angle
+  return {(m + d * std::cos(phi)) * ratio, d * std::sin(phi), (m - d * std::cos(phi)) / ratio};
+}
+
 void SGWF1HUF2LVDA1TK(Lvda& lvda, int layer, std::span<const double> T1, std::span<const double> T2, const Grid& grid) {
   for (int t = 0, n = grid.cell(1, 1, layer); t < grid.plane(); ++t, ++n) {
-    const double m = (T1[t] + T2[t]) / 2, d = (T1[t] - T2[t]) / 2;
-    const double phi = 2 * std::numbers::pi * lvda.LVDAANGLE[n] / 180;  // twice the angle
     const Place at = grid.place(n);
-    const double ratio = double{grid.DELC[at.row]} / grid.DELR[at.column];
-    lvda.LVDATENS[n] = {(m + d * std::cos(phi)) * ratio, d * std::sin(phi), (m - d * std::cos(phi)) / ratio};
+    lvda.LVDATENS[n] = tensorOf(T1[t], T2[t], lvda.LVDAANGLE[n], double{grid.DELC[at.row]} / grid.DELR[at.column]);
   }
 }
 
 void SGWF1HUF2LVDA1CD(Lvda& lvda, int layer, const Grid& grid) {
   for (int t = 0, n = grid.cell(1, 1, layer); t < grid.plane(); ++t, ++n) {
-    const FaceWeights f = facesOf(n, lvda, grid);
+    const FaceWeights f = facesOf(n, lvda.LVDATENS, grid);
     const auto into = [&](int m) { return f.west[m] - f.east[m] + f.north[m] - f.south[m]; };
     lvda.LVDACOEF[n] = {into(5), into(6), into(7), into(8)};
   }
 }
 
-FaceFlows SGWF1HUF2LVDA1FLOW(const Lvda& lvda, int cell, const Grid& grid, const Flow& flow) {
-  const FaceWeights f = facesOf(cell, lvda, grid);
-  const Neighbourhood around(cell, lvda, grid);
+namespace {
+
+FaceFlows flowsWith(const std::vector<Tensor>& tensors, int cell, const Grid& grid, const Cells<double>& heads) {
+  const FaceWeights f = facesOf(cell, tensors, grid);
+  const Neighbourhood around(cell, tensors, grid);
   FaceFlows q;
   for (int m = 0; m < 9; ++m) {
     if (around.cell[m] < 0) continue;
-    const double h = flow.HNEW[around.cell[m]] - flow.HNEW[cell];  // the weights of a face add up to 0
+    const double h = heads[around.cell[m]] - heads[cell];  // the weights of a face add up to 0
     q.west += f.west[m] * h;
     q.east += f.east[m] * h;
     q.north += f.north[m] * h;
@@ -123,30 +128,49 @@ FaceFlows SGWF1HUF2LVDA1FLOW(const Lvda& lvda, int cell, const Grid& grid, const
   return q;
 }
 
+}  // namespace
+
+FaceFlows SGWF1HUF2LVDA1FLOW(const Lvda& lvda, int cell, const Grid& grid, const Cells<double>& heads) {
+  return flowsWith(lvda.LVDATENS, cell, grid, heads);
+}
+
+FaceFlows SGWF1HUF2LVDA1DF(const Lvda& lvda, const std::vector<Tensor>& LVDADTENS, int cell, const Grid& grid,
+                           const Cells<double>& heads) {
+  const Neighbourhood around(cell, lvda.LVDATENS, grid);
+  const auto same = [&](int n) { return n < 0 || lvda.LVDATENS[n] == LVDADTENS[n]; };
+  if (std::ranges::all_of(around.cell, same)) return {};
+  const FaceFlows q = flowsWith(lvda.LVDATENS, cell, grid, heads), p = flowsWith(LVDADTENS, cell, grid, heads);
+  return {p.west - q.west, p.east - q.east, p.north - q.north, p.south - q.south};
+}
+
 void SGWF1HUF2FMH(const Lvda& lvda, int layer, const Grid& grid, Flow& flow) {
   const int NCOL = grid.NCOL;
   const auto& a = lvda.LVDATENS;
-  const auto& C = lvda.LVDACOEF;
-  const int first = grid.cell(1, 1, layer);
-  for (int i = 1, n = first; i <= grid.NROW; ++i)
+  for (int i = 1, n = grid.cell(1, 1, layer); i <= grid.NROW; ++i)
     for (int j = 1; j <= NCOL; ++j, ++n) {
       flow.CONDROW[n] = j < NCOL ? harmonic(a[n].xx, a[n + 1].xx) : 0;
       flow.CONDCOL[n] = i < grid.NROW ? harmonic(a[n].yy, a[n + NCOL].yy) : 0;
     }
-  // What flows into each cell from its neighbours, less what the matrix knows of it.
-  const Cells<double>& h = flow.HNEW;
-  for (int i = 1, n = first; i <= grid.NROW; ++i)
+  addCrossFlows(lvda, layer, grid, flow.HNEW, flow, flow.RIGHTSIDE);
+}
+
+// What flows into each cell from its neighbours, less what the matrix knows of it.
+void addCrossFlows(const Lvda& lvda, int layer, const Grid& grid, const Cells<double>& h, const Flow& flow,
+                   Cells<Real>& rightSide) {
+  const int NCOL = grid.NCOL;
+  const auto& C = lvda.LVDACOEF;
+  for (int i = 1, n = grid.cell(1, 1, layer); i <= grid.NROW; ++i)
     for (int j = 1; j <= NCOL; ++j, ++n) {
       double rest = 0;
       const auto pair = [&](int m, double missing) {
         const double Q = missing * (h[m] - h[n]);
         rest += Q;
-        flow.RIGHTSIDE[m] += Q;
+        rightSide[m] += Q;
       };
       if (j < NCOL) pair(n + 1, C[n][0] - flow.CONDROW[n]);
       if (i < grid.NROW && j > 1) pair(n + NCOL - 1, C[n][1]);
       if (i < grid.NROW) pair(n + NCOL, C[n][2] - flow.CONDCOL[n]);
       if (i < grid.NROW && j < NCOL) pair(n + NCOL + 1, C[n][3]);
-      flow.RIGHTSIDE[n] -= rest;
+      rightSide[n] -= rest;
     }
 }

@@ -16,6 +16,7 @@ void differentiateByHeads(const FlowPackage& flowPackage, const Time& time, cons
     s.changes.byOtherHead.clear();
     flowPackage.conductancesByHead(flow, s.changes.byHead, s.changes.byOtherHead);
   }
+  if (flowPackage.hasCrossFlows() && s.changes.crossFlows.empty()) s.changes.crossFlows = FaceValues(grid);
   if (time.steady()) return;
   if (s.storage.empty()) s.storage = grid.cells<Real>();
   s.storage.fill(0);
@@ -55,6 +56,18 @@ void addConductanceChanges(const FaceValues& byParameter, const FlowPackage& flo
   }
 }
 
+void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const Flow& flow, Cells<Real>& rightSide) {
+  for (Face face : {Face::Right, Face::Front}) {
+    const int step = stepTo(face, grid);
+    for (int n = 0; n < grid.nodes(); ++n) {
+      const double Q = crossFlows[face][n];
+      if (Q == 0) continue;
+      if (flow.IBOUND[n] > 0) rightSide[n] += Q;
+      if (flow.IBOUND[n + step] > 0) rightSide[n + step] -= Q;
+    }
+  }
+}
+
 void addOldStorage(const HeadSensitivities& s, const Flow& flow, Cells<Real>& rightSide) {
   for (int n = 0; n < rightSide.size(); ++n)
     if (flow.IBOUND[n] > 0) rightSide[n] -= s.storage[n] * s.SNEW[n];
@@ -68,6 +81,7 @@ void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, 
       const auto change = [&](int n, int m) { return byHead[n] * SNEW[n] + byOtherHead[n] * SNEW[m]; };
       addFaces(face, change, flowPackage, flow, rightSide);
     }
+  flowPackage.addCrossFlows(SNEW, flow, rightSide);
   // The level of a well follows the heads of the cells that it is open to.
   std::size_t first = 0;
   for (const SharedLevel& level : flow.levels) {

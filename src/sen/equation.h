@@ -17,6 +17,7 @@ void differentiateByHeads(const FlowPackage& flowPackage, const Time& time, cons
 // The flow between cells, by what the parameter changes of their conductances.
 void addConductanceChanges(const FaceValues& byParameter, const FlowPackage& flowPackage, const Flow& flow,
                            Cells<Real>& rightSide);
+void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const Flow& flow, Cells<Real>& rightSide);
 // What is released from storage because the heads at the start of the time step changed: SNEW has their sensitivities.
 void addOldStorage(const HeadSensitivities& s, const Flow& flow, Cells<Real>& rightSide);
 

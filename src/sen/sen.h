@@ -60,11 +60,12 @@ struct HeadSensitivities {
   Cells<Real> storage;            // what a cell releases with its head at the start of the step; in transient periods
   bool thicknessFollows = false;  // some layer conducts less as its head sinks
   bool headsLimited = false;      // cells below another can have their head below their top
+  bool followsHeads() const { return thicknessFollows || headsLimited || !changes.crossFlows.empty(); }
 
-  // SNEW is taken from its place before a parameter's equation is solved, and brought back afterwards.
-  void take(const Sen& sen, int IP, Units& units);
-  void store(const Sen& sen, int IP, Units& units);
 };
+// SNEW is taken from its place before the equation of estimated parameter IP is solved, and brought back afterwards.
+void SSEN1BAS6GETPAR(const Sen& sen, int IP, HeadSensitivities& s, Units& units);
+void SSEN1BAS6STORE(const Sen& sen, int IP, HeadSensitivities& s, Units& units);
 
 // ---- The SEN file ----
 
