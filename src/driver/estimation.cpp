@@ -125,14 +125,14 @@ void estimate(Run& r) {
     rewindFiles(r, ITERP);
     runPass(r, ITERP);
   }
-  UERRCHECK(r.units);
   const Pes& pes = *r.pes;
-  if (pes.IFO == 0 && pes.IYCFLG < 1) return;
-  if (pes.IYCFLG < 1) writeDataSets(r);
+  const bool regresses = pes.IYCFLG < 1;
+  if (regresses && pes.IFO == 0) return;
+  if (regresses) writeDataSets(r);
+  UERRCHECK(r.units);
   judgeObservations(r);
   const Pass& p = *r.pass;
-  if (pes.IYCFLG < 1)
-    SPES1BAS6PR(pes, p.headsConverged && (!p.sensitivities || p.sensitivities->allConverged), r.units);
+  if (regresses) SPES1BAS6PR(pes, p.headsConverged && (!p.sensitivities || p.sensitivities->allConverged), r.units);
 }
 
 // The model's answers to the sets of values that an earlier estimation has written.

@@ -15,7 +15,7 @@ std::vector<double> scaleFactors(const Sen& sen, int ITERCONV, const Parameters&
     double s = ITERCONV <= 1 ? sen.list[p].BSTART : double{parameters.table[p].B};
     if (s == 0) {
       s = 1;
-      units.write(units.GLOBAL, "(/,' PARAMETER \"',A,'\" HAS A VALUE OF 0 AND IS NOT SCALED')"_f,
+      units.write(units.GLOBAL, "(/,' THE SCALE OF PARAMETER \"',A,'\" WOULD BE 0: 1 IS USED')"_f,
                   nameColumns(parameters.table[p].PARNAM));
     }
     factors.push_back(s);
@@ -70,13 +70,13 @@ void SPES1BAS6EIG(const Pes& pes, const Sen& sen, int ITERCONV, const Parameters
   const std::vector<Eigen> all = eigenvectors(A, units);
   std::vector<double> row;
   for (const Eigen& e : all) row.push_back(e.value);
-  const Format& values = "(/,4X,1P,8E13.4,10(/,4X,8E13.4))"_f;
+  const Format& values = "(/,4X,1P,8E13.4,10(:,/,4X,8E13.4))"_f;
   units.write(IOUT, "(/,' EIGENVALUES')"_f);
   units.write(IOUT, values, std::span<const double>(row));
   units.write(IOUT, "(/,' EIGENVECTORS')"_f);
   for (int i = 0; i < NPE; ++i) {
     for (int k = 0; k < NPE; ++k) row[k] = all[k].vector[i];
-    units.write(IOUT, "(/,A,1P,8E13.4,10(/,4X,8E13.4))"_f, typeColumns(parameters.table[sen.IESTLIST[i]].PARTYP),
+    units.write(IOUT, "(/,A,1P,8E13.4,10(:,/,4X,8E13.4))"_f, typeColumns(parameters.table[sen.IESTLIST[i]].PARTYP),
                 std::span<const double>(row));
   }
   printTest(A, all, units);

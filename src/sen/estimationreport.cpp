@@ -61,11 +61,11 @@ void checkComposite(const std::vector<double>& composite, const Sen& sen, const 
 
 void printSums(const Pes& pes, const Sen& sen, const Parameters& parameters, int ITERPE, Units& units) {
   const int IOUT = units.GLOBAL;
+  if (pes.IFO != 0) return;
   if (ITERPE == 1) {
     units.write(IOUT, "(/,' STARTING VALUES OF REGRESSION PARAMETERS :',/)"_f);
     printEstimates(sen, parameters, estimates(sen, parameters), IOUT, units);
   }
-  if (pes.IFO != 0) return;
   const SumsOfSquares& now = pes.SSWRPASS.back();
   units.write(IOUT,
               "(/,' SUMS OF SQUARED, WEIGHTED RESIDUALS:',/,'   ALL DEPENDENT VARIABLES: ',G12.5,/,"

@@ -293,6 +293,7 @@ void SEN1BAS6CP(const Sen& sen, const Parameters& parameters, const std::string&
                 nameColumns(p.PARNAM));
     sound = false;
   }
+  units.forgetLastRead();  // what follows is no fault of the package that was read last
   if (!sound) USTOP();
   if (sen.ISENSU <= 0 || !sen.computes() || sen.estimates) return;
   if (!units.isOpen(sen.ISENSU)) {
@@ -314,18 +315,18 @@ HeadSensitivities::HeadSensitivities(const Sen& sen, const Grid& grid, const Tim
   const auto NTS = std::accumulate(time.NSTEP.begin(), time.NSTEP.begin() + time.NPER, std::size_t{0});
   SENDISC.resize(NTS * sen.IESTLIST.size());
   if (sen.scratch.empty()) SENSARR.assign(sen.IESTLIST.size(), SNEW);
-  else for (int IP = 0; IP < sen.NPE(); ++IP) store(sen, IP, units);
+  else for (int IP = 0; IP < sen.NPE(); ++IP) SSEN1BAS6STORE(sen, IP, *this, units);
 }
 
-void HeadSensitivities::take(const Sen& sen, int IP, Units& units) {
-  if (sen.scratch.empty()) return std::swap(SNEW, SENSARR[IP]);
-  units.readBinary(sen.scratch[IP], SNEW.all());
+void SSEN1BAS6GETPAR(const Sen& sen, int IP, HeadSensitivities& s, Units& units) {
+  if (sen.scratch.empty()) return std::swap(s.SNEW, s.SENSARR[IP]);
+  units.readBinary(sen.scratch[IP], s.SNEW.all());
   units.rewind(sen.scratch[IP]);
 }
 
-void HeadSensitivities::store(const Sen& sen, int IP, Units& units) {
-  if (sen.scratch.empty()) return std::swap(SNEW, SENSARR[IP]);
-  units.writeBinary(sen.scratch[IP], SNEW.all());
+void SSEN1BAS6STORE(const Sen& sen, int IP, HeadSensitivities& s, Units& units) {
+  if (sen.scratch.empty()) return std::swap(s.SNEW, s.SENSARR[IP]);
+  units.writeBinary(sen.scratch[IP], s.SNEW.all());
   units.rewind(sen.scratch[IP]);
 }
 

@@ -62,10 +62,10 @@ struct HeadSensitivities {
   bool headsLimited = false;      // cells below another can have their head below their top
   bool followsHeads() const { return thicknessFollows || headsLimited || !changes.crossFlows.empty(); }
 
-  // SNEW is taken from its place before a parameter's equation is solved, and brought back afterwards.
-  void take(const Sen& sen, int IP, Units& units);
-  void store(const Sen& sen, int IP, Units& units);
 };
+// SNEW is taken from its place before the equation of estimated parameter IP is solved, and brought back afterwards.
+void SSEN1BAS6GETPAR(const Sen& sen, int IP, HeadSensitivities& s, Units& units);
+void SSEN1BAS6STORE(const Sen& sen, int IP, HeadSensitivities& s, Units& units);
 
 // ---- The SEN file ----
 

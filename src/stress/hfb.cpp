@@ -227,8 +227,8 @@ void forBarriers(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& gri
 
 }  // namespace
 
-void differentiateBarriers(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage,
-                           const Grid& grid, const Flow& flow, FaceValues& byParameter) {
+void SEN1HFB6FM(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage, const Grid& grid,
+                const Flow& flow, FaceValues& byParameter) {
   const bool own = parameter.PARTYP == "HFB" && parameter.PARINST != 0;
   forBarriers(hfb, flowPackage, grid, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double area) {
     double dB = 0;

@@ -87,3 +87,16 @@ TEST(Statistics, CriticalValues) {
   const struct { int DOF; double t; } cases[] = {{1, 12.706}, {30, 2.042}, {31, 2.042 - .021 / 10}, {35, 2.0315}, {500, 1.96}, {10000, 1.96}};
   for (const auto& [DOF, t] : cases) EXPECT_NEAR(studentsT(DOF), t, 1e-9);
 }
+
+// Of ((2, 1), (1, 2)), for parameters that start with 1 and with the logarithm of 1, which can't scale anything.
+TEST(Statistics, Eigenvectors) {
+  Regression r({}, 1);
+  r.parameter("A", "HK", 1, 0);
+  r.parameter("B", "VK", 1, 1);
+  r.pes.VCOVMAT = SquareMatrix(2);
+  r.pes.VCOVMAT.values = {2, 1, 1, 2};
+  SPES1BAS6EIG(r.pes, r.sen, 1, r.parameters, r.files.units);
+  EXPECT_TRUE(r.files.lists("THE SCALE OF PARAMETER \"B         \" WOULD BE 0")) << r.files.listing();
+  EXPECT_TRUE(r.files.lists("EIGENVALUES\n\n       1.0000E+00   3.0000E+00\n"));
+  EXPECT_TRUE(r.files.lists("  0.70711      2.1213      3.0000") || r.files.lists(" -0.70711     -2.1213      3.0000"));
+}
