@@ -58,7 +58,7 @@ TEST(SensitivityTables, ScalesAndBlocks) {
     }
   }
   EXPECT_TRUE(files.lists("PARAMETER-ESTIMATION ITERATION     5"));
-  EXPECT_TRUE(files.lists("         PARAMETER:   P6\n OBS #  OBSERVATION\n     1  H1             3.00    ")) << files.listing();
+  EXPECT_TRUE(files.lists("         PARAMETER:   P6\n OBS #  OBSERVATION\n     1  H1              3.00")) << files.listing();
   EXPECT_TRUE(files.lists("FOR PARAMETER(S):\n     P3\n"));
 }
 
