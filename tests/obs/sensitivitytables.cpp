@@ -2,6 +2,18 @@
 
 #include "files.h"
 
+namespace {
+
+Parameters::Parameter parameter(int number) {
+  Parameters::Parameter p;
+  p.PARNAM = "P" + std::to_string(number);
+  p.PARTYP = "HK";
+  p.B = static_cast<Real>(number);
+  return p;
+}
+
+}  // namespace
+
 // Two heads with a variance of 4, of which one is omitted, and two flows with covariances. Six parameters: one of them is
 // estimated as its logarithm, one is smaller than its BSCAL.
 TEST(SensitivityTables, ScalesAndBlocks) {
@@ -11,7 +23,7 @@ TEST(SensitivityTables, ScalesAndBlocks) {
   obs.OBSSCALE = 3;
   obs.OBSALLFILES = true;
   for (const char* name : {"H1          ", "H2          ", "Q1          ", "Q2          "}) {
-    if (name[0] == 'H') obs.heads.push_back({.OBSWT = .25});
+    if (name[0] == 'H') obs.heads.emplace_back().OBSWT = .25;
     addObservation({name, 10, 7, {1, 0, 1}}, obs);
   }
   obs.NH = 2;
@@ -24,7 +36,7 @@ TEST(SensitivityTables, ScalesAndBlocks) {
   simulated.omitted[1] = true;
 
   std::vector<Parameters::Parameter> parameters;
-  for (int p = 1; p <= 6; ++p) parameters.push_back({.PARNAM = "P" + std::to_string(p), .PARTYP = "HK", .B = Real(p)});
+  for (int p = 1; p <= 6; ++p) parameters.push_back(parameter(p));
   std::vector<SoughtParameter> sought;
   for (const auto& p : parameters) sought.push_back({.parameter = &p, .LN = p.B == 2, .BSCAL = p.B == 3 ? Real(30) : Real(.1)});
   const double scales[] = {1, 1, 30, 4, 5, 6};
@@ -70,7 +82,7 @@ TEST(SensitivityTables, NoPlaceForDataSets) {
   obs.heads.push_back({});
   addObservation({"H           ", 10, 7, {1, 0, 1}}, obs);
   obs.NH = 1;
-  const Parameters::Parameter p{.PARNAM = "P", .PARTYP = "HK", .B = 1};
+  const Parameters::Parameter p = parameter(1);
   const std::vector<SoughtParameter> sought = {{.parameter = &p}};
   OBS1BAS6ST(obs, SimulatedValues(obs), sought, ObservationSensitivities(1, 1), 1, files.units.GLOBAL, files.units);
   EXPECT_FALSE(obs.writesDataSets());
