@@ -32,6 +32,8 @@ void countObservations(Run& r) {
   Units& units = r.units;
   if (int IN = r.names.unit("OBS")) r.observations = OBS1BAS6AL(IN, r.names.unit("SEN") > 0, units);
   Observations* obs = r.observations.get();
+  if (obs && r.sen) obs->estimation.NPLIST = r.sen->NPLIST;
+  if (obs && r.pes) obs->estimation = {r.pes->IPES, r.pes->MAXITER, r.sen->NPLIST, r.pes->MPR + r.pes->IPR};
   if (int IN = r.names.unit("HOB")) OBS1BAS6HAL(IN, obs, r.space, units);
   for (const FlowObservations& f : flowObservations(r.names))
     if (f.IN) readFlowCounts(f.boundary, f.IN, obs, r.space, units);

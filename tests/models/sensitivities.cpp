@@ -173,3 +173,33 @@ TEST(Sensitivities, AreWhatHeadsChangeWithRatiosSpecifiedHeadsAndStreams) {
   };
   valley.expectDifferences("ratios", 6);
 }
+
+// Confined, with heads counted from 0: when all specified heads and flows double, so does every head. Storage is that of the
+// other flow package, a period has specified heads that run up, and a given head is 0.
+TEST(Sensitivities, AddUpToTheHeadsOfALinearModel) {
+  const Values values = {{"CHD", 3}, {"WELL", 50}, {"RAIN", 2e-3}};
+  Model m("linear-sensitivities");
+  m.package("DIS", "2 3 4 2 4 2\n0 0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 20.\nCONSTANT 10.\nCONSTANT 0.\n5. 2 1. TR\n10. 3 1.5 TR\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n999.\nCONSTANT 0.\nCONSTANT 0.\n")
+      .package("BCF6", "0 -999. 0 0. 1 0\n0 0\nCONSTANT 1.\nCONSTANT 1E-3\nINTERNAL 1. (FREE) -1\n50. 80. 30. 20.\n50. 20. 30. 60.\n"
+                       "50. 80. 30. 20.\nCONSTANT 1E-3\nCONSTANT 1E-4\nCONSTANT 90.\n")
+      .package("CHD", "PARAMETER 1 2\n2 0\nCHD CHD 1. 2\n1 1 1 1. 2.\n2 3 4 -1. .5\n0 1\nCHD\n0 1\nCHD\n")
+      .package("WEL", "PARAMETER 1 1\n1 0\nWELL Q 1. 1\n2 2 2 -1.\n0 1\nWELL\n0 0\n")
+      .package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1. 1\nNONE ALL\n1\nRAIN\n1\nRAIN\n")
+      .package("FHB", "1 0 1 0 0 0 0\n17 1 0\n0\n17 1 0\n1 3 1 0 0\n")
+      .package("PCG", "50 30 1\n1E-10 1E-8 1. 2 0 0 1.\n")
+      .package("SEN", senFile(values, 1))
+      .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+      .saveAll(false, 2, 3);
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  std::map<std::pair<int, int>, std::vector<double>> sums;
+  for (const Saved& s : m.headRecords("sensitivities.bin")) {
+    std::vector<double>& sum = sums[{s.period, s.step}];
+    sum.resize(s.values.size());
+    for (std::size_t n = 0; n < sum.size(); ++n) sum[n] += 100 * s.values[n];
+  }
+  const std::vector<Saved> heads = m.headRecords();
+  ASSERT_EQ(heads.size(), 5u);
+  for (const Saved& h : heads)
+    for (std::size_t n = 0; n < h.values.size(); ++n) EXPECT_NEAR((sums[{h.period, h.step}].at(n)), h.values[n], 1e-7);
+}
