@@ -68,8 +68,11 @@ void define(Run& r) {
   gatherSolvers(r);
   if (r.sor) SOR5RP(*r.sor, FREEFLAG, units);
   if (r.pcg) PCG2RP(*r.pcg, r.grid, FREEFLAG, units);
-  if (r.sen && r.sen->computes())
-    SEN1BAS6MS(*r.sen, r.parameters, *r.solvers.back(), r.de4 != nullptr, r.observations.get(), r.time, r.NOTICECOUNT, units);
+  if (r.sen && r.sen->computes()) {
+    const bool wholePeriods = r.names.unit("CHD") > 0 || r.names.unit("RES") > 0;
+    SEN1BAS6MS(*r.sen, r.parameters, *r.solvers.back(), r.de4 != nullptr, r.observations.get(), wholePeriods, r.time,
+               r.NOTICECOUNT, units);
+  }
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
   if (r.lpf && r.sen)
     for (int i : r.sen->IESTLIST) requireHarmonicMean(*r.lpf, r.parameters.table[i], r.parameters, units);

@@ -244,14 +244,15 @@ Step find(int count, const Time& time) {
   return {};
 }
 
-void leaveOutLaterSteps(int last, Time& time, int& NOTICECOUNT, Units& units) {
+void leaveOutLaterSteps(int last, bool wholePeriods, Time& time, int& NOTICECOUNT, Units& units) {
   const int IOUT = units.GLOBAL;
-  const Step end = find(last, time);
+  Step end = find(last, time);
   if (end.period == 0) {
     units.write(IOUT, "(' ERROR: AN OBSERVATION TIME IS LATER THAN THE END OF THE',/,"
                       "' FINAL TIME STEP -- STOP EXECUTION (SEN1BAS6MS)')"_f);
     USTOP();
   }
+  if (wholePeriods) end.step = time.NSTEP[end.period];
   if (end.period == time.NPER && end.step == time.NSTEP[time.NPER]) return;
   Time atEnd = time;
   atEnd.KPER = end.period;
@@ -271,11 +272,11 @@ void leaveOutLaterSteps(int last, Time& time, int& NOTICECOUNT, Units& units) {
 
 }  // namespace
 
-void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs, Time& time,
-                int& NOTICECOUNT, Units& units) {
+void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs,
+                bool wholePeriods, Time& time, int& NOTICECOUNT, Units& units) {
   setClosure(sen, parameters, solver, DE4, units);
   setStart(sen, parameters, units);
-  if (obs && obs->OBSLASTSTEP > 0) return leaveOutLaterSteps(obs->OBSLASTSTEP, time, NOTICECOUNT, units);
+  if (obs && obs->OBSLASTSTEP > 0) return leaveOutLaterSteps(obs->OBSLASTSTEP, wholePeriods, time, NOTICECOUNT, units);
   if (!sen.estimates) return;
   units.write(units.GLOBAL, "(' ERROR: OBSERVATIONS ARE REQUIRED -- STOP EXECUTION (SEN1BAS6MS)')"_f);
   USTOP();

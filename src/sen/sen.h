@@ -74,9 +74,10 @@ int SSEN1BAS6DEFAULTS(int IN, Units& units);  // looks ahead at ISENALL
 std::unique_ptr<Sen> SEN1BAS6AL(int IN, bool estimation, const Grid& grid, const Time& time, Space& space, Units& units);
 void SEN1BAS6RP(Sen& sen, Parameters& parameters, Units& units);  // the parameters; closes the file
 
-// Once the solver is known: closure criteria, starting values. Time steps after the last observation are left out.
-void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs, Time& time,
-                int& NOTICECOUNT, Units& units);
+// Once the solver is known: closure criteria, starting values. Time after the last observation is left out: whole periods
+// only when heads or stages are given that run from the start of a period to its end.
+void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs,
+                bool wholePeriods, Time& time, int& NOTICECOUNT, Units& units);
 // Once every package has defined its parameters. CHEDFM is the format of saved heads.
 void SEN1BAS6CP(const Sen& sen, const Parameters& parameters, const std::string& CHEDFM, Units& units);
 

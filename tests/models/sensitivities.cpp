@@ -204,3 +204,30 @@ TEST(Sensitivities, AddUpToTheHeadsOfALinearModel) {
   for (const Saved& h : heads)
     for (std::size_t n = 0; n < h.values.size(); ++n) EXPECT_NEAR((sums[{h.period, h.step}].at(n)), h.values[n], 1e-7);
 }
+
+// After the last observation nothing has to be simulated. What comes before stays as it was, also where a head is given for the
+// end of a period.
+TEST(Sensitivities, NeedNoTimeAfterTheLastObservation) {
+  for (const std::string CHD : {"", "1 0\n1\n1 1 1 10. 20.\n-1\n"}) {
+    std::vector<double> first;  // heads of the second step of period 1
+    for (const int ISENALL : {-1, 1}) {
+      Model m("last-observation");
+      m.package("DIS", "1 1 3 2 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 10.\nCONSTANT 0.\n10. 4 1.5 TR\n1. 1 1. TR\n")
+          .package("BAS6", "FREE\nCONSTANT 1\n999.\nCONSTANT 10.\n")
+          .package("LPF", "0 -999. 1\n0\n0\n1.\n0\n0\nK HK 5. 1\n1 NONE ALL\n0\nCONSTANT 1.\nCONSTANT 1E-3\n")
+          .package("PCG", "50 30 1\n1E-9 1E-7 1. 2 0 0 1.\n")
+          .package("WEL", "1 0\n1\n1 1 3 -50.\n-1\n")
+          .package("SEN", senFile({{"K", 5}}, ISENALL))
+          .package("OBS", "NONE 0\n")
+          .package("HOB", "1 0 0\n1. 1.\nA 1 1 2 1 1.4 0. 0. 9. .1 1 1\n")
+          .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+          .saveAll(false, 2, 4);
+      if (!CHD.empty()) m.package("CHD", CHD);
+      ASSERT_EQ(m.run(), 0) << m.screen;
+      const std::vector<Saved> heads = m.headRecords();
+      EXPECT_EQ(heads.size(), ISENALL < 0 ? 5u : CHD.empty() ? 2u : 4u);
+      if (first.empty()) first = heads.at(1).values;
+      for (std::size_t n = 0; n < first.size(); ++n) EXPECT_NEAR(heads.at(1).values[n], first[n], 1e-7);
+    }
+  }
+}
