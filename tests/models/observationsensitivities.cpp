@@ -194,22 +194,26 @@ TEST(ObservationSensitivities, HeadsAndFlowsOfUnits) {
 
 // Particles in three dimensions: they cross cells of other conductivity and porosity, some come to rest at the constant heads.
 TEST(ObservationSensitivities, Paths) {
-  for (const bool units : {false, true}) {
+  const struct { const char* name; bool units, followUnits; } ways[] = {
+      {"paths-in-layers", false, false}, {"paths-in-cells-of-units", true, false}, {"paths-in-units", true, true}};
+  for (const auto& [name, units, followUnits] : ways) {
     Plain plain;
     units ? plain.withUnits() : plain.withLayers();
     plain.values.push_back({"PORES", .25});
     plain.values.push_back({"CLAY", .1});
-    plain.firstPeriod = 1e5;
-    plain.observe = [](Model& m, const std::vector<double>&) {
-      const auto found = [](int time) { return "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n"; };
-      m.package("ADV2", "3 6 0 1 1 0 0\nPARAMETER 2 0\nPORES PRST 1 3\n1 NONE ALL\n2 NONE ALL\n3 NONE ALL\n"
-                        "CLAY PRST 1 2\n1 NONE EAST 2\n2 NONE EAST 2\n"
-                        "2 1 2 3 0 0 0\n" + found(500) + found(2000) + "2 1 3 5 .2 .1 -.2\n" + found(1000) + found(5000) +
-                        "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
-    };
     // These have no part in the first period, whose water moves the particles.
     std::erase_if(plain.values, [](const Value& v) { return v.name == "WELL2" || v.name == "SS" || v.name == "SY"; });
-    plain.expectDifferences(units ? "paths-units" : "paths-layers", 18, 2e-3, 1e-3, 1e-4);
+    plain.firstPeriod = 1e5;
+    const std::string porosity = followUnits ? "PORES PRST 1 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\nCLAY PRST 1 1\nA NONE EAST 2\n"
+                                             : "PORES PRST 1 3\n1 NONE ALL\n2 NONE ALL\n3 NONE ALL\n"
+                                               "CLAY PRST 1 2\n1 NONE EAST 2\n2 NONE EAST 2\n";
+    const std::string first = std::string("3 6 0 1 1 0 0 0 0 ") + (followUnits ? "1" : "0") + "\nPARAMETER 2 0\n" + porosity;
+    plain.observe = [&](Model& m, const std::vector<double>&) {
+      const auto found = [](int time) { return "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n"; };
+      m.package("ADV2", first + "2 1 2 3 0 0 0\n" + found(500) + found(2000) + "2 1 3 5 .2 .1 -.2\n" + found(1000) + found(5000) +
+                            "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
+    };
+    plain.expectDifferences(name, 18, 2e-3, 1e-3, 1e-4);
   }
 }
 
