@@ -43,7 +43,7 @@ std::vector<std::vector<double>> sensitivities(const Model& m, const std::string
 struct Plain {
   std::vector<Value> values = {{"WELL1", -60}, {"WELL2", 40}, {"RECHARGE", 1e-3}, {"PLANTS", 5e-4}, {"RIVER", 50},
                                {"DRAIN", 30},  {"LAKE", 20},  {"DITCH", 25},      {"BROOK", 15}};
-  std::string flowPackage, flow, KDEP;
+  std::string flowPackage, flow, KDEP, LVDA;
   std::function<void(Model&, const std::vector<double>&)> observe;  // what was measured, near to these values
   double firstPeriod = 1;
 
@@ -91,6 +91,7 @@ struct Plain {
     m.package("ZONE", "1\nEAST\nINTERNAL 1 (FREE) -1\n1 1 1 2 2\n1 1 1 2 2\n1 1 2 2 2\n1 1 2 2 2\n");
     m.package(flowPackage, flow).package("PCG", "400 60 1\n1e-11 1e-9 1 2 0 0 1\n");
     if (!KDEP.empty()) m.package("KDEP", KDEP);
+    if (!LVDA.empty()) m.package("LVDA", LVDA);
     m.package("WEL", "PARAMETER 2 2\n2 0\nWELL1 Q 1 1\n2 3 4 1\nWELL2 Q 1 1\n3 2 3 1\n0 1\nWELL1\n0 2\nWELL1\nWELL2\n");
     m.package("RCH", "PARAMETER 1\n3 0\nRECHARGE RCH 1 1\nNONE EAST 1 2\n1\nRECHARGE\n1\nRECHARGE\n");
     m.package("EVT", "PARAMETER 1\n1 0\nPLANTS EVT 1 1\nNONE ALL\n1 1 1\nCONSTANT 52\nPLANTS\nCONSTANT 20\n-1 1 -1\nPLANTS\n");
@@ -190,6 +191,20 @@ TEST(ObservationSensitivities, HeadsAndFlowsOfUnits) {
   Plain plain;
   plain.withUnits().observe = measureHeadsAndFlows;
   plain.expectDifferences("units", 18, 2e-3, 5e-5, 1e-9);
+}
+
+// The tensors grow with the conductivity, and so does the difference from which their change is taken.
+TEST(ObservationSensitivities, AnisotropyThatTurns) {
+  Plain plain;
+  const std::string one = "0 0 0\n0 0 0\n", all = " 4 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\n";
+  plain.withUnits().observe = measureHeadsAndFlows;
+  plain.flow = "0 -999 3 5 0 0\n" + one + plain.flow.substr(plain.flow.find("A\nCONSTANT"));
+  plain.flow = plain.flow.substr(0, plain.flow.find("HK1 HK")) + "HK1 HK" + all + "HANI HANI 2 3" + all.substr(4) +
+               "VK VK 1 2\nA NONE ALL\nC NONE ALL\nVANI VANI 1 1\nB NONE ALL\nSS SS" + all;
+  plain.KDEP.clear();
+  plain.LVDA = "1\nTURN LVDA 30 2\n1 NONE EAST 1\n2 NONE ALL\n";
+  std::erase_if(plain.values, [](const Value& v) { return v.name == "HK2" || v.name == "HANI" || v.name == "SY" || v.name == "DEPTH"; });
+  plain.expectDifferences("turning", 18, 2e-3, 1e-4, 1e-9);
 }
 
 // Particles in three dimensions: they cross cells of other conductivity and porosity, some come to rest at the constant heads.
