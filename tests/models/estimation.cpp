@@ -155,6 +155,16 @@ TEST(Estimation, StopsWhenObservationsSayTooLittle) {
   expectLines(s, {"LEAST SQUARES COEFFICIENT MATRIX SINGULAR"});
 }
 
+// Heads that don't converge end no estimation: the next values may be better ones.
+TEST(Estimation, GoesOnWithoutConvergence) {
+  Deck d;
+  Model m = d.model("open");
+  m.file("pcg.txt", "10 20 1\n1E-8 1E-6 1. 2 0 0 .5\n");  // each iteration goes half the way
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_NEAR(path(m).back(), .0012018, 2e-6);
+  expectLines(m, {"*** WARNING: FOR PARAMETER SET NUMBER    3, SOLUTION DID NOT CONVERGE", "RESULTS MAY BE UNRELIABLE"});
+}
+
 // A second run simulates the sets of values that the first one has written.
 TEST(Estimation, Replay) {
   Deck d = withWell();
@@ -193,4 +203,45 @@ TEST(Estimation, DataSetsForPredictions) {
     EXPECT_TRUE(data.starts_with(first[IYCFLG])) << data;
     EXPECT_EQ(std::filesystem::exists(m.folder / "xout._rs"), IYCFLG == 0);
   }
+}
+
+// The last simulation of an estimation is as if it were the only one: heads, lake stages, stream flows and all budgets are those
+// of a run that has the values from the beginning. Nothing of the first simulation and of its sensitivities is left.
+TEST(Estimation, LeavesNothingToTheNextSimulation) {
+  const auto lake = [](const std::string& name, const std::string& entries) {
+    Model m = Model::example("lake");
+    const std::filesystem::path folder = m.folder.string() + name;
+    std::filesystem::remove_all(folder);
+    std::filesystem::rename(m.folder, folder);
+    m.folder = folder;
+    std::string lpf = m.read("lake.lpf");
+    const auto replace = [&](const std::string& old, const std::string& text) { lpf.replace(lpf.find(old), old.size(), text); };
+    replace("31 -888. 0", "31 -888. 2");
+    replace("CONSTANT 15. ", "UPPER HK 15. 1\n1 NONE ALL\nLOWER HK 30. 1\n2 NONE ALL\n0 ");
+    replace("CONSTANT 30. ", "0 ");
+    m.file("lake.lpf", lpf);
+    m.file("lake.nam", m.read("lake.nam") + entries);
+    m.file("lake.sen", "2 0 0 2\n0 0 0 0\nUPPER 1 0 15. 1 100 1E-3\nLOWER 1 0 30. 1 100 1E-3\n");
+    m.file("lake.obs", "NONE 0\n");
+    m.file("lake.hob", "5 0 0\n1. 1.\nA 1 2 3 2 50. 0. 0. 56. .1 1 1\nB 1 8 12 4 90. 0. 0. 55. .1 1 1\n"
+                       "C 2 5 3 9 91.25 0. 0. 55. .1 1 1\nD 2 2 12 9 91.25 0. 0. 54. .1 1 1\nE 1 8 3 6 9. 0. 0. 56. .1 1 1\n");
+    m.file("lake.pes", "1 1E-99 1E30 0\n0 -1 0 0 0 0 .001 1.5 0\n1 0 0\n0 0 0\n0 0 0\n");
+    EXPECT_EQ(m.command("lake"), 0) << m.screen;
+    return m;
+  };
+  const Model once = lake("-once", "");
+  const Model twice = lake("-twice", "OBS 50 lake.obs\nHOB 51 lake.hob\nSEN 52 lake.sen\nPES 53 lake.pes\n");
+  EXPECT_TRUE(twice.read("lake.lst").find("ITERATION    2 OF PARAMETER-ESTIMATION LOOP") != std::string::npos);
+  for (const char* result : {"lake.hds", "lake.flows", "stage.gage", "inflow.gage", "outflow.gage"})
+    EXPECT_TRUE(once.read(result) == twice.read(result)) << result;
+  const auto budgets = [](const Model& m) {
+    std::istringstream lines(m.read("lake.lst"));
+    std::vector<std::string> all;
+    for (std::string line; std::getline(lines, line);)
+      if (line.find("TOTAL IN =") != std::string::npos) all.push_back(line);
+    return all;
+  };
+  const std::vector<std::string> first = budgets(once), both = budgets(twice);
+  ASSERT_EQ(both.size(), 2 * first.size());
+  for (std::size_t i = 0; i < first.size(); ++i) EXPECT_EQ(both[first.size() + i], first[i]);
 }
