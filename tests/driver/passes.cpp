@@ -20,7 +20,12 @@ std::string ofPass(const std::string& listing) {
       "\n *[0-9]+ PARAMETERS? (HAS|HAVE) BEEN DEFINED IN ALL PACKAGES\\.\n.*\n"
       "|\n AVERAGE SEED(.*\n){6}"                   // SIP's weights
       "|\n *[0-9]+ UPPER PART EQS\\..*\n");        // DE4's order of equations
-  return std::regex_replace(listing.substr(listing.find("BAS6 -- BASIC PACKAGE")), once, "");
+  std::string pass = listing.substr(listing.find("BAS6 -- BASIC PACKAGE"));
+  // Paths are shown in the first pass only.
+  const std::size_t paths = pass.find("\n\n       ENTERING PARTICLE TRACKING ROUTINE"),
+                    end = pass.find("\n DATA AT HEAD LOCATIONS");
+  if (paths < end) pass.erase(paths, end - paths);
+  return std::regex_replace(pass, once, "");
 }
 
 struct Deck {
@@ -69,6 +74,7 @@ struct Deck {
     Written files;
     for (const fs::directory_entry& file : fs::directory_iterator(folder)) {
       const std::string name = file.path().filename().string();
+      if (name.ends_with("._b")) continue;  // it has the parameters of all passes
       const std::string text = fileText(file.path());
       if (name != "run.lst") files[name] = name == "pass.lst" ? ofPass(text) : name == transport ? text.substr(lastPass) : text;
     }
@@ -110,6 +116,7 @@ TEST(Passes, TheSecondIsLikeTheFirst) {
 TEST(Passes, TakeNewParameterValues) {
   int tried = 0;
   for (const fs::path& example : examples()) {
+    if (fs::exists(example / (example.filename().string() + ".sen"))) continue;  // values come from there
     std::vector<std::pair<std::string, Real>> values;
     Deck(example, "values").run(2, keep, [&](Parameters& parameters) {
       for (const Parameters::Parameter& p : parameters.table) values.emplace_back(p.PARNAM, p.B * 0.9);
