@@ -56,6 +56,10 @@ void differentiateByHeads(Run& r) {
   if (p.hfb && s.thicknessFollows) differentiateBarriersByHead(*p.hfb, *p.flowPackage, r.grid, p.flow, s.changes);
 }
 
+bool isAny(const std::string& type, std::initializer_list<std::string_view> types) {
+  return std::ranges::find(types, type) != types.end();
+}
+
 // What flows change with the value of parameter i in the list while all heads stay.
 void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   Pass& p = *r.pass;
@@ -72,17 +76,21 @@ void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   if (p.ets && type == "ETS") SEN1ETS1FM(*p.ets, parameter, parameters, r.grid, p.flow, rightSide);
   if (p.drt && type == "DRT") SEN1DRT1FM(*p.drt, parameter, p.flow, rightSide);
 
-  FaceValues& byParameter = p.sensitivities->changes.byParameter;
-  byParameter.clear();
-  p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
-  if (p.hfb) SEN1HFB6FM(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
-  addConductanceChanges(byParameter, *p.flowPackage, p.flow, rightSide);
-  if (FaceValues& crossFlows = p.sensitivities->changes.crossFlows; !crossFlows.empty()) {
+  HeadSensitivities& s = *p.sensitivities;
+  FaceValues& byParameter = s.changes.byParameter;
+  if (s.conducts) byParameter.clear();  // of the parameter before
+  s.conducts = isAny(type, {"HK", "HANI", "VK", "VANI", "VKCB", "KDEP", "LVDA", "HFB"});
+  if (s.conducts) {
+    p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
+    if (p.hfb) SEN1HFB6FM(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
+    addConductanceChanges(byParameter, *p.flowPackage, p.flow, rightSide);
+  }
+  if (FaceValues& crossFlows = s.changes.crossFlows; !crossFlows.empty()) {
     crossFlows.clear();
     p.flowPackage->crossFlowsByParameter(parameter, r.sen->list[i].BSCAL, parameters, p.flow, crossFlows);
     addCrossFlowChanges(crossFlows, r.grid, p.flow, rightSide);
   }
-  if (p.time.steady()) return;
+  if (p.time.steady() || !isAny(type, {"SS", "SY", "SYTP"})) return;
   Cells<Real> released = r.grid.cells<Real>();
   p.flowPackage->storageByParameter(parameter, parameters, p.time, p.flow, released);
   for (int n = 0; n < r.grid.nodes(); ++n) rightSide[n] -= released[n];

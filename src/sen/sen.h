@@ -58,6 +58,7 @@ struct HeadSensitivities {
   // What holds for all parameters of the present time step.
   ConductanceChanges changes;     // but for the part that is made for each of them
   Cells<Real> storage;            // what a cell releases with its head at the start of the step; in transient periods
+  bool conducts = false;          // the parameter at hand has a part in conductances
   bool thicknessFollows = false;  // some layer conducts less as its head sinks
   bool headsLimited = false;      // cells below another can have their head below their top
   bool followsHeads() const { return thicknessFollows || headsLimited || !changes.crossFlows.empty(); }

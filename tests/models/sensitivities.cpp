@@ -55,13 +55,14 @@ struct Valley {
     m.package("WEL", "PARAMETER 1 2\n5 0\nWELL Q 1. 2\n1 2 3 -1.\n3 3 3 -.5\n0 1\nWELL\n0 0\n");
     m.package("RIV", "PARAMETER 1 3\n5 0\nRIVER RIV 1. 3\n1 1 5 24. 1. 22.\n1 2 5 24. 1. 23.9\n1 3 5 25. 1. 15.\n"
                      "0 1\nRIVER\n0 1\nRIVER\n");
-    m.package("DRN", "PARAMETER 1 3\n5 0\nDRAIN DRN 1. 3\n1 4 2 20.5 1.\n1 3 4 90. 1.\n1 2 1 20. .5\n"
-                     "0 1\nDRAIN\n0 1\nDRAIN\n");
+    m.package("DRN", "PARAMETER 1 6\n5 0\nDRAIN DRN 1. 3 INSTANCES 2\nOPEN\n1 4 2 20.5 1.\n1 3 4 90. 1.\n1 2 1 20. .5\n"
+                     "BLOCKED\n1 4 2 20.5 .2\n1 3 4 90. 1.\n1 2 1 20. .1\n0 1\nDRAIN OPEN\n0 1\nDRAIN BLOCKED\n");
     m.package("GHB", "PARAMETER 1 5\n8 0\nGHB GHB 1. 5\n1 4 5 22. 1.\n3 1 1 14. 20.\n3 4 4 14. 20.\n2 1 4 15. 3.\n"
                      "2 3 5 16. 3.\n0 1\nGHB\n0 1\nGHB\n");
     m.package("DRT", "5 0 1 2 RETURNFLOW\nRETURN DRT 1. 2\n1 3 4 20.6 1. 3 2 5 .6\n1 3 1 19.5 1. 1 4 1 .5\n"
                      "0 1\nRETURN\n0 1\nRETURN\n");
-    m.package("RCH", "PARAMETER 2\n3 0\nRCH1 RCH 1. 1\nGRAIN SIDE 1\nRCH2 RCH 1. 1\nNONE SIDE 2\n2\nRCH1\nRCH2\n1\nRCH2\n");
+    m.package("RCH", "PARAMETER 2\n3 0\nRCH1 RCH 1. 1\nGRAIN SIDE 1\nRCH2 RCH 1. 1 INSTANCES 2\nWET\nNONE SIDE 2\nDRY\nGRAIN SIDE 2\n"
+                     "2\nRCH1\nRCH2 WET\n1\nRCH2 DRY\n");
     m.package("EVT", "PARAMETER 1\n1 0\nEVT EVT 1. 1\nGRAIN SIDE 2\n1 1 1\nCONSTANT 24.\nEVT\nCONSTANT 8.\n-1 1 -1\nEVT\n");
     m.package("ETS", "1 0 1 2\nETS ETS 1. 1\nNONE SIDE 1\n1 1 1 0 1\nCONSTANT 24.\nETS\nCONSTANT 8.\nCONSTANT .5\n"
                      "CONSTANT .7\n-1 1 -1 0 -1\nETS\n");
