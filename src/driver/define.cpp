@@ -38,7 +38,7 @@ void define(Run& r) {
   GLO1BAS6RP(r.names, r.grid, r.time, r.parameters, units);
 
   const bool FREEFLAG = r.names.FREEFLAG;
-  if (int IN = r.names.unit("LPF")) 
+  if (int IN = r.names.unit("LPF"))
     r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.space, units, r.names.unit("SEN") > 0);
   if (int IN = r.names.unit("HUF2")) {
     r.huf = GWF1HUF2AL(IN, r.grid, r.time, r.space, units);
@@ -60,7 +60,7 @@ void define(Run& r) {
   if (r.pes) {
     const Observations& obs = *r.observations;
     PES1BAS6RP(*r.pes, *r.sen, r.parameters, static_cast<int>(obs.NH + obs.NQT() + obs.NADV), units);
-    if (!r.pes->IPES) r.sen->ISENALL = -1;
+    if (!r.pes->IPES) r.sen->ISENALL = -1;  // sets of values are simulated, nothing more
   }
   readObservations(r);
   if (r.sip) SIP5RP(*r.sip, FREEFLAG, units);

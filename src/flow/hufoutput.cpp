@@ -1,10 +1,12 @@
 // Heads in hydrogeologic units, and what flows through each of them.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 
-#include "flow/huf.h"
+#include "flow/hufparts.h"
+#include "flow/interblock.h"
 #include "util/budgetrecords.h"
 #include "util/sheets.h"
 
@@ -12,11 +14,6 @@ namespace {
 
 using Property = Huf::Property;
 using Planes2 = std::vector<std::vector<Real>>;  // by unit, one value per column and row
-
-double valueOf(const Huf& huf, int u, Property m, int t) {
-  const std::vector<Real>& A = huf.values[u].of[static_cast<std::size_t>(m)];
-  return A.empty() ? 0 : A[t];
-}
 
 double decayOf(const Huf& huf, int u, int t, double top, double bottom) {
   const std::vector<Real>& decay = huf.values[u].decay;
@@ -176,37 +173,77 @@ Horizontal transmissivity(const Huf& huf, int u, int t, const Slice& s) {
 }
 
 // What conducts at a spot in a layer for a unit that lies in the cell `own` of the neighbour: the unit itself, or where it is
-// missing what fills its place.
-Horizontal transmissivityBeside(const Huf& huf, int u, int t, int k, const Slice& own, const Flow& flow) {
+// missing what fills its place. transmissivity(unit, spot, slice) tells what a slice of a unit does, or what that changes.
+template <class Transmissivity>
+Horizontal transmissivityBeside(const Huf& huf, int u, int t, int k, const Slice& own, const Flow& flow,
+                                Transmissivity transmissivity) {
   const Spot s{huf, flow, t};
   if (const Slice slice = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k)); slice.thickness() > 0)
-    return transmissivity(huf, u, t, slice);
+    return transmissivity(u, t, slice);
   Horizontal sum;
   for (int v = 0; v < static_cast<int>(huf.HGU.size()); ++v) {
     const Slice part = sliceOf(huf, v, t, std::min(own.top, s.waterTop(k)), std::max(own.bottom, s.bottom(k)));
     if (part.thickness() <= 0) continue;
-    const Horizontal T = transmissivity(huf, v, t, part);
+    const Horizontal T = transmissivity(v, t, part);
     sum.alongRow += T.alongRow, sum.alongColumn += T.alongColumn;
   }
   return sum;
 }
 
+// Of a unit in a cell and beside it, in the direction in which the cells lie.
+template <class Transmissivity>
+std::array<double, 2> onBothSides(const Huf& huf, int u, int cell, int next, const Flow& flow, Transmissivity transmissivity) {
+  const int k = huf.grid.layerOf(cell), t = cell % huf.grid.plane();
+  const Spot s{huf, flow, t};
+  const Slice own = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k));
+  if (own.thickness() <= 0) return {};
+  const Horizontal T = transmissivity(u, t, own),
+                   T2 = transmissivityBeside(huf, u, next % huf.grid.plane(), k, own, flow, transmissivity);
+  const bool right = std::abs(next - cell) == 1 && huf.grid.place(cell).row == huf.grid.place(next).row;
+  return right ? std::array{T.alongRow, T2.alongRow} : std::array{T.alongColumn, T2.alongColumn};
+}
+
+// mean(0, 1, width of the face, length of the cell, length of the next one)
+template <class Mean>
+double betweenCells(const Grid& grid, int cell, int next, Mean mean) {
+  const Place at = grid.place(cell), beside = grid.place(next);
+  if (at.row == beside.row) return mean(0, 1, grid.DELC[at.row], grid.DELR[at.column], grid.DELR[beside.column]);
+  return mean(0, 1, grid.DELR[at.column], grid.DELC[at.row], grid.DELC[beside.row]);
+}
+
 }  // namespace
 
 double SGWF1HUF2HKUNIT(const Huf& huf, int u, int cell, int next, const Flow& flow) {
-  const Grid& grid = huf.grid;
-  const int k = grid.layerOf(cell), t = cell % grid.plane();
-  const Spot s{huf, flow, t};
-  const Slice own = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k));
-  if (own.thickness() <= 0) return 0;
-  const Horizontal T = transmissivity(huf, u, t, own), T2 = transmissivityBeside(huf, u, next % grid.plane(), k, own, flow);
-  const Place at = grid.place(cell), beside = grid.place(next);
-  const bool right = at.row == beside.row;
-  const double a = right ? T.alongRow : T.alongColumn, b = right ? T2.alongRow : T2.alongColumn;
-  const double width = right ? grid.DELC[at.row] : grid.DELR[at.column];
-  const double L = right ? grid.DELR[at.column] : grid.DELC[at.row];
-  const double L2 = right ? grid.DELR[beside.column] : grid.DELC[beside.row];
-  return a > 0 && b > 0 ? 2 * width * a * b / (L2 * a + L * b) : 0;
+  const std::array<double, 2> T = onBothSides(huf, u, cell, next, flow, [&](int v, int t, const Slice& slice) {
+    return transmissivity(huf, v, t, slice);
+  });
+  return betweenCells(huf.grid, cell, next, HarmonicMean{T.data()});
+}
+
+double unitConductanceChange(const PartChange& parts, const Huf& huf, int u, int cell, int next, const Flow& flow,
+                             const Cells<double>& s) {
+  const int k = huf.grid.layerOf(cell);
+  const SaturatedLayer layer(huf, k, flow);
+  const auto change = [&](int v, int t, const Slice& slice) {
+    const double HK = valueOf(huf, v, Property::HK, t), HANI = valueOf(huf, v, Property::HANI, t);
+    Huf::Part part{};
+    part.unit = v;
+    part.HK = static_cast<Real>(HK);
+    part.HKCOL = static_cast<Real>(HK * HANI);
+    part.decay = huf.values[v].decay.empty() ? 0 : huf.values[v].decay[t];
+    Horizontal dT = parts.transmissivity(part, t, slice.top, slice.bottom);
+    if (!layer.hasWaterTable(t) || slice.top != layer.HNEW[t]) return dT;
+    const double rise = s[huf.grid.cell(1, 1, k) + t] * decayAt(huf, part, t, slice.top);
+    dT.alongRow += rise * HK, dT.alongColumn += rise * HK * HANI;
+    return dT;
+  };
+  ChangingTransmissivity both(2);
+  const auto set = [](std::vector<double>& to, const std::array<double, 2>& from) { to.assign(from.begin(), from.end()); };
+  set(both.T, onBothSides(huf, u, cell, next, flow, [&](int v, int t, const Slice& slice) {
+        return transmissivity(huf, v, t, slice);
+      }));
+  set(both.dT, onBothSides(huf, u, cell, next, flow, change));
+  return betweenCells(huf.grid, cell, next, both.whole());
 }
 
 namespace {

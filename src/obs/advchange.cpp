@@ -8,6 +8,7 @@
 VelocityChanges::VelocityChanges(const VelocityField& field, const Paths& paths, const TrackedFlow& water,
                                  const SensitivityStep& now, const Parameters& parameters)
     : field(field), paths(paths), water(water), now(now), grid(now.grid) {
+  if (water.huf) parts.emplace(*now.sought.parameter, parameters, *water.huf);
   findPorosity(parameters);
   if (paths.KTDIM == 3) addOutside(parameters);
 }
@@ -78,6 +79,12 @@ double VelocityChanges::throughFace(Face face, int cell) const {
   return flowThroughByParameter(face, cell, water.package, now.changes, now.SNEW, now.flow);
 }
 
+double VelocityChanges::throughUnit(int unit, int cell, int next) const {
+  const double C = SGWF1HUF2HKUNIT(*water.huf, unit, cell, next, now.flow),
+               change = unitConductanceChange(*parts, *water.huf, unit, cell, next, now.flow, now.SNEW);
+  return C * (now.SNEW[cell] - now.SNEW[next]) + change * (now.flow.HNEW[cell] - now.flow.HNEW[next]);
+}
+
 // Of flow / (pores · height), which is the velocity.
 double VelocityChanges::besideVelocity(Face face, int side, int cell, int unit, double pores, double velocity) const {
   const int next = cell + side * stepTo(face, grid), first = side > 0 ? cell : next;
@@ -85,13 +92,7 @@ double VelocityChanges::besideVelocity(Face face, int side, int cell, int unit, 
   const double height = field.heightBeside(cell, next, unit);
   if (height <= 0) return 0;
   const double change = (roomThickness(cell, unit) + roomThickness(next, unit)) / 2;
-  double Q = 0;
-  if (unit < 0)
-    Q = throughFace(face, first);
-  else if (!changesConductances(*now.sought.parameter))
-    Q = side * SGWF1HUF2HKUNIT(*water.huf, unit, cell, next, now.flow) * (now.SNEW[cell] - now.SNEW[next]);
-  else
-    return 0;
+  const double Q = unit < 0 ? throughFace(face, first) : side * throughUnit(unit, cell, next);
   return (Q / pores - velocity * change) / height;
 }
 

@@ -1,7 +1,9 @@
 #pragma once
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
+#include "flow/hufparts.h"
 #include "obs/advcell.h"
 #include "obs/sensitivities.h"
 
@@ -29,6 +31,7 @@ class VelocityChanges {
   void findPorosity(const Parameters& parameters);
   void addOutside(const Parameters& parameters);
   double throughFace(Face face, int cell) const;
+  double throughUnit(int unit, int cell, int next) const;
   double besideVelocity(Face face, int side, int cell, int unit, double pores, double velocity) const;
 
   const VelocityField& field;
@@ -36,6 +39,7 @@ class VelocityChanges {
   const TrackedFlow& water;
   const SensitivityStep& now;
   const Grid& grid;
+  std::optional<PartChange> parts;  // for particles that follow hydrogeologic units
   Planes PRST, PRCB;  // by layer or unit: what the value of a parameter of porosity is multiplied by
   struct Outside {
     double top = 0, bottom = 0;  // water from outside that passes these faces upwards

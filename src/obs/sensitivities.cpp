@@ -5,11 +5,6 @@
 #include "flow/flowbudget.h"
 #include "obs/hob.h"
 
-bool changesConductances(const Parameters::Parameter& parameter) {
-  constexpr std::string_view types[] = {"HK", "HANI", "VK", "VANI", "VKCB", "KDEP", "LVDA"};
-  return std::ranges::find(types, parameter.PARTYP) != std::end(types);
-}
-
 void OBS1BAS6HDR(const SensitivityStep& now) {
   const int step = now.time.stepCount;
   for (int k = 0; k < now.obs.NH; ++k) {

@@ -53,8 +53,6 @@ double inflowChange(const StressList<Entry>& list, int n, const SensitivityStep&
 }
 double inflowChange(const Str& str, int n, const SensitivityStep& now);  // the stage stays as it was routed last
 
-bool changesConductances(const Parameters::Parameter& parameter);  // those between cells
-
 // Each adds what the time step has in the observations, which begin with 0.
 void OBS1BAS6HDR(const SensitivityStep& now);
 void OBS1DRN6DR(const Drn& drn, const SensitivityStep& now);

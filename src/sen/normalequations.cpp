@@ -165,11 +165,13 @@ void solveNormalEquations(Pes& pes, Units& units) {
   if (pes.LSQMAT.size == 1) {
     pes.singular = pes.LSQMAT(0, 0) == 0;
     if (!pes.singular) pes.PARCHG[0] = pes.GRADVEC[0] / pes.LSQMAT(0, 0);
-    return;
+  } else {
+    scale(pes);
+    if (pes.IPRINT != 0) printEquations(pes, units);
+    SPES1GAU1SV(pes);
+    if (pes.singular || pes.IFO >= 1) return;
+    for (std::size_t i = 0; i < pes.PARCHG.size(); ++i) pes.PARCHG[i] /= pes.SCLVEC[i];
   }
-  scale(pes);
-  if (pes.IPRINT != 0) printEquations(pes, units);
-  SPES1GAU1SV(pes);
-  if (pes.singular) return;
-  for (std::size_t i = 0; i < pes.PARCHG.size(); ++i) pes.PARCHG[i] /= pes.SCLVEC[i];
+  // Sensitivities beyond all measure say nothing, either.
+  if (!std::ranges::all_of(pes.PARCHG, [](double d) { return std::isfinite(d); })) pes.singular = true;
 }

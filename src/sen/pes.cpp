@@ -27,6 +27,7 @@ bool readIterations(Pes& pes, Words record, Units& units) {
               "' SUM OF SQUARES CLOSURE CRITERION (SOSC) --------------------- = ',G11.5)"_f,
               pes.MAXITER, pes.MAXCHANGE, pes.TOL, pes.SOSC);
   if (pes.MAXITER < 0) refuse("MAX-ITER IS LESS THAN ZERO", units);
+  if (pes.MAXITER > 0 && pes.MAXCHANGE <= 0) refuse("MAX-CHANGE MUST BE > 0", units);
   if (pes.MAXITER > 0) return false;
   pes.MAXITER = 1;
   pes.MAXCHANGE = 1e-6;

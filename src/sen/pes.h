@@ -27,34 +27,37 @@ struct Pes {
   std::vector<int> IPNG;                         // positive parameters that may become negative, by position in the list
 
   PriorInformation prior;
-  double FSTAT = 0;              // of the F distribution: how far parameters may go before the model counts as nonlinear
-  std::vector<std::vector<Real>> PARVALIT;  // by pass: the values of all listed parameters
+  double FSTAT = 0;  // of the F distribution: how far parameters may go before the model counts as nonlinear
 
-  int ITERPE = 1;                  // iteration: one simulation each, and one more with the final values
-  // What an update leaves to the next one.
+  // Where the regression stands.
+  int ITERPE = 1;         // iteration: a simulation for each, and one more with the final values
+  int IFO = 0;            // 0 iterating, 1 converged by TOL, 2 by SOSC
+  bool singular = false;  // the parameters can't be told apart
+
+  // What each simulation had and gave, and what changed after it.
+  std::vector<std::vector<Real>> PARVALIT;  // values of all listed parameters
+  std::vector<SumsOfSquares> SSWRPASS;      // as the simulation ended
+  std::vector<SumsOfSquares> SSWRIT;        // the same with the parameters as they were when residuals were shown last
   struct Update {
-    double DMX = 0;       // largest fractional change, with its sign
-    int NPAR = 0;         // the parameter that controlled it, by position in the list
+    double DMX = 0;  // largest fractional change, with its sign
+    int NPAR = 0;    // the parameter that controlled it, by position in the list
     double AMPIT = 0, DMXALLOW = 0, DAMPIT = 0;
   };
-  std::vector<Update> updates;     // one for each iteration
-  int IFO = 0;                     // 0 iterating, 1 converged by TOL, 2 by SOSC
-  bool singular = false;           // the parameters can't be told apart
-  double AMP = 0;                  // Marquardt parameter
-  double DAMP = 1, OSCCHG = 0;     // part of the last change that was made, and the change before damping
-  SquareMatrix LSQMAT;             // scaled matrix of the normal equations
+  std::vector<Update> updates;  // none after the last simulation
+
+  // The normal equations, scaled, and their solution. The next ones need what changed last.
+  SquareMatrix LSQMAT;
   std::vector<double> GRADVEC, SCLVEC, PARCHG;
-  std::vector<SumsOfSquares> SSWRPASS;  // by pass, as its simulation ended
-  std::vector<SumsOfSquares> SSWRIT;    // the same with the parameters as they were shown last
-
-  // Once the regression has converged: what the fit tells about the parameters, in regression space.
-  double ERRVAR = 0;               // calculated error variance
-  SquareMatrix VCOVMAT, PARCORR;   // variances and covariances; correlations
-  double PARSD(int k) const { return std::sqrt(VCOVMAT(k, k)); }
-
-  SquareMatrix RMAT;               // second derivatives
+  double AMP = 0;               // Marquardt parameter
+  double DAMP = 1, OSCCHG = 0;  // part of the last change that was made, and the change before damping
+  SquareMatrix RMAT;            // second derivatives
   std::vector<double> GRADPREV;
   ObservationSensitivities SENSPREV;
+
+  // What the fit tells about the parameters, in regression space, once it has converged.
+  double ERRVAR = 0;              // calculated error variance
+  SquareMatrix VCOVMAT, PARCORR;  // variances and covariances; correlations
+  double PARSD(int k) const { return std::sqrt(VCOVMAT(k, k)); }
 };
 
 // What the mode of the run depends on, before the file is read: MAX-ITER.

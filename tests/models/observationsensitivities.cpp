@@ -43,7 +43,7 @@ std::vector<std::vector<double>> sensitivities(const Model& m, const std::string
 struct Plain {
   std::vector<Value> values = {{"WELL1", -60}, {"WELL2", 40}, {"RECHARGE", 1e-3}, {"PLANTS", 5e-4}, {"RIVER", 50},
                                {"DRAIN", 30},  {"LAKE", 20},  {"DITCH", 25},      {"BROOK", 15}};
-  std::string flowPackage, flow, KDEP;
+  std::string flowPackage, flow, KDEP, LVDA;
   std::function<void(Model&, const std::vector<double>&)> observe;  // what was measured, near to these values
   double firstPeriod = 1;
 
@@ -91,6 +91,7 @@ struct Plain {
     m.package("ZONE", "1\nEAST\nINTERNAL 1 (FREE) -1\n1 1 1 2 2\n1 1 1 2 2\n1 1 2 2 2\n1 1 2 2 2\n");
     m.package(flowPackage, flow).package("PCG", "400 60 1\n1e-11 1e-9 1 2 0 0 1\n");
     if (!KDEP.empty()) m.package("KDEP", KDEP);
+    if (!LVDA.empty()) m.package("LVDA", LVDA);
     m.package("WEL", "PARAMETER 2 2\n2 0\nWELL1 Q 1 1\n2 3 4 1\nWELL2 Q 1 1\n3 2 3 1\n0 1\nWELL1\n0 2\nWELL1\nWELL2\n");
     m.package("RCH", "PARAMETER 1\n3 0\nRECHARGE RCH 1 1\nNONE EAST 1 2\n1\nRECHARGE\n1\nRECHARGE\n");
     m.package("EVT", "PARAMETER 1\n1 0\nPLANTS EVT 1 1\nNONE ALL\n1 1 1\nCONSTANT 52\nPLANTS\nCONSTANT 20\n-1 1 -1\nPLANTS\n");
@@ -192,24 +193,42 @@ TEST(ObservationSensitivities, HeadsAndFlowsOfUnits) {
   plain.expectDifferences("units", 18, 2e-3, 5e-5, 1e-9);
 }
 
+// The tensors grow with the conductivity, and so does the difference from which their change is taken.
+TEST(ObservationSensitivities, AnisotropyThatTurns) {
+  Plain plain;
+  const std::string one = "0 0 0\n0 0 0\n", all = " 4 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\n";
+  plain.withUnits().observe = measureHeadsAndFlows;
+  plain.flow = "0 -999 3 5 0 0\n" + one + plain.flow.substr(plain.flow.find("A\nCONSTANT"));
+  plain.flow = plain.flow.substr(0, plain.flow.find("HK1 HK")) + "HK1 HK" + all + "HANI HANI 2 3" + all.substr(4) +
+               "VK VK 1 2\nA NONE ALL\nC NONE ALL\nVANI VANI 1 1\nB NONE ALL\nSS SS" + all;
+  plain.KDEP.clear();
+  plain.LVDA = "1\nTURN LVDA 30 2\n1 NONE EAST 1\n2 NONE ALL\n";
+  std::erase_if(plain.values, [](const Value& v) { return v.name == "HK2" || v.name == "HANI" || v.name == "SY" || v.name == "DEPTH"; });
+  plain.expectDifferences("turning", 18, 2e-3, 1e-4, 1e-9);
+}
+
 // Particles in three dimensions: they cross cells of other conductivity and porosity, some come to rest at the constant heads.
 TEST(ObservationSensitivities, Paths) {
-  for (const bool units : {false, true}) {
+  const struct { const char* name; bool units, followUnits; } ways[] = {
+      {"paths-in-layers", false, false}, {"paths-in-cells-of-units", true, false}, {"paths-in-units", true, true}};
+  for (const auto& [name, units, followUnits] : ways) {
     Plain plain;
     units ? plain.withUnits() : plain.withLayers();
     plain.values.push_back({"PORES", .25});
     plain.values.push_back({"CLAY", .1});
-    plain.firstPeriod = 1e5;
-    plain.observe = [](Model& m, const std::vector<double>&) {
-      const auto found = [](int time) { return "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n"; };
-      m.package("ADV2", "3 6 0 1 1 0 0\nPARAMETER 2 0\nPORES PRST 1 3\n1 NONE ALL\n2 NONE ALL\n3 NONE ALL\n"
-                        "CLAY PRST 1 2\n1 NONE EAST 2\n2 NONE EAST 2\n"
-                        "2 1 2 3 0 0 0\n" + found(500) + found(2000) + "2 1 3 5 .2 .1 -.2\n" + found(1000) + found(5000) +
-                        "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
-    };
     // These have no part in the first period, whose water moves the particles.
     std::erase_if(plain.values, [](const Value& v) { return v.name == "WELL2" || v.name == "SS" || v.name == "SY"; });
-    plain.expectDifferences(units ? "paths-units" : "paths-layers", 18, 2e-3, 1e-3, 1e-4);
+    plain.firstPeriod = 1e5;
+    const std::string porosity = followUnits ? "PORES PRST 1 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\nCLAY PRST 1 1\nA NONE EAST 2\n"
+                                             : "PORES PRST 1 3\n1 NONE ALL\n2 NONE ALL\n3 NONE ALL\n"
+                                               "CLAY PRST 1 2\n1 NONE EAST 2\n2 NONE EAST 2\n";
+    const std::string first = std::string("3 6 0 1 1 0 0 0 0 ") + (followUnits ? "1" : "0") + "\nPARAMETER 2 0\n" + porosity;
+    plain.observe = [&](Model& m, const std::vector<double>&) {
+      const auto found = [](int time) { return "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n"; };
+      m.package("ADV2", first + "2 1 2 3 0 0 0\n" + found(500) + found(2000) + "2 1 3 5 .2 .1 -.2\n" + found(1000) + found(5000) +
+                            "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
+    };
+    plain.expectDifferences(name, 18, 2e-3, 1e-3, 1e-4);
   }
 }
 

@@ -82,6 +82,7 @@ TEST(Pes, Mistakes) {
     int ND = 20;
   } cases[] = {
       {"-1 2. .01 0\n", "MAX-ITER IS LESS THAN ZERO"},
+      {"5 0. .01 0\n", "MAX-CHANGE MUST BE > 0"},
       {Input::items("0 0 0", "3"), "IBEFLG MUST BE 0, 1, OR 2"},
       {Input::items("0 0 0", "0 1"), "MAX-ITER MUST BE SET TO 0 WHEN IYCFLG > 0"},
       {Input::items("0 0 0"), "NUMBER OF OBSERVATIONS MUST BE GREATER", 3},
