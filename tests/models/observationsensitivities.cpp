@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <functional>
 
 #include "models/observed.h"
@@ -74,6 +75,10 @@ struct Plain {
            "VK VK 1 2\nA NONE ALL\nC NONE ALL\nVANI VANI 1 1\nB NONE ALL\nSS SS" + all + "SY SY" + all;
     KDEP = "1 0\nDEPTH KDEP 1 2\nA NONE ALL\nB NONE ALL\n";
     return *this;
+  }
+
+  void leaveOut(const std::vector<std::string>& names) {
+    std::erase_if(values, [&](const Value& v) { return std::ranges::find(names, v.name) != names.end(); });
   }
 
   static std::string sloping(const std::string& a, const std::string& b, const std::string& c, const std::string& d,
@@ -203,7 +208,7 @@ TEST(ObservationSensitivities, AnisotropyThatTurns) {
                "VK VK 1 2\nA NONE ALL\nC NONE ALL\nVANI VANI 1 1\nB NONE ALL\nSS SS" + all;
   plain.KDEP.clear();
   plain.LVDA = "1\nTURN LVDA 30 2\n1 NONE EAST 1\n2 NONE ALL\n";
-  std::erase_if(plain.values, [](const Value& v) { return v.name == "HK2" || v.name == "HANI" || v.name == "SY" || v.name == "DEPTH"; });
+  plain.leaveOut({"HK2", "HANI", "SY", "DEPTH"});
   plain.expectDifferences("turning", 18, 2e-3, 1e-4, 1e-9);
 }
 
@@ -217,16 +222,17 @@ TEST(ObservationSensitivities, Paths) {
     plain.values.push_back({"PORES", .25});
     plain.values.push_back({"CLAY", .1});
     // These have no part in the first period, whose water moves the particles.
-    std::erase_if(plain.values, [](const Value& v) { return v.name == "WELL2" || v.name == "SS" || v.name == "SY"; });
+    plain.leaveOut({"WELL2", "SS", "SY"});
     plain.firstPeriod = 1e5;
-    const std::string porosity = followUnits ? "PORES PRST 1 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\nCLAY PRST 1 1\nA NONE EAST 2\n"
+    const std::string porosity = followUnits ? "PORES PRST 1 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\n"
+                                               "CLAY PRST 1 1\nA NONE EAST 2\n"
                                              : "PORES PRST 1 3\n1 NONE ALL\n2 NONE ALL\n3 NONE ALL\n"
                                                "CLAY PRST 1 2\n1 NONE EAST 2\n2 NONE EAST 2\n";
     const std::string first = std::string("3 6 0 1 1 0 0 0 0 ") + (followUnits ? "1" : "0") + "\nPARAMETER 2 0\n" + porosity;
     plain.observe = [&](Model& m, const std::vector<double>&) {
       const auto found = [](int time) { return "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n"; };
-      m.package("ADV2", first + "2 1 2 3 0 0 0\n" + found(500) + found(2000) + "2 1 3 5 .2 .1 -.2\n" + found(1000) + found(5000) +
-                            "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
+      m.package("ADV2", first + "2 1 2 3 0 0 0\n" + found(500) + found(2000) + "2 1 3 5 .2 .1 -.2\n" + found(1000) +
+                            found(5000) + "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
     };
     plain.expectDifferences(name, 18, 2e-3, 1e-3, 1e-4);
   }
@@ -247,7 +253,8 @@ TEST(ObservationSensitivities, ThreeCells) {
     m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n");
     m.package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nINTERNAL 1 (FREE) -1\n10 5 0\n");
     m.package("ZONE", "1\nPARTS\nINTERNAL 1 (FREE) -1\n1 1 2\n").package(package, text);
-    m.package("PCG", "50 30 1\n1e-10 1e-8 1 2 0 0 1\n").package("WEL", "PARAMETER 1 1\n1 0\nWELL Q 100 1\n1 1 2 1\n0 1\nWELL\n");
+    m.package("PCG", "50 30 1\n1e-10 1e-8 1 2 0 0 1\n");
+    m.package("WEL", "PARAMETER 1 1\n1 0\nWELL Q 100 1\n1 1 2 1\n0 1\nWELL\n");
     m.package("SEN", senFile({{"HK", 5}, {"WELL", 100}}, 1)).package("OBS", "out 0 ALLFILES\n");
     m.package("HOB", "1 0 0\n1 1\nH 1 1 2 1 0 0 0 6 .1 1 1\n").package("CHOB", "1 1 1\n1 1 0\n1 1\nQ 1 0 200 1 1 1\n1 1 1 1\n");
     ASSERT_EQ(m.run(), 0) << m.screen;
@@ -267,7 +274,8 @@ TEST(ObservationSensitivities, ParticleInRecharge) {
     m.package("DIS", "1 1 11 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n5000 1 1 SS\n");
     m.package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n10*1 -1\n-999\nCONSTANT 50\n");
     m.package("LPF", "0 -999 1\n0\n0\n1\n0\n0\nHK HK 5 1\n1 NONE ALL\n0\nCONSTANT 1\n");
-    m.package("PCG", "50 30 1\n1e-11 1e-9 1 2 0 0 1\n").package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1e-3 1\nNONE ALL\n1\nRAIN\n");
+    m.package("PCG", "50 30 1\n1e-11 1e-9 1 2 0 0 1\n");
+    m.package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1e-3 1\nNONE ALL\n1\nRAIN\n");
     m.package("SEN", senFile({{"HK", 5}, {"RAIN", 1e-3}, {"PORES", .25}}, 1)).package("OBS", "out 0 ALLFILES\n");
     std::string found;
     for (const int time : {1000, 2500, 4000}) found += "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n";
