@@ -26,9 +26,11 @@ void startEstimation(Run& r) {
 }
 
 void requireObservations(const Run& r) {
-  if (!estimates(r) || r.pes->IYCFLG >= 1 || r.sen->NPE() < r.observations->ND() - r.pass->simulated->omittedHeads) return;
-  r.units.write(r.units.LIST, "(' THE NUMBER OF PARAMETERS TO BE ESTIMATED EQUALS OR',' EXCEEDS THE NUMBER OF OBSERVATIONS',"
-                              "' -- STOP EXECUTION')"_f);
+  if (!estimates(r) || r.pes->IYCFLG >= 1 || r.sen->NPE() < r.observations->ND() - r.pass->simulated->omittedHeads)
+    return;
+  r.units.write(r.units.LIST,
+                "(' THE NUMBER OF PARAMETERS TO BE ESTIMATED EQUALS OR',' EXCEEDS THE NUMBER OF OBSERVATIONS',"
+                "' -- STOP EXECUTION')"_f);
   USTOP();
 }
 
@@ -50,9 +52,10 @@ namespace {
 void rewindFiles(Run& r, int ITERP) {
   std::vector<int> ISENS;
   for (const Sen::Listed& listed : r.sen->list) ISENS.push_back(listed.ISENS);
-  SGLO1BAS6REWIND(r.names,
-                  {.iteration = r.pes->ITERPE, .pass = ITERP, .final = r.pes->IFO >= 1, .LASTX = r.pes->LASTX > 0, .ISENS = ISENS},
-                  r.parameters, r.units);
+  SGLO1BAS6REWIND(
+      r.names,
+      {.iteration = r.pes->ITERPE, .pass = ITERP, .final = r.pes->IFO >= 1, .LASTX = r.pes->LASTX > 0, .ISENS = ISENS},
+      r.parameters, r.units);
 }
 
 // Tables of the last simulation, with the parameters as they are now.

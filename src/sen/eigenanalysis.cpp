@@ -7,8 +7,8 @@
 
 namespace {
 
-// A parameter that is estimated by its logarithm has the logarithm of its value in the first iteration, and the value itself
-// later on: programs that read these tables expect it so. Values of 0 can't scale anything.
+// A parameter that is estimated by its logarithm has the logarithm of its value in the first iteration, and the value
+// itself later on: programs that read these tables expect it so. Values of 0 can't scale anything.
 std::vector<double> scaleFactors(const Sen& sen, int ITERCONV, const Parameters& parameters, Units& units) {
   std::vector<double> factors;
   for (const int p : sen.IESTLIST) {
@@ -64,8 +64,8 @@ void SPES1BAS6EIG(const Pes& pes, const Sen& sen, int ITERCONV, const Parameters
   for (int i = 0; i < NPE; ++i)
     for (int j = 0; j < NPE; ++j) A(i, j) /= s[i] * s[j];
   units.write(IOUT, "(/,10X,'SCALED W/ PARAM.',/,10X,16('-'))"_f);
-  UPRINT2DREAL(std::vector<Real>(A.values.begin(), A.values.end()), "SCALED W/ PARAM.", 1, 1, NPE, NPE, -1, pes.IPRCOV, IOUT,
-               units);
+  UPRINT2DREAL(std::vector<Real>(A.values.begin(), A.values.end()), "SCALED W/ PARAM.", 1, 1, NPE, NPE, -1, pes.IPRCOV,
+               IOUT, units);
 
   const std::vector<Eigen> all = eigenvectors(A, units);
   std::vector<double> row;

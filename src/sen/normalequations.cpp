@@ -41,8 +41,7 @@ void addPrior(const PriorInformation& prior, const Sen& sen, const std::vector<d
   };
   for (const PriorInformation::Equation& e : prior.equations)
     for (int m = 0; m < sen.NPE(); ++m)
-      if (const double c = e.PRM[sen.IESTLIST[m]])
-        add(m, e.WTPRI * c, e.residual(b), [&](int p) { return e.PRM[p]; });
+      if (const double c = e.PRM[sen.IESTLIST[m]]) add(m, e.WTPRI * c, e.residual(b), [&](int p) { return e.PRM[p]; });
   for (int i = 0; i < prior.IPR(); ++i)
     for (int j = 0; j < prior.IPR(); ++j)
       for (int m = 0; m < sen.NPE(); ++m)

@@ -5,26 +5,26 @@
 #include "sen/prior.h"
 #include "sen/sen.h"
 
-// Finds the values of parameters that fit best what was measured: the model is simulated again and again, and after each
-// pass the values follow the gradient of the squared weighted residuals.
+// Finds the values of parameters that fit best what was measured: the model is simulated again and again, and after
+// each pass the values follow the gradient of the squared weighted residuals.
 struct Pes {
   int IN = 0;
 
   // The file's settings, in its order.
-  bool IPES = true;                              // parameters are estimated; not when their sets are only simulated anew
-  int MAXITER = 1;                               // iterations at the most
-  double MAXCHANGE = 0, TOL = 0, SOSC = 0;       // largest change of a parameter, and when the values are at rest
-  int IBEFLG = 0, IYCFLG = -1;                   // data sets for judging how linear the model is, and its predictions
-  int IOSTAR = 0;                                // 1 leaves the screen alone
-  int NOPT = 0, NFIT = 0;                        // 1 adds second derivatives, from iteration NFIT + 1 on
-  double SOSR = 0;                               // or when the sum of squares changes by less; negative once it has
-  double RMAR = 0.001, RMARM = 0;                // the Marquardt parameter grows to RMARM times itself + RMAR
-  int IAP = 0;                                   // 1 applies MAXCHANGE to logarithms, too
-  int IPRCOV = 0, IPRINT = 0, LPRINT = 0;        // format of matrices; tables of each iteration; eigenvectors
+  bool IPES = true;                         // parameters are estimated; not when their sets are only simulated anew
+  int MAXITER = 1;                          // iterations at the most
+  double MAXCHANGE = 0, TOL = 0, SOSC = 0;  // largest change of a parameter, and when the values are at rest
+  int IBEFLG = 0, IYCFLG = -1;              // data sets for judging how linear the model is, and its predictions
+  int IOSTAR = 0;                           // 1 leaves the screen alone
+  int NOPT = 0, NFIT = 0;                   // 1 adds second derivatives, from iteration NFIT + 1 on
+  double SOSR = 0;                          // or when the sum of squares changes by less; negative once it has
+  double RMAR = 0.001, RMARM = 0;           // the Marquardt parameter grows to RMARM times itself + RMAR
+  int IAP = 0;                              // 1 applies MAXCHANGE to logarithms, too
+  int IPRCOV = 0, IPRINT = 0, LPRINT = 0;   // format of matrices; tables of each iteration; eigenvectors
   double CSA = 0, FCONV = 0;
-  int LASTX = 0;                                 // above 0: sensitivities with the final values, too
-  int NPNG = 0, IPR = 0, MPR = 0;                // how many there are of the following
-  std::vector<int> IPNG;                         // positive parameters that may become negative, by position in the list
+  int LASTX = 0;                   // above 0: sensitivities with the final values, too
+  int NPNG = 0, IPR = 0, MPR = 0;  // how many there are of the following
+  std::vector<int> IPNG;           // positive parameters that may become negative, by position in the list
 
   PriorInformation prior;
   double FSTAT = 0;  // of the F distribution: how far parameters may go before the model counts as nonlinear
@@ -67,7 +67,8 @@ std::unique_ptr<Pes> PES1BAS6AL(int IN, int NPLIST, Space& space, Units& units);
 void PES1BAS6RP(Pes& pes, const Sen& sen, const Parameters& parameters, int ND, Units& units);
 
 // At the start of every pass, once the packages have defined their parameters.
-void PES1BAS6CK(Pes& pes, Sen& sen, const Parameters& parameters, bool convertible, int ITERP, int PARVALUNIT, Units& units);
+void PES1BAS6CK(Pes& pes, Sen& sen, const Parameters& parameters, bool convertible, int ITERP, int PARVALUNIT,
+                Units& units);
 // A set of values in the data set "._b".
 void writeParameterValues(const Sen& sen, const Parameters& parameters, int unit, Units& units);
 
