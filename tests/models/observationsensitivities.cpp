@@ -267,19 +267,29 @@ TEST(ObservationSensitivities, ThreeCells) {
   }
 }
 
-// Recharge w drives a particle through an aquifer that ends at a lake: x(t) = x0 exp(w t / (n b)), from x0 = 150 with b = 10.
+namespace {
+
+// Recharge w drives a particle through an aquifer that ends at a lake: x(t) = x0 exp(w t / (n b)), from x0 = 150 with b = 10
+// and the porosity n = .25. It is found there after 1000, 2500 and 4000 days.
+Model particleInRecharge(const std::string& name, const std::string& tracking, const std::string& SEN) {
+  Model m(name);
+  m.package("DIS", "1 1 11 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n5000 1 1 SS\n");
+  m.package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n10*1 -1\n-999\nCONSTANT 50\n");
+  m.package("LPF", "0 -999 1\n0\n0\n1\n0\n0\nHK HK 5 1\n1 NONE ALL\n0\nCONSTANT 1\n");
+  m.package("PCG", "50 30 1\n1e-11 1e-9 1 2 0 0 1\n");
+  m.package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1e-3 1\nNONE ALL\n1\nRAIN\n");
+  m.package("SEN", SEN).package("OBS", "out 0 ALLFILES\n");
+  m.package("ADV2", "1 3 0 " + tracking + " 0\nPARAMETER 1 0\nPORES PRST 1 1\n1 NONE ALL\n3 1 1 2 0 0 0\n"
+                    "X 1 1 3 0 0 -.26226295 1 1 1 1 1 1 1000 1\nX 1 1 5 0 0 -.42257726 1 1 1 1 1 1 2500 1\n"
+                    "X 1 1 8 0 0 -.07045136 1 1 1 1 1 1 4000 1\n0\n");
+  return m;
+}
+
+}  // namespace
+
 TEST(ObservationSensitivities, ParticleInRecharge) {
   for (const std::string tracking : {"1 1 0", "2 1 250", "2 1 1000"}) {
-    Model m("particle-sensitivities");
-    m.package("DIS", "1 1 11 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n5000 1 1 SS\n");
-    m.package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n10*1 -1\n-999\nCONSTANT 50\n");
-    m.package("LPF", "0 -999 1\n0\n0\n1\n0\n0\nHK HK 5 1\n1 NONE ALL\n0\nCONSTANT 1\n");
-    m.package("PCG", "50 30 1\n1e-11 1e-9 1 2 0 0 1\n");
-    m.package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1e-3 1\nNONE ALL\n1\nRAIN\n");
-    m.package("SEN", senFile({{"HK", 5}, {"RAIN", 1e-3}, {"PORES", .25}}, 1)).package("OBS", "out 0 ALLFILES\n");
-    std::string found;
-    for (const int time : {1000, 2500, 4000}) found += "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n";
-    m.package("ADV2", "1 3 0 " + tracking + " 0\nPARAMETER 1 0\nPORES PRST 1 1\n1 NONE ALL\n3 1 1 2 0 0 0\n" + found + "0\n");
+    Model m = particleInRecharge("particle-sensitivities", tracking, senFile({{"HK", 5}, {"RAIN", 1e-3}, {"PORES", .25}}, 1));
     ASSERT_EQ(m.run(), 0) << m.screen;
     const std::vector<std::vector<double>> S = sensitivities(m);
     ASSERT_EQ(S.size(), 6u);
@@ -290,6 +300,22 @@ TEST(ObservationSensitivities, ParticleInRecharge) {
       EXPECT_NEAR(dx[2], -x * t * 1e-3 / 2.5 / .25, 1e-6 * x);
     }
   }
+}
+
+// The places tell the porosity. However often the model is simulated, its paths are shown once, and once for the parameter.
+TEST(ObservationSensitivities, PorosityFromATracer) {
+  Model m = particleInRecharge("porosity-from-a-tracer", "1 1 0", "1 0 0 1\n0 0 0 0\nPORES 1 0 .4 .1 1 1e-9\n");
+  m.package("PES", "10 2 1e-5 0\n0 -1 0 0 0 0 .001 1.5 0\n1 1 0\n0 0 0\n0 0 0\n");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  std::istringstream found(m.read("out._pc"));
+  std::string name;
+  double isLogarithm, value = 0;
+  found >> name >> isLogarithm >> value;
+  EXPECT_NEAR(value, .25, 1e-6);
+  const std::string listing = m.listing(), path = "ADVECTIVE-TRANSPORT OBSERVATION NUMBER   1";
+  const std::size_t first = listing.find(path), second = listing.find(path, first + 1);
+  EXPECT_NE(second, std::string::npos);
+  EXPECT_EQ(listing.find(path, second + 1), std::string::npos);
 }
 
 // 100 m³ a day flow down through a confining bed. The particle is at 23 in the layer above it at first, at 21 in the bed, and
