@@ -38,7 +38,7 @@ void define(Run& r) {
   GLO1BAS6RP(r.names, r.grid, r.time, r.parameters, units);
 
   const bool FREEFLAG = r.names.FREEFLAG;
-  if (int IN = r.names.unit("LPF")) 
+  if (int IN = r.names.unit("LPF"))
     r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.space, units, r.names.unit("SEN") > 0);
   if (int IN = r.names.unit("HUF2")) {
     r.huf = GWF1HUF2AL(IN, r.grid, r.time, r.space, units);
@@ -60,7 +60,7 @@ void define(Run& r) {
   if (r.pes) {
     const Observations& obs = *r.observations;
     PES1BAS6RP(*r.pes, *r.sen, r.parameters, static_cast<int>(obs.NH + obs.NQT() + obs.NADV), units);
-    if (!r.pes->IPES) r.sen->ISENALL = -1;
+    if (!r.pes->IPES) r.sen->ISENALL = -1;  // sets of values are simulated, nothing more
   }
   readObservations(r);
   if (r.sip) SIP5RP(*r.sip, FREEFLAG, units);
@@ -68,8 +68,11 @@ void define(Run& r) {
   gatherSolvers(r);
   if (r.sor) SOR5RP(*r.sor, FREEFLAG, units);
   if (r.pcg) PCG2RP(*r.pcg, r.grid, FREEFLAG, units);
-  if (r.sen && r.sen->computes())
-    SEN1BAS6MS(*r.sen, r.parameters, *r.solvers.back(), r.de4 != nullptr, r.observations.get(), r.time, r.NOTICECOUNT, units);
+  if (r.sen && r.sen->computes()) {
+    const bool wholePeriods = r.names.unit("CHD") > 0 || r.names.unit("RES") > 0;
+    SEN1BAS6MS(*r.sen, r.parameters, *r.solvers.back(), r.de4 != nullptr, r.observations.get(), wholePeriods, r.time,
+               r.NOTICECOUNT, units);
+  }
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
   if (r.lpf && r.sen)
     for (int i : r.sen->IESTLIST) requireHarmonicMean(*r.lpf, r.parameters.table[i], r.parameters, units);

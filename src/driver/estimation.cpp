@@ -26,9 +26,11 @@ void startEstimation(Run& r) {
 }
 
 void requireObservations(const Run& r) {
-  if (!estimates(r) || r.pes->IYCFLG >= 1 || r.sen->NPE() < r.observations->ND() - r.pass->simulated->omittedHeads) return;
-  r.units.write(r.units.LIST, "(' THE NUMBER OF PARAMETERS TO BE ESTIMATED EQUALS OR',' EXCEEDS THE NUMBER OF OBSERVATIONS',"
-                              "' -- STOP EXECUTION')"_f);
+  if (!estimates(r) || r.pes->IYCFLG >= 1 || r.sen->NPE() < r.observations->ND() - r.pass->simulated->omittedHeads)
+    return;
+  r.units.write(r.units.LIST,
+                "(' THE NUMBER OF PARAMETERS TO BE ESTIMATED EQUALS OR',' EXCEEDS THE NUMBER OF OBSERVATIONS',"
+                "' -- STOP EXECUTION')"_f);
   USTOP();
 }
 
@@ -50,9 +52,10 @@ namespace {
 void rewindFiles(Run& r, int ITERP) {
   std::vector<int> ISENS;
   for (const Sen::Listed& listed : r.sen->list) ISENS.push_back(listed.ISENS);
-  SGLO1BAS6REWIND(r.names,
-                  {.iteration = r.pes->ITERPE, .pass = ITERP, .final = r.pes->IFO >= 1, .LASTX = r.pes->LASTX > 0, .ISENS = ISENS},
-                  r.parameters, r.units);
+  SGLO1BAS6REWIND(
+      r.names,
+      {.iteration = r.pes->ITERPE, .pass = ITERP, .final = r.pes->IFO >= 1, .LASTX = r.pes->LASTX > 0, .ISENS = ISENS},
+      r.parameters, r.units);
 }
 
 // Tables of the last simulation, with the parameters as they are now.
@@ -125,14 +128,14 @@ void estimate(Run& r) {
     rewindFiles(r, ITERP);
     runPass(r, ITERP);
   }
-  UERRCHECK(r.units);
   const Pes& pes = *r.pes;
-  if (pes.IFO == 0 && pes.IYCFLG < 1) return;
-  if (pes.IYCFLG < 1) writeDataSets(r);
+  const bool regresses = pes.IYCFLG < 1;
+  if (regresses && pes.IFO == 0) return;
+  if (regresses) writeDataSets(r);
+  UERRCHECK(r.units);
   judgeObservations(r);
   const Pass& p = *r.pass;
-  if (pes.IYCFLG < 1)
-    SPES1BAS6PR(pes, p.headsConverged && (!p.sensitivities || p.sensitivities->allConverged), r.units);
+  if (regresses) SPES1BAS6PR(pes, p.headsConverged && (!p.sensitivities || p.sensitivities->allConverged), r.units);
 }
 
 // The model's answers to the sets of values that an earlier estimation has written.

@@ -32,6 +32,8 @@ void countObservations(Run& r) {
   Units& units = r.units;
   if (int IN = r.names.unit("OBS")) r.observations = OBS1BAS6AL(IN, r.names.unit("SEN") > 0, units);
   Observations* obs = r.observations.get();
+  if (obs && r.sen) obs->estimation.NPLIST = r.sen->NPLIST;
+  if (obs && r.pes) obs->estimation = {r.pes->IPES, r.pes->MAXITER, r.sen->NPLIST, r.pes->MPR + r.pes->IPR};
   if (int IN = r.names.unit("HOB")) OBS1BAS6HAL(IN, obs, r.space, units);
   for (const FlowObservations& f : flowObservations(r.names))
     if (f.IN) readFlowCounts(f.boundary, f.IN, obs, r.space, units);
@@ -75,6 +77,24 @@ void startObservations(Run& r) {
   OBS1BAS6HFM(*r.observations, 0, r.grid, p.flow, *p.simulated, r.units);
 }
 
+namespace {
+
+bool isTracked(const Run& r) {
+  return r.observations->paths && r.pass->time.KPER == r.observations->paths->ITRACKPER;
+}
+
+// An estimation shows paths once.
+bool showsPaths(const Run& r) { return r.pass->ITERP == 1 && (!r.pes || r.pes->IOSTAR == 0); }
+
+TrackedFlow trackedFlow(const Run& r) {
+  const Pass& p = *r.pass;
+  const bool byUnit = r.observations->paths->IADVHUF;
+  return {*p.flowPackage, p.flow,      p.wel.get(), p.drn.get(), p.riv.get(),
+          p.ghb.get(),    p.str.get(), p.rch.get(), byUnit ? r.huf.get() : nullptr};
+}
+
+}  // namespace
+
 void observe(Run& r) {
   if (!r.observations) return;
   Pass& p = *r.pass;
@@ -88,12 +108,7 @@ void observe(Run& r) {
   if (p.str) OBS1STR6FM(*p.str, now);
   OBS1BAS6FFM(*p.flowPackage, now);
   if (p.drt) OBS1DRT1FM(*p.drt, now);
-  if (obs.paths && p.time.KPER == obs.paths->ITRACKPER) {
-    const TrackedFlow water{*p.flowPackage, p.flow,      p.wel.get(),
-                            p.drn.get(),    p.riv.get(), p.ghb.get(),
-                            p.str.get(),    p.rch.get(), obs.paths->IADVHUF ? r.huf.get() : nullptr};
-    OBS1ADV2P(obs, water, r.grid, r.parameters, true, *p.simulated, r.units);
-  }
+  if (isTracked(r)) OBS1ADV2P(obs, trackedFlow(r), r.grid, r.parameters, showsPaths(r), *p.simulated, r.units);
   if (p.time.KPER == p.time.NPER && p.time.lastStep())
     p.residuals = std::make_unique<Residuals>(OBS1BAS6OT(obs, *p.simulated, priorResiduals(r), showsResiduals(r),
                                                           !(r.pes && r.pes->IOSTAR == 1), r.units));
@@ -121,6 +136,7 @@ void observeSensitivities(Run& r, int IP) {
   if (p.str) OBS1STR6DR(*p.str, now);
   SOBS1BAS6FFLWDR(p.bcf ? nullptr : p.flowPackage, now, r.units);
   if (p.drt) OBS1DRT1DR(*p.drt, now);
+  if (isTracked(r)) OBS1ADV2P(trackedFlow(r), now, r.parameters, showsPaths(r), r.units);
 }
 
 std::vector<double> showObservationSensitivities(Run& r, int ITERPE) {

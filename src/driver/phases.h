@@ -1,7 +1,6 @@
 #pragma once
 #include "driver/output.h"
 #include "driver/run.h"
-#include "obs/residuals.h"
 
 // The phases of a run, in their order. Each is a list of plain calls, package after package; the order differs from phase
 // to phase, and each order is meant: it is that of the listing and of the budget table.
@@ -34,6 +33,7 @@ std::vector<double> showObservationSensitivities(Run& run, int ITERPE);
 void judgeObservations(Run& run);  // once, after the last pass
 
 // estimation.cpp: what a pass asks of an estimation.
+struct PriorResiduals;
 bool estimates(const Run& run);  // the run looks for the best values of parameters
 void startEstimation(Run& run);
 PriorResiduals priorResiduals(const Run& run);

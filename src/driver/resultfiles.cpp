@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "records/records.h"
+#include "sen/sen.h"
 #include "util/words.h"
 
 namespace {
@@ -70,7 +71,7 @@ void check(const Results& r, const Grid& grid, Faults& faults, Units& units) {
 
 }  // namespace
 
-void startResults(const OutputControl& oc, const Grid& grid, const Time& time, Units& units) {
+void startResults(const OutputControl& oc, const Grid& grid, const Time& time, Units& units, const Sen* sen) {
   const SavedLater saved = savedLater(oc, time);
   Faults faults;
   check({"HEADS", ".heads", oc.HEADSAVEUNIT, oc.CHEDFM, saved.heads}, grid, faults, units);
@@ -83,6 +84,13 @@ void startResults(const OutputControl& oc, const Grid& grid, const Time& time, U
   for (const int CBUNIT : units.flowUnits)
     if (CBUNIT > 0) checkFlows(CBUNIT);
   for (const auto& [unit, what] : units.resultUnits) check({what, ".results", unit, "", true}, grid, faults, units);
+  if (sen && sen->computes() && !sen->estimates) {
+    const bool always = sen->IPRINTS == 1;
+    if (sen->ISENSU > 0)
+      check({"SENSITIVITIES", ".sensitivities", sen->ISENSU, oc.CHEDFM, always || saved.heads}, grid, faults, units);
+    if (sen->ISENPU > 0)
+      check({"PRINTED SENSITIVITIES", ".sensitivities", sen->ISENPU, "(G12.4)", true}, grid, faults, units);
+  }
   if (!faults.texts.empty()) {
     units.write(units.LIST, "()"_f);
     for (const std::string& text : faults.texts) units.write(units.LIST, "(1X,A)"_f, text);

@@ -1,5 +1,9 @@
 // What the heads of a time step change with the value of each parameter, and with them what is observed.
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "driver/phases.h"
 #include "driver/sensitivityoutput.h"
 #include "obs/observations.h"
@@ -52,6 +56,10 @@ void differentiateByHeads(Run& r) {
   if (p.hfb && s.thicknessFollows) differentiateBarriersByHead(*p.hfb, *p.flowPackage, r.grid, p.flow, s.changes);
 }
 
+bool isAny(const std::string& type, std::initializer_list<std::string_view> types) {
+  return std::ranges::find(types, type) != types.end();
+}
+
 // What flows change with the value of parameter i in the list while all heads stay.
 void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   Pass& p = *r.pass;
@@ -68,17 +76,21 @@ void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   if (p.ets && type == "ETS") SEN1ETS1FM(*p.ets, parameter, parameters, r.grid, p.flow, rightSide);
   if (p.drt && type == "DRT") SEN1DRT1FM(*p.drt, parameter, p.flow, rightSide);
 
-  FaceValues& byParameter = p.sensitivities->changes.byParameter;
-  byParameter.clear();
-  p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
-  if (p.hfb) differentiateBarriers(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
-  addConductanceChanges(byParameter, *p.flowPackage, p.flow, rightSide);
-  if (FaceValues& crossFlows = p.sensitivities->changes.crossFlows; !crossFlows.empty()) {
+  HeadSensitivities& s = *p.sensitivities;
+  FaceValues& byParameter = s.changes.byParameter;
+  if (s.conducts) byParameter.clear();  // of the parameter before
+  s.conducts = isAny(type, {"HK", "HANI", "VK", "VANI", "VKCB", "KDEP", "LVDA", "HFB"});
+  if (s.conducts) {
+    p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
+    if (p.hfb) SEN1HFB6FM(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
+    addConductanceChanges(byParameter, *p.flowPackage, p.flow, rightSide);
+  }
+  if (FaceValues& crossFlows = s.changes.crossFlows; !crossFlows.empty()) {
     crossFlows.clear();
     p.flowPackage->crossFlowsByParameter(parameter, r.sen->list[i].BSCAL, parameters, p.flow, crossFlows);
     addCrossFlowChanges(crossFlows, r.grid, p.flow, rightSide);
   }
-  if (p.time.steady()) return;
+  if (p.time.steady() || !isAny(type, {"SS", "SY", "SYTP"})) return;
   Cells<Real> released = r.grid.cells<Real>();
   p.flowPackage->storageByParameter(parameter, parameters, p.time, p.flow, released);
   for (int n = 0; n < r.grid.nodes(); ++n) rightSide[n] -= released[n];
@@ -95,6 +107,14 @@ struct Solution {
   bool equationPresent = true;  // false when there is nothing that could change the heads
 };
 
+// By so much numbers can change that are rounded anew in every iteration. Nobody can ask them to come closer.
+template <class T>
+double rounding(const Cells<T>& values) {
+  double largest = 0;
+  for (int n = 0; n < values.size(); ++n) largest = std::max<double>(largest, std::abs(values[n]));
+  return std::max(10. * std::numeric_limits<Real>::epsilon(), 1e-13) * largest;
+}
+
 Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
   Pass& p = *r.pass;
   HeadSensitivities& s = *p.sensitivities;
@@ -106,9 +126,11 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
     if (followsHeads) addHeadChanges(s, *p.flowPackage, p.flow, p.flow.RIGHTSIDE);
     if (p.drt) returnWithHeads(*p.drt, s.SNEW, p.flow, p.flow.RIGHTSIDE);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, s.SNEW)) return {.converged = true, .equationPresent = false};
+    const double HCLOSE = std::max(listed.HCLOSES * relaxed, rounding(s.SNEW)),
+                 RCLOSE = std::max(listed.RCLOSES * relaxed, rounding(p.flow.RIGHTSIDE));
     bool closed = false;
     for (Solver* solver : r.solvers) {
-      const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, listed.HCLOSES * relaxed, listed.RCLOSES * relaxed, 3};
+      const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, HCLOSE, RCLOSE, 3};
       const Solved solved = solver->solve(request, r.grid, p.time, p.flow, r.units);
       if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
       closed = solved == Solved::Closed;
@@ -134,7 +156,7 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
   const Parameter& parameter = r.parameters.table[i];
   announce(r, parameter);
 
-  s.take(sen, IP, r.units);
+  SSEN1BAS6GETPAR(sen, IP, s, r.units);
   forgetDryCells(p.flow, s.SNEW);
   fixed.fill(0);
   if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
@@ -145,12 +167,13 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
     s.allConverged = false;
     SSEN1BAS6NCWARN(r, &parameter);
     if (!sen.estimates)
-      UERRSTOP(r.units, "The sensitivities to parameter " + parameter.PARNAM + " did not converge.\n");
+      UERRSTOP(r.units, "The sensitivities to parameter " + parameter.PARNAM + " did not converge.\n"
+                        "They have to close a hundred times tighter than the heads: the solver needs more iterations.\n");
   }
   SEN1BAS6BD(sen, IP, r.grid, p.time, p.flow, s, r.units);
   if (!sen.estimates) SEN1BAS6OT(r, IP, solution.equationPresent);
   observeSensitivities(r, IP);
-  s.store(sen, IP, r.units);
+  SSEN1BAS6STORE(sen, IP, s, r.units);
 }
 
 }  // namespace

@@ -68,7 +68,7 @@ void runPass(Run& r, int ITERP) {
   Time& time = r.pass->time;
   for (time.KPER = 1; time.KPER <= time.NPER; ++time.KPER) {
     preparePeriod(r);
-    if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units);
+    if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);

@@ -14,15 +14,21 @@ double UHUF2KDEPD(double decay, double d1, double d2) {
   return -std::numbers::ln10 * atTop * (d1 * mean + L * moment);
 }
 
-namespace {
-
 using Part = Huf::Part;
 
-// By what a parameter is multiplied in each unit: one value per column and row, empty where it has no cluster.
-using UnitFactors = std::vector<std::vector<Real>>;
+namespace {
 
-UnitFactors factorsOf(const Parameters::Parameter& parameter, const Parameters& parameters, const Huf& huf) {
-  UnitFactors F(huf.HGU.size());
+bool isHorizontal(std::string_view type) { return type == "HK" || type == "HANI" || type == "KDEP"; }
+bool isVertical(std::string_view type) { return type == "HK" || type == "VK" || type == "VANI" || type == "KDEP"; }
+bool isStorage(std::string_view type) { return type == "SS" || type == "SY"; }
+
+}  // namespace
+
+// ---- Parts of units ----
+
+PartChange::PartChange(const Parameters::Parameter& parameter, const Parameters& parameters, const Huf& huf)
+    : huf(huf), type(parameter.PARTYP), F(huf.HGU.size()) {
+  if (!isHorizontal(type) && !isVertical(type) && !isStorage(type)) return;
   forClusters(parameter, parameters, [&](int u, const ClusterFactor& factor) {
     if (u < 1) return;
     const std::vector<Real>& thickness = huf.HGU[u - 1].thickness;
@@ -30,57 +36,45 @@ UnitFactors factorsOf(const Parameters::Parameter& parameter, const Parameters& 
     for (int t = 0; t < static_cast<int>(thickness.size()); ++t)
       if (factor[t] * thickness[t] > 0) F[u - 1][t] += static_cast<Real>(factor[t]);
   });
-  return F;
 }
 
-// What a part conducts and resists, and what that changes with the parameter.
-class PartChange {
- public:
-  PartChange(const Parameters::Parameter& parameter, const Parameters& parameters, const Huf& huf)
-      : huf(huf), type(parameter.PARTYP), F(factorsOf(parameter, parameters, huf)) {}
+double PartChange::decay(const Part& p, int t, double A, double B) const {
+  const double surface = huf.kdep->GRNDSURF[t];
+  return UHUF2KDEPD(p.decay, surface - A, surface - B);
+}
 
-  double factor(const Part& p, int t) const { return F[p.unit].empty() ? 0 : F[p.unit][t]; }
+Horizontal PartChange::transmissivity(const Part& p, int t, double A, double B) const {
+  const double f = factor(p, t) * (A - B);
+  if (f == 0 || !isHorizontal(type)) return {};
+  if (type == "KDEP") return {p.HK * f * decay(p, t, A, B), p.HKCOL * f * decay(p, t, A, B)};
+  const double w = f * decayOf(huf, p, t, A, B);
+  if (type == "HANI") return {0, w * p.HK};
+  return {w, w * valueOf(huf, p.unit, Huf::Property::HANI, t)};
+}
 
-  // Of the transmissivity between the elevations A and B.
-  Horizontal transmissivity(const Part& p, int t, double A, double B) const {
-    const double f = factor(p, t) * (A - B);
-    if (f == 0) return {};
-    if (type == "KDEP") return {p.HK * f * decay(p, t, A, B), p.HKCOL * f * decay(p, t, A, B)};
-    const double w = f * decayOf(huf, p, t, A, B);
-    if (type == "HANI") return {0, w * p.HK};
-    return {w, w * valueOf(huf, p.unit, Huf::Property::HANI, t)};
+Horizontal PartChange::transmissivity(const Part& p, int t, double A, double B, double step) const {
+  if (type != "KDEP") {
+    const Horizontal dT = transmissivity(p, t, A, B);
+    return {step * dT.alongRow, step * dT.alongColumn};
   }
+  const double surface = huf.kdep->GRNDSURF[t], d1 = surface - A, d2 = surface - B;
+  const double w = (A - B) * (UHUF2KDEPF(p.decay + step * factor(p, t), d1, d2) - UHUF2KDEPF(p.decay, d1, d2));
+  return {w * p.HK, w * p.HKCOL};
+}
 
-  // The same when the value of the parameter grows by a step.
-  Horizontal transmissivity(const Part& p, int t, double A, double B, double step) const {
-    if (type != "KDEP") {
-      const Horizontal dT = transmissivity(p, t, A, B);
-      return {step * dT.alongRow, step * dT.alongColumn};
-    }
-    const double surface = huf.kdep->GRNDSURF[t], d1 = surface - A, d2 = surface - B;
-    const double w = (A - B) * (UHUF2KDEPF(p.decay + step * factor(p, t), d1, d2) - UHUF2KDEPF(p.decay, d1, d2));
-    return {w * p.HK, w * p.HKCOL};
-  }
+double PartChange::resistance(const Part& p, int t, double A, double B) const {
+  const double f = factor(p, t);
+  if (f == 0) return 0;
+  if (!huf.HGU[p.unit].isRatio())
+    return type == "HK" || type == "KDEP" ? 0 : -f * (A - B) * p.resistivity * p.resistivity;
+  const double F = decayOf(huf, p, t, A, B), R = (A - B) / F;
+  if (type == "KDEP") return -f * R * p.resistivity * decay(p, t, A, B) / F;
+  return type == "HK" ? -f * R * p.resistivity / p.HK : f * R / p.HK;
+}
 
-  double resistance(const Part& p, int t, double A, double B) const {
-    const double f = factor(p, t);
-    if (f == 0) return 0;
-    if (!huf.HGU[p.unit].isRatio())
-      return type == "HK" || type == "KDEP" ? 0 : -f * (A - B) * p.resistivity * p.resistivity;
-    const double F = decayOf(huf, p, t, A, B), R = (A - B) / F;
-    if (type == "KDEP") return -f * R * p.resistivity * decay(p, t, A, B) / F;
-    return type == "HK" ? -f * R * p.resistivity / p.HK : f * R / p.HK;
-  }
+// ---- Cells ----
 
- private:
-  double decay(const Part& p, int t, double A, double B) const {
-    const double surface = huf.kdep->GRNDSURF[t];
-    return UHUF2KDEPD(p.decay, surface - A, surface - B);
-  }
-  const Huf& huf;
-  const std::string& type;
-  const UnitFactors F;
-};
+namespace {
 
 // The transmissivities of a layer along rows and columns, and their changes.
 struct LayerChange {
@@ -96,9 +90,6 @@ struct LayerChange {
   }
 };
 
-bool isHorizontal(std::string_view type) { return type == "HK" || type == "HANI" || type == "KDEP"; }
-bool isVertical(std::string_view type) { return type == "HK" || type == "VK" || type == "VANI" || type == "KDEP"; }
-
 // A conductance is area over resistance, which changes by R.
 double withResistance(double R, int upper, const Grid& grid, const Flow& flow) {
   const double C = flow.CONDVERT[upper];
@@ -108,8 +99,8 @@ double withResistance(double R, int upper, const Grid& grid, const Flow& flow) {
 // What the resistance of a part changes with the elevation of its top A.
 double resistanceByTop(const Huf& huf, const Part& p, int t, double A, double B) {
   if (p.decay == 0 || !huf.HGU[p.unit].isRatio()) return p.resistivity;
-  const double F = decayOf(huf, p, t, A, B), atTop = std::pow(10, -p.decay * (huf.kdep->GRNDSURF[t] - A));
-  return p.resistivity * (2 - atTop / F) / F;
+  const double F = decayOf(huf, p, t, A, B);
+  return p.resistivity * (2 - decayAt(huf, p, t, A) / F) / F;
 }
 
 }  // namespace
@@ -155,7 +146,7 @@ void Huf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& ot
       if (flow.IBOUND[n] == 0 || !layer.hasWaterTable(t)) continue;
       for (const Part& p : partsOf(n)) {
         if (layer.HNEW[t] <= p.bottom || layer.HNEW[t] > p.top) continue;
-        const double F = p.decay == 0 ? 1 : std::pow(10, -p.decay * (kdep->GRNDSURF[t] - layer.HNEW[t]));
+        const double F = decayAt(*this, p, t, layer.HNEW[t]);
         water.rows.dT[t] += F * p.HK;
         water.columns.dT[t] += F * p.HKCOL;
       }
@@ -201,17 +192,16 @@ std::vector<Lvda::Tensor> SGWF1HUF2LVDA1DA(const Huf& huf, const Parameters::Par
     forClusters(parameter, parameters, [&](int k, const ClusterFactor& factor) {
       for (int t = 0; t < grid.plane(); ++t) angle.layer(k)[t] += factor[t] * step;
     });
-  const PartChange parts(turns ? Parameters::Parameter{} : parameter, parameters, huf);
+  const PartChange parts(parameter, parameters, huf);
   for (int k = 1; k <= grid.NLAY; ++k) {
     const SaturatedLayer layer(huf, k, flow);
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
       if (flow.IBOUND[n] == 0) continue;
       Horizontal T = huf.transmissivity(n, flow);
-      if (!turns)
-        forSaturatedParts(huf, n, layer.top(t), [&](const Part& p, double A) {
-          const Horizontal dT = parts.transmissivity(p, t, A, p.bottom, step);
-          T.alongRow += dT.alongRow, T.alongColumn += dT.alongColumn;
-        });
+      forSaturatedParts(huf, n, layer.top(t), [&](const Part& p, double A) {
+        const Horizontal dT = parts.transmissivity(p, t, A, p.bottom, step);
+        T.alongRow += dT.alongRow, T.alongColumn += dT.alongColumn;
+      });
       const Place at = grid.place(n);
       const Lvda::Tensor tensor =
           tensorOf(T.alongRow, T.alongColumn, angle[n], double{grid.DELC[at.row]} / grid.DELR[at.column]);
@@ -263,7 +253,7 @@ void Huf::storageByParameter(const Parameters::Parameter& parameter, const Param
   if (time.steady()) return;
   const bool atTheTop = storesAtTheTop(*this, parameters);
   if (type == "SYTP" && atTheTop) return differentiateTop(parameter, parameters, grid, time, flow, change);
-  if (type != "SS" && type != "SY") return;
+  if (!isStorage(type)) return;
   const std::vector<int> replaced = atTheTop ? topmostCells(grid, flow) : std::vector<int>(grid.plane(), -1);
   const PartChange parts(parameter, parameters, *this);
   for (int n = 0; n < grid.nodes(); ++n) {

@@ -1,11 +1,12 @@
 // Heads in hydrogeologic units, and what flows through each of them.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
-#include <optional>
 
-#include "flow/huf.h"
+#include "flow/hufparts.h"
+#include "flow/interblock.h"
 #include "util/budgetrecords.h"
 #include "util/sheets.h"
 
@@ -13,11 +14,6 @@ namespace {
 
 using Property = Huf::Property;
 using Planes2 = std::vector<std::vector<Real>>;  // by unit, one value per column and row
-
-double valueOf(const Huf& huf, int u, Property m, int t) {
-  const std::vector<Real>& A = huf.values[u].of[static_cast<std::size_t>(m)];
-  return A.empty() ? 0 : A[t];
-}
 
 double decayOf(const Huf& huf, int u, int t, double top, double bottom) {
   const std::vector<Real>& decay = huf.values[u].decay;
@@ -103,31 +99,34 @@ double gradient(const Huf& huf, int u, int t, double q) {
 void headsOfSpot(const Spot& s, const std::vector<int>& order, Planes2& HGUHEAD) {
   const Huf& huf = s.huf;
   const int NLAY = huf.grid.NLAY, t = s.t;
-  std::optional<double> handed;  // the head at the top of the unit, as the one above it left it
+  std::vector<double> handed(order.size(), s.flow.HNOFLO);
+  bool carry = false;
   for (int g = static_cast<int>(order.size()) - 1; g >= 0; --g) {
     const int u = order[g];
     const double T = huf.HGU[u].top[t], D = huf.HGU[u].thickness[t], B = T - D, M = T - D / 2;
     Real& head = HGUHEAD[u][t];
     head = s.flow.HNOFLO;
-    if (D == 0) continue;
-    const auto [L1, L2] = SGWF1HUF2UNITLAY(s, T, B);
-    if (L1 == 0) {
-      handed.reset();
+    const auto handOn = [&](double h) { if (g > 0) handed[g - 1] = h; };
+    if (D == 0) {
+      if (carry) handOn(handed[g]);
       continue;
     }
+    const auto [L1, L2] = SGWF1HUF2UNITLAY(s, T, B);
+    if (L1 == 0) continue;
     const auto below = [&](int k) { return k >= NLAY ? s.down(k - 1) : s.down(k); };
     if (L1 == L2) {
       const double fall = gradient(huf, u, t, below(L1));
-      const double top = handed.value_or(s.head(L1) - (s.middle(L1) - T) * fall);
-      head = top - D / 2 * fall;
-      handed = top - D * fall;
+      const double start = carry ? handed[g] - D / 2 * fall : s.head(L1) - (s.middle(L1) - M) * fall;
+      head = start;
+      handOn(carry ? start - D / 2 * fall : s.head(L1) - (s.middle(L1) - B) * fall);
     } else {
       int k = L1;
       while (k < L2 && s.bottom(k) > M) ++k;  // the layer that holds the middle, or the nearest one
       const double q = M > s.middle(k) ? (k == 1 ? s.down(k) : s.down(k - 1)) : below(k);
       head = s.head(k) + (M - s.middle(k)) * gradient(huf, u, t, q);
-      handed = s.head(L2) - (s.middle(L2) - B) * gradient(huf, u, t, below(L2));
+      handOn(s.head(L2) - (s.middle(L2) - B) * gradient(huf, u, t, below(L2)));
     }
+    carry = true;
   }
 }
 
@@ -173,48 +172,78 @@ Horizontal transmissivity(const Huf& huf, int u, int t, const Slice& s) {
   return {T, T * valueOf(huf, u, Property::HANI, t)};
 }
 
-// The elevations of a unit at a spot.
-Slice extentOf(const Huf& huf, int u, int t) {
-  const Huf::Unit& unit = huf.HGU[u];
-  return {unit.top[t], double{unit.top[t]} - unit.thickness[t]};
-}
-
-// What conducts beside a cell in which a unit is b thick: the unit itself, or where it is missing what fills its place. The
-// spot t lies beside the spot `from`, in layer k.
-Horizontal transmissivityBeside(const Huf& huf, int u, int from, int t, int k, double b, const Flow& flow) {
+// What conducts at a spot in a layer for a unit that lies in the cell `own` of the neighbour: the unit itself, or where it is
+// missing what fills its place. transmissivity(unit, spot, slice) tells what a slice of a unit does, or what that changes.
+template <class Transmissivity>
+Horizontal transmissivityBeside(const Huf& huf, int u, int t, int k, const Slice& own, const Flow& flow,
+                                Transmissivity transmissivity) {
   const Spot s{huf, flow, t};
   if (const Slice slice = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k)); slice.thickness() > 0)
-    return transmissivity(huf, u, t, slice);
-  const Slice place = extentOf(huf, u, from);
-  const double top = std::min(place.top, s.waterTop(k)), bottom = std::max(place.bottom, s.bottom(k));
+    return transmissivity(u, t, slice);
   Horizontal sum;
   for (int v = 0; v < static_cast<int>(huf.HGU.size()); ++v) {
-    const double part = sliceOf(huf, v, t, top, bottom).thickness();
-    if (part <= 0) continue;
-    const Slice whole = extentOf(huf, v, t);
-    const double T = std::min(b, part) * valueOf(huf, v, Property::HK, t) * decayOf(huf, v, t, whole.top, whole.bottom);
-    sum.alongRow += T, sum.alongColumn += T * valueOf(huf, v, Property::HANI, t);
+    const Slice part = sliceOf(huf, v, t, std::min(own.top, s.waterTop(k)), std::max(own.bottom, s.bottom(k)));
+    if (part.thickness() <= 0) continue;
+    const Horizontal T = transmissivity(v, t, part);
+    sum.alongRow += T.alongRow, sum.alongColumn += T.alongColumn;
   }
   return sum;
+}
+
+// Of a unit in a cell and beside it, in the direction in which the cells lie.
+template <class Transmissivity>
+std::array<double, 2> onBothSides(const Huf& huf, int u, int cell, int next, const Flow& flow, Transmissivity transmissivity) {
+  const int k = huf.grid.layerOf(cell), t = cell % huf.grid.plane();
+  const Spot s{huf, flow, t};
+  const Slice own = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k));
+  if (own.thickness() <= 0) return {};
+  const Horizontal T = transmissivity(u, t, own),
+                   T2 = transmissivityBeside(huf, u, next % huf.grid.plane(), k, own, flow, transmissivity);
+  const bool right = std::abs(next - cell) == 1 && huf.grid.place(cell).row == huf.grid.place(next).row;
+  return right ? std::array{T.alongRow, T2.alongRow} : std::array{T.alongColumn, T2.alongColumn};
+}
+
+// mean(0, 1, width of the face, length of the cell, length of the next one)
+template <class Mean>
+double betweenCells(const Grid& grid, int cell, int next, Mean mean) {
+  const Place at = grid.place(cell), beside = grid.place(next);
+  if (at.row == beside.row) return mean(0, 1, grid.DELC[at.row], grid.DELR[at.column], grid.DELR[beside.column]);
+  return mean(0, 1, grid.DELR[at.column], grid.DELC[at.row], grid.DELC[beside.row]);
 }
 
 }  // namespace
 
 double SGWF1HUF2HKUNIT(const Huf& huf, int u, int cell, int next, const Flow& flow) {
-  const Grid& grid = huf.grid;
-  const int k = grid.layerOf(cell), t = cell % grid.plane();
-  const Spot s{huf, flow, t};
-  const Slice own = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k));
-  if (own.thickness() <= 0) return 0;
-  const Horizontal T = transmissivity(huf, u, t, own);
-  const Horizontal T2 = transmissivityBeside(huf, u, t, next % grid.plane(), k, own.thickness(), flow);
-  const Place at = grid.place(cell), beside = grid.place(next);
-  const bool right = at.row == beside.row;
-  const double a = right ? T.alongRow : T.alongColumn, b = right ? T2.alongRow : T2.alongColumn;
-  const double width = right ? grid.DELC[at.row] : grid.DELR[at.column];
-  const double L = right ? grid.DELR[at.column] : grid.DELC[at.row];
-  const double L2 = right ? grid.DELR[beside.column] : grid.DELC[beside.row];
-  return a > 0 && b > 0 ? 2 * width * a * b / (L2 * a + L * b) : 0;
+  const std::array<double, 2> T = onBothSides(huf, u, cell, next, flow, [&](int v, int t, const Slice& slice) {
+    return transmissivity(huf, v, t, slice);
+  });
+  return betweenCells(huf.grid, cell, next, HarmonicMean{T.data()});
+}
+
+double unitConductanceChange(const PartChange& parts, const Huf& huf, int u, int cell, int next, const Flow& flow,
+                             const Cells<double>& s) {
+  const int k = huf.grid.layerOf(cell);
+  const SaturatedLayer layer(huf, k, flow);
+  const auto change = [&](int v, int t, const Slice& slice) {
+    const double HK = valueOf(huf, v, Property::HK, t), HANI = valueOf(huf, v, Property::HANI, t);
+    Huf::Part part{};
+    part.unit = v;
+    part.HK = static_cast<Real>(HK);
+    part.HKCOL = static_cast<Real>(HK * HANI);
+    part.decay = huf.values[v].decay.empty() ? 0 : huf.values[v].decay[t];
+    Horizontal dT = parts.transmissivity(part, t, slice.top, slice.bottom);
+    if (!layer.hasWaterTable(t) || slice.top != layer.HNEW[t]) return dT;
+    const double rise = s[huf.grid.cell(1, 1, k) + t] * decayAt(huf, part, t, slice.top);
+    dT.alongRow += rise * HK, dT.alongColumn += rise * HK * HANI;
+    return dT;
+  };
+  ChangingTransmissivity both(2);
+  const auto set = [](std::vector<double>& to, const std::array<double, 2>& from) { to.assign(from.begin(), from.end()); };
+  set(both.T, onBothSides(huf, u, cell, next, flow, [&](int v, int t, const Slice& slice) {
+        return transmissivity(huf, v, t, slice);
+      }));
+  set(both.dT, onBothSides(huf, u, cell, next, flow, change));
+  return betweenCells(huf.grid, cell, next, both.whole());
 }
 
 namespace {
@@ -225,9 +254,12 @@ bool counts(int a, int b, const Flow& flow) {
   return A != 0 && B != 0 && (flow.CHTOCHFLAG || A > 0 || B > 0);
 }
 
-// From a cell to one beside it, through a unit that lies in the cell.
-double throughUnit(const Huf& huf, int u, int cell, int next, const Flow& flow) {
-  return counts(cell, next, flow) ? (flow.HNEW[cell] - flow.HNEW[next]) * SGWF1HUF2HKUNIT(huf, u, cell, next, flow) : 0;
+double throughUnit(const Huf& huf, int u, int cell, Face face, const Flow& flow) {
+  const Place at = huf.grid.place(cell);
+  if (face == Face::Right ? at.column == huf.grid.NCOL : at.row == huf.grid.NROW) return 0;
+  const int next = cell + stepTo(face, huf.grid);
+  if (!counts(cell, next, flow)) return 0;
+  return (flow.HNEW[cell] - flow.HNEW[next]) * SGWF1HUF2HKUNIT(huf, u, cell, next, flow);
 }
 
 bool lies(const Huf& huf, int u, int cell, const Flow& flow) {
@@ -246,10 +278,12 @@ double fromConstantHeads(const Huf& huf, int u, int t, const Flow& flow) {
   for (const int n : cells) {
     if (flow.IBOUND[n] >= 0) continue;
     const Place at = grid.place(n);
-    if (at.column > 1) sum += throughUnit(huf, u, n, n - 1, flow);
-    if (at.column < grid.NCOL) sum += throughUnit(huf, u, n, n + 1, flow);
-    if (at.row > 1) sum += throughUnit(huf, u, n, n - grid.NCOL, flow);
-    if (at.row < grid.NROW) sum += throughUnit(huf, u, n, n + grid.NCOL, flow);
+    for (const Face face : {Face::Right, Face::Front}) {
+      sum += throughUnit(huf, u, n, face, flow);
+      const int before = n - stepTo(face, grid);
+      if (face == Face::Right ? at.column == 1 : at.row == 1) continue;
+      if (lies(huf, u, before, flow)) sum -= throughUnit(huf, u, before, face, flow);
+    }
     if (n == cells.front() && at.layer > 1 && counts(n, n - grid.plane(), flow))
       sum -= huf.flowThrough(Face::Lower, n - grid.plane(), flow);
     if (n == cells.back() && at.layer < grid.NLAY && counts(n, n + grid.plane(), flow))
@@ -299,11 +333,9 @@ void saveFlows(const Huf& huf, const Time& time, const Flow& flow, const Budget&
                budget, units);
   const auto alongLayers = [&](Face face) {
     return byUnit(huf, [&](int u, int t) {
-      const Place at = grid.place(t);
       double sum = 0;
-      if (face == Face::Right ? at.column == grid.NCOL : at.row == grid.NROW) return sum;
       for (int n = t; n < grid.nodes(); n += grid.plane())
-        if (lies(huf, u, n, flow)) sum += throughUnit(huf, u, n, n + stepTo(face, grid), flow);
+        if (lies(huf, u, n, flow)) sum += throughUnit(huf, u, n, face, flow);
       return sum;
     });
   };

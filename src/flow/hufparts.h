@@ -56,6 +56,10 @@ inline double decayOf(const Huf& huf, const Huf::Part& p, int t, double top, dou
   return UHUF2KDEPF(p.decay, surface - top, surface - bottom);
 }
 
+inline double decayAt(const Huf& huf, const Huf::Part& p, int t, double z) {
+  return p.decay == 0 ? 1 : std::pow(10, -p.decay * (huf.kdep->GRNDSURF[t] - z));
+}
+
 // Calls work(part, top) for the parts in cell n that lie below `top`, which cuts one of them.
 template <class Work>
 void forSaturatedParts(const Huf& huf, int n, double top, Work work) {
@@ -109,3 +113,24 @@ inline Inflow released(double S, double HOLD, double HNEW, double bottom, double
   if (bottom < HNEW && HNEW <= top) return {.slope = S, .level = old};
   return {.rate = S * (old - std::clamp(HNEW, bottom, top))};
 }
+
+// What a parameter changes of the part of a unit at a spot between the elevations A and B.
+class PartChange {
+ public:
+  PartChange(const Parameters::Parameter& parameter, const Parameters& parameters, const Huf& huf);
+
+  double factor(const Huf::Part& p, int t) const { return F[p.unit].empty() ? 0 : F[p.unit][t]; }
+  Horizontal transmissivity(const Huf::Part& p, int t, double A, double B) const;
+  Horizontal transmissivity(const Huf::Part& p, int t, double A, double B, double step) const;  // when its value grows by that
+  double resistance(const Huf::Part& p, int t, double A, double B) const;
+
+ private:
+  double decay(const Huf::Part& p, int t, double A, double B) const;
+  const Huf& huf;
+  const std::string type;
+  std::vector<std::vector<Real>> F;  // by unit, one value per column and row: by what the parameter is multiplied
+};
+
+// What SGWF1HUF2HKUNIT changes with the parameter, when the heads change by s.
+double unitConductanceChange(const PartChange& parts, const Huf& huf, int u, int cell, int next, const Flow& flow,
+                             const Cells<double>& s);

@@ -1,24 +1,37 @@
 #include "obs/adv.h"
 
+#include <array>
+#include <cmath>
+
 #include "obs/advtrack.h"
+#include "obs/sensitivities.h"
 #include "util/parameterarrays.h"
 #include "util/words.h"
 
 namespace {
 
+// What of a path is shown: the places, or what they change with a parameter.
+struct ShownSensitivities {
+  const SensitivityStep& now;
+  const PathChange& change;
+};
+
 // Shows the points of paths in the listing, in the table IADVOUT, and in the file of path lines.
 class PathWriter {
  public:
-  PathWriter(const Observations& obs, const Huf* huf, Units& units)
-      : obs(obs), paths(*obs.paths), names(huf ? huf->names() : std::vector<std::string>()), units(units) {}
+  PathWriter(const Observations& obs, const Huf* huf, const ShownSensitivities* sensitivities, Units& units)
+      : obs(obs), paths(*obs.paths), names(huf ? huf->names() : std::vector<std::string>()),
+        sensitivities(sensitivities), units(units) {}
 
   void begin(int number) {
     particle = number;
+    const std::string_view HGU = names.empty() ? "" : "        HGU";
+    if (sensitivities) return beginSensitivities(HGU);
     units.write(units.LIST,
                 "(/,/,' ADVECTIVE-TRANSPORT OBSERVATION NUMBER',I4,/,"
                 "'         PARTICLE TRACKING LOCATIONS AND TIMES:',/,1X,'LAYER ROW  COL',3X,'X-POSITION',3X,"
                 "'Y-POSITION',3X,'Z-POSITION',5X,'TIME',A,/,1X,80('-'))"_f,
-                particle, names.empty() ? "" : "        HGU");
+                particle, HGU);
     if (paths.IADVOUT > 0) units.writeFree(paths.IADVOUT, particle);
   }
 
@@ -27,9 +40,11 @@ class PathWriter {
     if (p.kind == PathPoint::Observed) return showObserved(p);
     if (paths.KTFLG > 3 || (paths.KTFLG < 3 && !p.stepEnds)) return;
     showInListing(p);
-    if (paths.IADVOUT > 0)
-      units.write(paths.IADVOUT, "(24X,3I5,1X,8(E16.8,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, p.at[0],
-                  p.at[1], p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed, p.time, unit(p));
+    if (paths.IADVOUT > 0) {
+      const std::array<double, 8> values = row(p);
+      units.write(paths.IADVOUT, "(24X,3I5,1X,8(E16.8,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column,
+                  std::span<const double>(values), unit(p));
+    }
     showPathLine(p, p.time);
   }
 
@@ -39,27 +54,69 @@ class PathWriter {
   }
 
  private:
+  bool isScaled() const { return obs.OBSSCALE >= 1; }
+
+  void beginSensitivities(std::string_view HGU) {
+    const SoughtParameter& sought = sensitivities->now.sought;
+    const std::string type = typeColumns(sought.parameter->PARTYP);
+    const int number = sensitivities->now.IP + 1;
+    units.write(units.LIST,
+                "(/,/,' ADVECTIVE-TRANSPORT OBSERVATION NUMBER',I4,'     PARAMETER #:',I4,' TYPE: ',A,/,"
+                "'  PARTICLE TRACKING LOCATIONS, TIMES, AND SENSITIVITIES:')"_f,
+                particle, number, type);
+    if (isScaled())
+      units.write(units.LIST, "(A)"_f, sought.usesBSCAL() ? " SENSITIVITIES ARE SCALED USING ALTERNATE SCALING FACTOR"
+                                                          : "     SENSITIVITIES ARE SCALED BY B*(WT**.5)");
+    units.write(units.LIST, "(1X,'LAYER ROW  COL',2X,'X-SENSIVITY',2X,'Y-SENSIVITY',2X,'Z-SENSIVITY',5X,'TIME',A,/,"
+                            "1X,80('-'))"_f, HGU);
+    if (paths.IADVOUT > 0) units.writeFree(paths.IADVOUT, number, type);
+  }
+
+  // What stands in the columns x, y, z of the listing.
+  Axes shown(const PathPoint& p) const {
+    if (!sensitivities) return p.at;
+    double factor = 1;
+    if (isScaled()) {
+      const int k = p.found->first - obs.NH;
+      const SoughtParameter& sought = sensitivities->now.sought;
+      const double B = std::abs(double{sought.parameter->B});
+      factor = std::sqrt(obs.weights.WTQ(k, k)) * (!sought.LN ? sought.scale() : B != 0 ? B : 1);
+      if (std::abs(factor) < 1e-25) factor = 1;
+    }
+    const Axes& change = sensitivities->change.at;
+    return {factor * change[0], factor * change[1], factor * change[2]};
+  }
+
+  std::array<double, 8> row(const PathPoint& p) const {
+    const Axes &x = p.at, &v = p.velocity;
+    if (!sensitivities) return {x[0], x[1], x[2], v[0], v[1], v[2], p.speed, p.time};
+    const Axes s = shown(p);
+    return {x[0], x[1], x[2], p.speed, p.time, s[0], s[1], s[2]};
+  }
+
   void showObserved(const PathPoint& p) {
     const int i = p.found->first + 1, j = i + paths.KTDIM - 1;
     const std::string& name = obs.list[p.found->first].OBSNAM;
     units.write(units.LIST, "(1X,80('.'),/,'OBS # ',I5,'-',I5,5X,'OBS NAME: ',A)"_f, i, j, name);
     showInListing(p);
     units.write(units.LIST, "(1X,80('.'))"_f);
-    if (paths.IADVOUT > 0)
+    if (paths.IADVOUT > 0) {
+      const std::array<double, 8> values = row(p);
       units.write(paths.IADVOUT, "(I5,'-',I5,1X,A,3I5,1X,8(E16.8,1X),1X,A)"_f, i, j, name, p.place.layer, p.place.row,
-                  p.place.column, p.at[0], p.at[1], p.at[2], p.velocity[0], p.velocity[1], p.velocity[2], p.speed,
-                  p.time, unit(p));
+                  p.place.column, std::span<const double>(values), unit(p));
+    }
     showPathLine(p, -p.time);  // marks the time at which it was found
     showPathLine(p, p.time);
   }
 
   void showInListing(const PathPoint& p) {
-    units.write(units.LIST, "(3I5,1X,4(G12.5,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, p.at[0], p.at[1],
-                p.at[2], p.time, unit(p));
+    const Axes values = shown(p);
+    units.write(units.LIST, "(3I5,1X,4(G12.5,1X),1X,A)"_f, p.place.layer, p.place.row, p.place.column, values[0],
+                values[1], values[2], p.time, unit(p));
   }
 
   void showPathLine(const PathPoint& p, double time) {
-    if (paths.IPATHUNIT <= 0) return;
+    if (paths.IPATHUNIT <= 0 || sensitivities) return;
     units.write(paths.IPATHUNIT, "(I5,1X,5(E20.12,1X),I3,1X,I3,1X,I3,A)"_f, particle, p.at[0],
                 paths.TOTALDELC - p.at[1], 0., p.at[2], time, p.place.column, p.place.row, p.place.layer, unit(p));
   }
@@ -69,6 +126,7 @@ class PathWriter {
   const Observations& obs;
   const Paths& paths;
   const std::vector<std::string> names;  // of hydrogeologic units, when the particles follow them
+  const ShownSensitivities* const sensitivities;
   Units& units;
   int particle = 0;
   PathPoint last{};
@@ -91,27 +149,56 @@ void buildPorosity(Paths& paths, const Grid& grid, const Parameters& parameters,
 
 }  // namespace
 
+namespace {
+
+void announce(Units& units) {
+  units.write(units.LIST,
+              "(/,/,7X,'ENTERING PARTICLE TRACKING ROUTINE (OBS1ADV2P)',/,1X,57('-'),/,"
+              "' SUBROUTINE (OBS1ADV2P) IS HARDWIRED WITH THE FOLLOWING ','OPTIONS:',/,"
+              "' LINEAR VELOCITY INTERPOLATION (SOBS1ADV2L)',/,"
+              "' SEMI-ANALYTICAL PARTICLE TRACKING (SOBS1ADV2S)')"_f);
+}
+
+// Shows all paths to `writer`, where there is one, and calls observe(first observation, place) for the places where the
+// particles were found.
+template <class Observe>
+void followAll(const Paths& paths, Tracker& tracker, PathWriter* writer, Units& units, Observe observe) {
+  if (writer) announce(units);
+  for (int particle = 1; particle <= paths.NPARTICLES; ++particle) {
+    if (writer) writer->begin(particle);
+    tracker.follow(particle, [&](const PathPoint& p) {
+      if (writer) writer->SOBS1ADV2WR(p);
+      if (p.kind == PathPoint::Observed) observe(p.found->first, p.at);
+    });
+    if (writer) writer->end();
+  }
+  if (writer) units.write(units.LIST, "(/,/,' ALL PARTICLES MOVED EXITING (OBS1ADV2P)',/,/)"_f);
+}
+
+}  // namespace
+
 void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, const Parameters& parameters, bool print,
                SimulatedValues& simulated, Units& units) {
   Paths& paths = *obs.paths;
   if (paths.NPPOROSITY > 0) buildPorosity(paths, grid, parameters, units);
-  if (print)
-    units.write(units.LIST,
-                "(/,/,7X,'ENTERING PARTICLE TRACKING ROUTINE (OBS1ADV2P)',/,1X,57('-'),/,"
-                "' SUBROUTINE (OBS1ADV2P) IS HARDWIRED WITH THE FOLLOWING ','OPTIONS:',/,"
-                "' LINEAR VELOCITY INTERPOLATION (SOBS1ADV2L)',/,"
-                "' SEMI-ANALYTICAL PARTICLE TRACKING (SOBS1ADV2S)')"_f);
   const VelocityField field(paths, water, grid, units);
   Tracker tracker(paths, field, water, grid, print, units);
-  PathWriter writer(obs, water.huf, units);
-  for (int particle = 1; particle <= paths.NPARTICLES; ++particle) {
-    if (print) writer.begin(particle);
-    tracker.follow(particle, [&](const PathPoint& p) {
-      if (print) writer.SOBS1ADV2WR(p);
-      if (p.kind != PathPoint::Observed) return;
-      for (int a = 0; a < paths.KTDIM; ++a) simulated.OBSSIM[p.found->first + a] = p.at[a];
-    });
-    if (print) writer.end();
-  }
-  if (print) units.write(units.LIST, "(/,/,' ALL PARTICLES MOVED EXITING (OBS1ADV2P)',/,/)"_f);
+  PathWriter writer(obs, water.huf, nullptr, units);
+  followAll(paths, tracker, print ? &writer : nullptr, units, [&](int first, const Axes& at) {
+    for (int a = 0; a < paths.KTDIM; ++a) simulated.OBSSIM[first + a] = at[a];
+  });
+}
+
+void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters, bool print, Units& units) {
+  const Paths& paths = *now.obs.paths;
+  const VelocityField field(paths, water, now.grid, units);
+  const VelocityChanges changes(field, paths, water, now, parameters);
+  PathChange change(changes);
+  Tracker tracker(paths, field, water, now.grid, print, units, &change);
+  const ShownSensitivities sensitivities{now, change};
+  PathWriter writer(now.obs, water.huf, &sensitivities, units);
+  followAll(paths, tracker, print ? &writer : nullptr, units, [&](int first, const Axes&) {
+    for (int a = 0; a < paths.KTDIM; ++a)
+      now.OBSSENS(now.IP, first + a) = now.sought.perValue() * change.at[a];
+  });
 }

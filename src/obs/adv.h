@@ -82,3 +82,6 @@ void OBS1ADV2RP(Observations& obs, const Huf* huf, const Grid& grid, const Time&
 // Follows all particles. `print` shows their paths.
 void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, const Parameters& parameters, bool print,
                SimulatedValues& simulated, Units& units);
+// The same for what the places change with a parameter.
+struct SensitivityStep;
+void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters, bool print, Units& units);

@@ -73,18 +73,23 @@ bool VelocityField::isWeakSink(int cell) const {
 double VelocityField::besideVelocity(Face face, int side, int cell, int unit, double pores) const {
   const int next = cell + side * stepTo(face, grid), first = side > 0 ? cell : next;
   if (conductances(face, water.flow)[first] == 0 || water.flow.IBOUND[next] == 0) return 0;
-  if (unit < 0) return throughFace(face, first) / (pores * (thickness(cell) + thickness(next)) / 2);
-  const auto thicknessIn = [&](int n) {
+  if (unit < 0) return throughFace(face, first) / (pores * heightBeside(cell, next, unit));
+  const double C = SGWF1HUF2HKUNIT(*water.huf, unit, cell, next, water.flow);
+  if (C == 0) return 0;
+  const double flow = side * C * (water.flow.HNEW[cell] - water.flow.HNEW[next]);
+  return flow / (pores * heightBeside(cell, next, unit));
+}
+
+double VelocityField::heightBeside(int cell, int next, int unit) const {
+  if (unit < 0) return (thickness(cell) + thickness(next)) / 2;
+  const auto heightIn = [&](int n) {
     const Huf::Unit& u = water.huf->HGU[unit];
     const int t = n % grid.plane();
     const Room whole = roomOf(n, -1);
     return std::max(
         std::min<double>(whole.top, u.top[t]) - std::max<double>(whole.bottom, double{u.top[t]} - u.thickness[t]), 0.);
   };
-  const double C = SGWF1HUF2HKUNIT(*water.huf, unit, cell, next, water.flow);
-  if (C == 0) return 0;
-  const double flow = side * C * (water.flow.HNEW[cell] - water.flow.HNEW[next]);
-  return flow / (pores * (thicknessIn(cell) + thicknessIn(next)) / 2);
+  return (heightIn(cell) + heightIn(next)) / 2;
 }
 
 CellVelocities VelocityField::SOBS1ADV2L(int cell, int unit, int particle) const {

@@ -26,6 +26,7 @@ class VelocityField {
   };
   Room roomOf(int cell, int unit) const;
   int unitAt(int cell, double z) const;  // -1 where there is none
+  double heightBeside(int cell, int next, int unit) const;  // of the face to a cell beside: the mean of both rooms
 
   CellVelocities SOBS1ADV2L(int cell, int unit, int particle) const;
   bool isWeakSink(int cell) const;  // more water leaves through wells and the like than WEAKSINK allows

@@ -88,7 +88,7 @@ void OBS1ADV2AL(int IN, Observations* obs, const UnitsInUse& inUse, const Grid& 
   checkHeader(p, units);
   checkUnits(p, inUse, units);
   obs->NADV = p.KTDIM * long{p.NADVOBS};
-  space.X += long{grid.plane()} * grid.NBOT() + p.NADVOBS + 3L * p.NPARTICLES + 2;
+  space.X += long{grid.plane()} * grid.NBOT() + p.NADVOBS + 3L * p.NPARTICLES + obs->estimation.MAXITER + 1;
   space.IX += 4L * p.NPARTICLES;
 }
 

@@ -46,7 +46,8 @@ void Tracker::follow(int number, const Visit& visitor) {
   const Paths::Found* end = next + p.found.size();
   release(p);
   if (!isActive(place)) {
-    units.warn(units.LIST, "('PARTICLE',I5,' IS RELEASED IN A CELL WITHOUT WATER AND STAYS THERE')"_f, number);
+    if (print)
+      units.warn(units.LIST, "('PARTICLE',I5,' IS RELEASED IN A CELL WITHOUT WATER AND STAYS THERE')"_f, number);
     for (; next != end; ++next) show(PathPoint::Observed);
     return;
   }
@@ -71,6 +72,7 @@ void Tracker::follow(int number, const Visit& visitor) {
   spent = 0;
   for (; next != end; ++next) {
     const double left = next->time - time;
+    if (change) change->project(velocity, left);
     move({velocity[0] * left, velocity[1] * left, velocity[2] * left}, left);
     show(PathPoint::Observed);
   }
@@ -87,6 +89,7 @@ void Tracker::release(const Paths::Particle& p) {
   const auto& [LOFF, ROFF, COFF] = p.within;
   at = {coordinate(grid.DELR, place.column, COFF), coordinate(grid.DELC, place.row, ROFF), 0};
   local = {(COFF + 0.5) * grid.DELR[place.column], (ROFF + 0.5) * grid.DELC[place.row], 0};
+  if (change) change->release(cell, paths.KTDIM == 2 ? 0 : LOFF + 0.5);
   if (paths.KTDIM == 2) return;
   const double bottom = grid.bottomOf(cell), b = isActive(place) ? field.thickness(cell) : grid.topOf(cell) - bottom;
   local[2] = (LOFF + 0.5) * b;
@@ -157,6 +160,7 @@ bool Tracker::moveInCell(double left) {
     velocity[a] = v.at(a, local[a]);
     exits[a] = SOBS1ADV2EXIT(v, a, local[a]);
   }
+  if (change) change->enterCell(cell, unit, particle, v, local, paths.KTDIM);
   const int axis = static_cast<int>(std::ranges::min_element(exits) - exits.begin());
   if (exits[axis] == never) return stagnate();
 
@@ -168,6 +172,7 @@ bool Tracker::moveInCell(double left) {
   Axes by{};
   for (int a = 0; a < paths.KTDIM; ++a) by[a] = wayIn(during, v, a, local[a]);
   if (!stays) by[axis] = velocity[axis] > 0 ? v.size[axis] - local[axis] : -local[axis];
+  if (change) change->moveInCell(v, local, paths.KTDIM, during);
   for (int a = 0; a < 3; ++a) local[a] += by[a];
   spend(during, stepIsOver);
   move(by, during);
@@ -180,6 +185,7 @@ bool Tracker::moveInCell(double left) {
 void Tracker::leaveThrough(int axis, const CellVelocities& v) {
   const int from = grid.cell(place), direction = velocity[axis] > 0 ? 1 : -1;
   constexpr double beyond = Huf::ABSENT / 2;  // a unit behind the face is thicker
+  if (change) change->reachBorder(axis, direction, {v.at(0, local[0]), v.at(1, local[1]), v.at(2, local[2])});
   if (axis == 2 && water.huf) {
     const VelocityField::Room room = field.roomOf(from, unit), whole = field.roomOf(from, -1);
     if (direction > 0 ? room.top < whole.top - beyond : room.bottom > whole.bottom + beyond)
@@ -197,6 +203,7 @@ void Tracker::leaveThrough(int axis, const CellVelocities& v) {
   if (paths.KTDIM == 2) return;
   const double height = (at[2] - grid.bottomOf(from)) / field.thickness(from);  // it keeps that within the layer
   at[2] = grid.bottomOf(cell) + height * field.thickness(cell);
+  if (change) change->keepHeight(from, cell, height, field);
   const VelocityField::Room room = field.roomOf(cell, unit);
   if (at[2] <= room.bottom || at[2] >= room.top) settle(at[2]);
 }
@@ -213,6 +220,7 @@ void Tracker::enterBed(const CellVelocities& v, int from, int direction) {
   const double ratio = field.porosityAt(from, unit, particle) / field.bedPorosityBelow(above, particle);
   bed.velocity = (direction > 0 ? v.upper[2] : v.lower[2]) * ratio;
   bed.time = thickness / std::abs(bed.velocity);
+  if (change) change->enterBed(direction, from, unit, above, particle, bed.velocity, ratio);
 }
 
 void Tracker::moveInBed(double left) {
@@ -220,6 +228,7 @@ void Tracker::moveInBed(double left) {
   const bool crosses = during == bed.time, stepIsOver = !crosses && stepLeft() < left;
   spend(during, stepIsOver);
   bed.time -= during;
+  if (change) change->moveInBed(bed.velocity, during, crosses);
   velocity = {0, 0, bed.velocity};
   move({0, 0, bed.velocity * during}, during);
   if (crosses || stepIsOver) show(PathPoint::Passing);

@@ -1,7 +1,7 @@
 #pragma once
 #include <functional>
 
-#include "obs/advcell.h"
+#include "obs/advchange.h"
 
 // The path of a particle, point after point. Between the faces of a cell the velocity along each axis changes evenly,
 // so that the place is known in closed form: x(τ) = x + v (exp(Aτ) − 1) / A, with the gradient A.
@@ -23,9 +23,10 @@ struct PathPoint {
 class Tracker {
  public:
   using Visit = std::function<void(const PathPoint&)>;
+  // `change` goes along when the path's answer to a parameter is wanted.
   Tracker(const Paths& paths, const VelocityField& field, const TrackedFlow& water, const Grid& grid, bool print,
-          Units& units)
-      : paths(paths), field(field), water(water), grid(grid), print(print), units(units) {}
+          Units& units, PathChange* change = nullptr)
+      : paths(paths), field(field), water(water), grid(grid), print(print), units(units), change(change) {}
 
   void follow(int particle, const Visit& visit);  // from 1
 
@@ -49,6 +50,7 @@ class Tracker {
   const Grid& grid;
   const bool print;  // messages that belong to the first pass
   Units& units;
+  PathChange* const change;
 
   // The particle at hand.
   int particle = 0;

@@ -18,7 +18,7 @@ void readFlowCounts(BoundaryKind boundary, int IN, Observations* obs, Space& spa
   for (int* count : {&file.groups, &file.cells, &file.flows}) *count = std::max(record.integer(), 0);
   units.write(IOUT, texts.counts, file.groups, file.cells, file.flows);
   obs->flowFiles.push_back(file);
-  space.X += 2;
+  space.X += obs->estimation.MAXITER + 1;
 }
 
 namespace {

@@ -29,7 +29,7 @@ void OBS1BAS6HAL(int IN, Observations* obs, Space& space, Units& units) {
   }
   const long multilayer = Space::elements(std::max(obs->MAXM, 1), obs->MOBS);
   space.IX += 7L * obs->NH + multilayer;
-  space.X += 6L * obs->NH + multilayer + 2;
+  space.X += 6L * obs->NH + multilayer + obs->estimation.MAXITER + 1;
 }
 
 // ---- Input ----

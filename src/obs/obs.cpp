@@ -82,11 +82,13 @@ void OBS1BAS6AC(const Observations& obs, const Space& before, Space& space, Unit
     USTOP();
   }
   const long matrix = Space::elements(NDMH + 1, NDMH + 1);
-  // Of each observation: fraction, simulated and observed value, weight, time, two sensitivities and two places in
-  // tables.
-  space.X += 9 * (ND + 1) + 2 * matrix + 6 + 5 * obs.NQC();
+  const auto& [isOn, MAXITER, NPLIST, prior] = obs.estimation;
+  // Of each observation: fraction, simulated and observed value, weight, time, and two places in tables; its sensitivities
+  // twice. Of each simulation sums of squares.
+  space.X += 7 * (ND + 1) + 3 * prior + 2 * Space::elements(ND + 1, NPLIST) + 2 * matrix + (isOn ? 2 : 3) * (MAXITER + 1) +
+             5 * obs.NQC();
   space.Z += matrix + NDMH + 1;
-  space.IX += 3 * (ND + 1) + 4 * obs.NQ() + obs.NQT();
+  space.IX += 3 * (ND + 1 + prior) + 4 * obs.NQ() + obs.NQT();
   units.write(IOUT,
               "(/,1X,I10,' ELEMENTS IN X ARRAY ARE USED FOR OBSERVATIONS',/,"
               "1X,I10,' ELEMENTS IN Z ARRAY ARE USED FOR OBSERVATIONS',/,"

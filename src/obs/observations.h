@@ -111,6 +111,11 @@ struct Observations {
   std::vector<FlowGroup> flowGroups;
   std::unique_ptr<Paths> paths;  // of particles, when some were found
   WeightMatrix weights;          // of all that aren't heads
+  // What the space report counts for sensitivities and estimation, as if a forward run had one of each.
+  struct Estimation {
+    bool isOn = false;
+    long MAXITER = 1, NPLIST = 1, prior = 0;  // iterations, listed parameters, and what is known of them before
+  } estimation;
   int IPRN = 0;                  // print code of the weight matrix, that of the file read last; below 0 not shown
   int OBSLASTSTEP = 0;           // the last time step that an observation needs
 

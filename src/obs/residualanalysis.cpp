@@ -241,8 +241,8 @@ void printExtremes(const Observations& obs, const Residuals& all, const std::vec
   const std::size_t n = list.size(), rows = n >= 10 ? 5 : n / 2;
   for (std::size_t i = 0; i < rows; ++i) {
     const Ordered &small = list[i], &large = list[n - 1 - i];
-    units.write(IOUT, "(1X,A,2X,G10.3,3X,F6.2,5X,'|',2X,A,2X,G10.3,3X,F6.2)"_f,
-                name(small), small.weighted, percent(small), name(large), large.weighted, percent(large));
+    units.write(IOUT, "(1X,A,2X,G10.3,3X,F6.2,5X,'|',2X,A,2X,G10.3,3X,F6.2)"_f, name(small), small.weighted,
+                percent(small), name(large), large.weighted, percent(large));
   }
   if (!all.prior.correlated.empty())
     units.write(IOUT, "(/,1X,'* WEIGHTED RESIDUAL ASSOCIATED WITH CORRELATED ','PRIOR INFORMATION')"_f);

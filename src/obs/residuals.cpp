@@ -296,8 +296,8 @@ class Tables {
 
 }  // namespace
 
-Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated, const PriorResiduals& prior, bool print,
-                      Units& units) {
+Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated, const PriorResiduals& prior,
+                      bool print, Units& units) {
   Tables tables(obs, simulated, print, units);
   tables.heads();
   for (const FlowFile& file : obs.flowFiles) tables.flows(file);
@@ -338,8 +338,7 @@ Residuals OBS1BAS6OT(const Observations& obs, const SimulatedValues& simulated, 
                      bool screen, Units& units) {
   Residuals all = SOBS1BAS6OH(obs, simulated, prior, print, units);
   requireFinite(obs, all, units);
-  if (screen)
-    units.write(0, "(/,'   TOTAL SUM OF SQUARED, WEIGHTED RESIDUALS:',G10.3,/)"_f, all.SSWR.withPrior);
+  if (screen) units.write(0, "(/,'   TOTAL SUM OF SQUARED, WEIGHTED RESIDUALS:',G10.3,/)"_f, all.SSWR.withPrior);
   return all;
 }
 

@@ -20,6 +20,15 @@ void OBS1BAS6HDR(const SensitivityStep& now) {
 
 // ---- Flows through the entries of a list ----
 
+double inflowChange(const Str& str, int n, const SensitivityStep& now) {
+  const StreamReach& r = str.active[n];
+  if (r.inflow <= 0 && r.leakage >= 0) return 0;
+  const double stage = r.inflow > 0 ? r.stage : r.top, h = now.flow.HNEW[r.cell];
+  const int source = str.sourceOf(n, *now.sought.parameter);
+  return (source < 0 ? 0 : throughBed(str.defined[source].conductance, stage, r.bottom, h).at(h)) -
+         throughBed(r.conductance, stage, r.bottom, h).slope * now.SNEW[r.cell];
+}
+
 namespace {
 
 // Adds the flows of all groups of a boundary; change(group, cell) tells what that of a cell changes, both counted from 0.
@@ -38,43 +47,22 @@ void addGroups(BoundaryKind boundary, const SensitivityStep& now, Change change)
   }
 }
 
-// The same by entries: change(entry, h, s) tells what the flow into a cell changes, whose head h changes by s.
-template <class Entries, class Change>
-void addChanges(BoundaryKind boundary, const Entries& entries, const SensitivityStep& now, Change change) {
+// The same for a list. Cells whose heads don't vary have no part.
+template <class List>
+void addList(BoundaryKind boundary, const List& list, const SensitivityStep& now) {
   addGroups(boundary, now, [&](std::size_t g, std::size_t c) {
-    const int entry = now.simulated.entries[g][c], cell = entries[entry].cell;
-    return now.flow.IBOUND[cell] > 0 ? change(entry, now.flow.HNEW[cell], now.SNEW[cell]) : 0;
-  });
-}
-
-// For the packages whose entries stand in a StressList. A flow is proportional to the conductance, and that to the value
-// of its parameter.
-template <class Entry>
-void addChanges(BoundaryKind boundary, const StressList<Entry>& list, const SensitivityStep& now) {
-  addChanges(boundary, list.active, now, [&](int n, double h, double s) {
-    const int source = list.sourceOf(n, *now.sought.parameter);
-    return (source < 0 ? 0 : inflow(list.defined[source], h).at(h)) - inflow(list.active[n], h).slope * s;
+    const int entry = now.simulated.entries[g][c];
+    return now.flow.IBOUND[list.active[entry].cell] > 0 ? inflowChange(list, entry, now) : 0;
   });
 }
 
 }  // namespace
 
-void OBS1DRN6DR(const Drn& drn, const SensitivityStep& now) { addChanges(BoundaryKind::Drain, drn, now); }
-void OBS1RIV6DR(const Riv& riv, const SensitivityStep& now) { addChanges(BoundaryKind::River, riv, now); }
-void OBS1GHB6DR(const Ghb& ghb, const SensitivityStep& now) { addChanges(BoundaryKind::GeneralHead, ghb, now); }
-void OBS1DRT1DR(const Drt& drt, const SensitivityStep& now) { addChanges(BoundaryKind::ReturnDrain, drt, now); }
-
-// The stage stays as it was routed last.
-void OBS1STR6DR(const Str& str, const SensitivityStep& now) {
-  addChanges(BoundaryKind::Stream, str.active, now, [&](int n, double h, double s) {
-    const StreamReach& r = str.active[n];
-    if (r.inflow <= 0 && r.leakage >= 0) return 0.;
-    const double stage = r.inflow > 0 ? r.stage : r.top;
-    const int source = str.sourceOf(n, *now.sought.parameter);
-    return (source < 0 ? 0 : throughBed(str.defined[source].conductance, stage, r.bottom, h).at(h)) -
-           throughBed(r.conductance, stage, r.bottom, h).slope * s;
-  });
-}
+void OBS1DRN6DR(const Drn& drn, const SensitivityStep& now) { addList(BoundaryKind::Drain, drn, now); }
+void OBS1RIV6DR(const Riv& riv, const SensitivityStep& now) { addList(BoundaryKind::River, riv, now); }
+void OBS1GHB6DR(const Ghb& ghb, const SensitivityStep& now) { addList(BoundaryKind::GeneralHead, ghb, now); }
+void OBS1STR6DR(const Str& str, const SensitivityStep& now) { addList(BoundaryKind::Stream, str, now); }
+void OBS1DRT1DR(const Drt& drt, const SensitivityStep& now) { addList(BoundaryKind::ReturnDrain, drt, now); }
 
 // ---- Flows of constant-head cells ----
 

@@ -1,4 +1,6 @@
 #pragma once
+#include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "flow/derivatives.h"
@@ -19,6 +21,8 @@ struct SoughtParameter {
   bool LN = false;  // with respect to its logarithm
   Real BSCAL = 0;   // stands for its value in scaled sensitivities where that is smaller
 
+  bool usesBSCAL() const { return !LN && std::abs(parameter->B) < BSCAL; }
+  double scale() const { return LN ? 1 : std::max(std::abs(double{parameter->B}), double{BSCAL}); }
   double perValue() const { return LN ? double{parameter->B} : 1; }  // makes of d/dB what is asked for
 };
 
@@ -37,6 +41,17 @@ struct SensitivityStep {
 
   void add(int observation, double change) const { OBSSENS(IP, observation) += sought.perValue() * change; }
 };
+
+// What comes into the cell of an entry in force, which is proportional to the conductance, and that to the value of its
+// parameter.
+template <class Entry>
+double inflowChange(const StressList<Entry>& list, int n, const SensitivityStep& now) {
+  const Entry& e = list.active[n];
+  const double h = now.flow.HNEW[e.cell];
+  const int source = list.sourceOf(n, *now.sought.parameter);
+  return (source < 0 ? 0 : inflow(list.defined[source], h).at(h)) - inflow(e, h).slope * now.SNEW[e.cell];
+}
+double inflowChange(const Str& str, int n, const SensitivityStep& now);  // the stage stays as it was routed last
 
 // Each adds what the time step has in the observations, which begin with 0.
 void OBS1BAS6HDR(const SensitivityStep& now);

@@ -8,11 +8,6 @@
 
 namespace {
 
-bool scaledByBSCAL(const SoughtParameter& p) { return !p.LN && std::abs(p.parameter->B) < p.BSCAL; }
-double scaleOf(const SoughtParameter& p) {
-  return p.LN ? 1 : std::max(std::abs(double{p.parameter->B}), double{p.BSCAL});
-}
-
 class SensitivityTables {
  public:
   SensitivityTables(Observations& obs, const SimulatedValues& simulated, std::span<const SoughtParameter> sought,
@@ -52,7 +47,7 @@ class SensitivityTables {
     for (int j = 0; j < NPE; ++j) {
       double sum = 0;
       for (int i = 0; i < obs.ND(); ++i) {
-        D(j, i) = simulated.omitted[i] ? 0 : weighted(j, i) * scaleOf(sought[j]);
+        D(j, i) = simulated.omitted[i] ? 0 : weighted(j, i) * sought[j].scale();
         sum += D(j, i) * D(j, i);
       }
       composite[j] = std::sqrt(sum / obs.ND());
@@ -67,7 +62,7 @@ class SensitivityTables {
   void onePercent(bool isPrinted) {
     ObservationSensitivities P(NPE, obs.ND());
     for (int i = 0; i < obs.ND(); ++i)
-      for (int j = 0; j < NPE; ++j) P(j, i) = simulated.omitted[i] ? 0 : S(j, i) * scaleOf(sought[j]) / 100;
+      for (int j = 0; j < NPE; ++j) P(j, i) = simulated.omitted[i] ? 0 : S(j, i) * sought[j].scale() / 100;
     if (isPrinted) print(P, "(/,' ONE-PERCENT SCALED SENSITIVITIES',' (SCALED BY B/100.0)')"_f, {});
     write(open[2], P);
   }
@@ -128,7 +123,7 @@ class SensitivityTables {
 void SOBS1BAS6BSCAL(std::span<const SoughtParameter> sought, int IOUT, Units& units) {
   std::vector<std::string> names;
   for (const SoughtParameter& p : sought)
-    if (scaledByBSCAL(p)) names.push_back(nameColumns(p.parameter->PARNAM));
+    if (p.usesBSCAL()) names.push_back(nameColumns(p.parameter->PARNAM));
   if (names.empty()) return;
   units.write(IOUT, "(/,' FOR THE SCALING OF THE SENSITIVITIES BELOW, B IS REPLACED BY',/,"
                     "' BSCAL (THE ALTERNATE SCALING FACTOR) FOR PARAMETER(S):')"_f);

@@ -7,15 +7,15 @@
 
 namespace {
 
-// A parameter that is estimated by its logarithm has the logarithm of its value in the first iteration, and the value itself
-// later on: programs that read these tables expect it so. Values of 0 can't scale anything.
+// A parameter that is estimated by its logarithm has the logarithm of its value in the first iteration, and the value
+// itself later on: programs that read these tables expect it so. Values of 0 can't scale anything.
 std::vector<double> scaleFactors(const Sen& sen, int ITERCONV, const Parameters& parameters, Units& units) {
   std::vector<double> factors;
   for (const int p : sen.IESTLIST) {
     double s = ITERCONV <= 1 ? sen.list[p].BSTART : double{parameters.table[p].B};
     if (s == 0) {
       s = 1;
-      units.write(units.GLOBAL, "(/,' PARAMETER \"',A,'\" HAS A VALUE OF 0 AND IS NOT SCALED')"_f,
+      units.write(units.GLOBAL, "(/,' THE SCALE OF PARAMETER \"',A,'\" WOULD BE 0: 1 IS USED')"_f,
                   nameColumns(parameters.table[p].PARNAM));
     }
     factors.push_back(s);
@@ -64,19 +64,19 @@ void SPES1BAS6EIG(const Pes& pes, const Sen& sen, int ITERCONV, const Parameters
   for (int i = 0; i < NPE; ++i)
     for (int j = 0; j < NPE; ++j) A(i, j) /= s[i] * s[j];
   units.write(IOUT, "(/,10X,'SCALED W/ PARAM.',/,10X,16('-'))"_f);
-  UPRINT2DREAL(std::vector<Real>(A.values.begin(), A.values.end()), "SCALED W/ PARAM.", 1, 1, NPE, NPE, -1, pes.IPRCOV, IOUT,
-               units);
+  UPRINT2DREAL(std::vector<Real>(A.values.begin(), A.values.end()), "SCALED W/ PARAM.", 1, 1, NPE, NPE, -1, pes.IPRCOV,
+               IOUT, units);
 
   const std::vector<Eigen> all = eigenvectors(A, units);
   std::vector<double> row;
   for (const Eigen& e : all) row.push_back(e.value);
-  const Format& values = "(/,4X,1P,8E13.4,10(/,4X,8E13.4))"_f;
+  const Format& values = "(/,4X,1P,8E13.4,10(:,/,4X,8E13.4))"_f;
   units.write(IOUT, "(/,' EIGENVALUES')"_f);
   units.write(IOUT, values, std::span<const double>(row));
   units.write(IOUT, "(/,' EIGENVECTORS')"_f);
   for (int i = 0; i < NPE; ++i) {
     for (int k = 0; k < NPE; ++k) row[k] = all[k].vector[i];
-    units.write(IOUT, "(/,A,1P,8E13.4,10(/,4X,8E13.4))"_f, typeColumns(parameters.table[sen.IESTLIST[i]].PARTYP),
+    units.write(IOUT, "(/,A,1P,8E13.4,10(:,/,4X,8E13.4))"_f, typeColumns(parameters.table[sen.IESTLIST[i]].PARTYP),
                 std::span<const double>(row));
   }
   printTest(A, all, units);

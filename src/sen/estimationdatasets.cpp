@@ -9,7 +9,8 @@ void writePasses(const Pes& pes, const Sen& sen, const Observations& obs, const 
   if (!obs.writesDataSets()) return;
   const int unit = openDataSet(obs, "._pa", 1, units);
   if (unit == 0)
-    return units.write(units.GLOBAL, "(/,' WARNING: ERROR IN OPENING FILE: ',A,' (SPES1GAU1PR)')"_f, obs.OUTBASE + "._pa");
+    return units.write(units.GLOBAL, "(/,' WARNING: ERROR IN OPENING FILE: ',A,' (SPES1GAU1PR)')"_f,
+                       obs.OUTBASE + "._pa");
   for (int k = 0; k < sen.NPE(); ++k) {
     units.write(unit, "(1X,'PARAMETER: ',A,/,1X,'ITERATION   ESTIMATE')"_f, nameOf(sen, parameters, k));
     for (std::size_t pass = 0; pass < pes.PARVALIT.size(); ++pass)
@@ -71,7 +72,8 @@ void lowerTriangle(const SquareMatrix& A, const Format& f, Row& row) {
 
 // The names of the estimated parameters, and what they were in the last simulation.
 void writeEstimateNames(const Fit& fit, int unit, Units& units) {
-  writeNames(fit.sen.NPE(), 6, [&](int k) { return nameOf(fit.sen, fit.parameters, k); }, unit, units);
+  writeNames(
+      fit.sen.NPE(), 6, [&](int k) { return nameOf(fit.sen, fit.parameters, k); }, unit, units);
 }
 
 int openFor(std::string_view program, std::string_view routine, const Observations& obs, std::string_view suffix,
@@ -96,12 +98,12 @@ void PES1BAS6RS(const Fit& fit, Units& units) {
   if (!obs.writesDataSets()) return;
   const int unit = openDataSet(obs, "._rs", 1, units);
   if (unit == 0)
-    return units.write(
-        0, "(/,' WARNING: UNABLE TO OPEN INPUT FILE FOR RESIDUAL ANALYSIS PROGRAM -- (PES1BAS6RS)')"_f);
+    return units.write(0, "(/,' WARNING: UNABLE TO OPEN INPUT FILE FOR RESIDUAL ANALYSIS PROGRAM -- (PES1BAS6RS)')"_f);
   const int NPE = sen.NPE(), IPR = pes.prior.IPR();
-  const auto omitted = static_cast<int>(std::count(simulated.omitted.begin(), simulated.omitted.begin() + obs.NH, true));
-  units.write(unit, "(7I5,I10,1P,E25.16)"_f, NPE, obs.ND() - omitted, obs.NH - omitted, obs.NDMH(), pes.prior.MPR(), IPR, 4,
-              10059, pes.ERRVAR);
+  const auto omitted =
+      static_cast<int>(std::count(simulated.omitted.begin(), simulated.omitted.begin() + obs.NH, true));
+  units.write(unit, "(7I5,I10,1P,E25.16)"_f, NPE, obs.ND() - omitted, obs.NH - omitted, obs.NDMH(), pes.prior.MPR(),
+              IPR, 4, 10059, pes.ERRVAR);
   writeEstimateNames(fit, unit, units);
   Row row(unit, units);
   lowerTriangle(pes.VCOVMAT, "(1P,16E25.16)"_f, row);
@@ -133,7 +135,8 @@ void PES1BAS6YC(const Fit& fit, Units& units) {
   if (unit == 0) return;
   Row row(unit, units);
   if (pes.IYCFLG == 0) {
-    units.write(unit, "(I10,2X,'Item 1: NDCALIB',/,I10,2X,'Item 2: MPR',/,I10,2X,'Item 3: IPR',/,I10,2X,'Item 4: IDIF')"_f,
+    units.write(unit,
+                "(I10,2X,'Item 1: NDCALIB',/,I10,2X,'Item 2: MPR',/,I10,2X,'Item 3: IPR',/,I10,2X,'Item 4: IDIF')"_f,
                 obs.ND(), pes.prior.MPR(), pes.prior.IPR(), 0);
     std::string line;
     for (int k = 0; k < sen.NPE(); ++k) {
@@ -145,16 +148,17 @@ void PES1BAS6YC(const Fit& fit, Units& units) {
     lowerTriangle(pes.VCOVMAT, "(1P,16E13.6)"_f, row);
     return units.close(unit);
   }
-  if (pes.IYCFLG == 1)
-    units.write(unit, "(4I10,2X,'Item 1: NVAR NOBS NHT IFSTAT')"_f, sen.NPE(), obs.ND(), obs.NH, 0);
-  writeNames(obs.ND(), 6, [&](int k) { return obs.list[k].OBSNAM; }, unit, units);
+  if (pes.IYCFLG == 1) units.write(unit, "(4I10,2X,'Item 1: NVAR NOBS NHT IFSTAT')"_f, sen.NPE(), obs.ND(), obs.NH, 0);
+  writeNames(
+      obs.ND(), 6, [&](int k) { return obs.list[k].OBSNAM; }, unit, units);
   std::vector<int> symbols;
   for (const Observation& o : obs.list) symbols.push_back(o.PLOTSYM);
   units.write(unit, "(16I5)"_f, std::span<const int>(symbols));
   units.write(unit, "(6G13.6)"_f, Values(simulated.OBSSIM));
   row.add(0, obs.NH, [&](int k) { return double{obs.heads[k].OBSWT}; }).write("(8G15.8)"_f);
   row.add(0, obs.NDMH(), [&](int k) { return obs.weights.WTQ(k, k); }).write("(8G15.8)"_f);
-  for (int j = 0; j < obs.ND(); ++j) row.add(0, sen.NPE(), [&](int k) { return sen.OBSSENS(k, j); }).write("(6G13.6)"_f);
+  for (int j = 0; j < obs.ND(); ++j)
+    row.add(0, sen.NPE(), [&](int k) { return sen.OBSSENS(k, j); }).write("(6G13.6)"_f);
   units.close(unit);
 }
 
@@ -162,8 +166,8 @@ void PES1BAS6YC(const Fit& fit, Units& units) {
 
 namespace {
 
-// On the edge of the region in which the parameters lie together, as far as each of them can be from its estimate on either
-// side.
+// On the edge of the region in which the parameters lie together, as far as each of them can be from its estimate on
+// either side.
 void writeSets(const Fit& fit, Row& row) {
   const auto& [pes, sen, obs, simulated, parameters] = fit;
   const std::vector<double> b = regressionValues(sen, parameters);
@@ -171,11 +175,13 @@ void writeSets(const Fit& fit, Row& row) {
     for (const int side : {-1, 1}) {
       const double deviation = pes.PARSD(q);
       const double step = deviation > 0 ? side * std::sqrt(sen.NPE() * pes.FSTAT) / deviation : 0;
-      row.add(0, sen.NPE(), [&](int k) {
-            const int p = sen.IESTLIST[k];
-            const double value = b[p] + step * pes.VCOVMAT(q, k);
-            return sen.list[p].LN > 0 ? std::exp(value) : value;
-          }).write("(8G13.6)"_f);
+      row.add(0, sen.NPE(),
+              [&](int k) {
+                const int p = sen.IESTLIST[k];
+                const double value = b[p] + step * pes.VCOVMAT(q, k);
+                return sen.list[p].LN > 0 ? std::exp(value) : value;
+              })
+          .write("(8G13.6)"_f);
     }
 }
 
@@ -191,7 +197,8 @@ void PES1BAS6BE(const Fit& fit, Units& units) {
   units.write(unit, "(5I10,1X,G13.6)"_f, NPE, obs.ND(), obs.NDMH(), pes.prior.MPR(), IPR, pes.ERRVAR);
   writeEstimateNames(fit, unit, units);
   units.write(unit, "(6G13.6)"_f, Values(estimates(sen, parameters)));
-  writeNames(obs.ND(), 6, [&](int k) { return obs.list[k].OBSNAM; }, unit, units);
+  writeNames(
+      obs.ND(), 6, [&](int k) { return obs.list[k].OBSNAM; }, unit, units);
   units.write(unit, "(6G13.6)"_f, Values(simulated.OBSSIM));
   row.add(0, obs.ND(), [&](int k) { return double{obs.list[k].OBSVAL}; }).write("(6G13.6)"_f);
   row.add(0, obs.NH, [&](int k) { return double{obs.heads[k].OBSWT}; }).write("(8G15.8)"_f);
@@ -225,12 +232,14 @@ void Replay::open() {
   const std::string path = obs.OUTBASE + "._b1";
   sets = units.firstFree();
   if (!obs.writesDataSets() || !units.tryOpen(sets, path, Form::Formatted, Status::Old, Action::Read))
-    noSets("(/,' THERE IS NO FILE \"',A,'\"',/,' RUN THE MODEL WITH IBEFLG = 1 FIRST -- STOP EXECUTION (PES1BAS6BE)')"_f, path,
-           units);
+    noSets(
+        "(/,' THERE IS NO FILE \"',A,'\"',/,' RUN THE MODEL WITH IBEFLG = 1 FIRST -- STOP EXECUTION (PES1BAS6BE)')"_f,
+        path, units);
   std::string line;
   do {
     if (units.tryReadLine(sets, line) != Outcome::Read)
-      noSets("(/,/,' PARAMETER SETS NOT FOUND IN NOLIN.DAT -- STOP EXECUTION',/,' THE FILE IS \"',A,'\"')"_f, path, units);
+      noSets("(/,/,' PARAMETER SETS NOT FOUND IN NOLIN.DAT -- STOP EXECUTION',/,' THE FILE IS \"',A,'\"')"_f, path,
+             units);
   } while (!line.starts_with(" THE"));
   answers = openFor("NOLIN-2000", "PES1BAS6BE", obs, "._b2", units);
   if (answers == 0) USTOP();

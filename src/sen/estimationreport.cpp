@@ -19,7 +19,8 @@ void SPES1BAS6STARTPR(const Pes& pes, const Sen& sen, const Parameters& paramete
 void testSumOfSquares(Pes& pes, Units& units) {
   const std::size_t n = pes.SSWRPASS.size();
   if (n < 3 || pes.IFO != 0 || (pes.SOSC <= 0 && pes.SOSR <= 0)) return;
-  const double now = pes.SSWRPASS[n - 1].withPrior, S1 = pes.SSWRPASS[n - 2].withPrior, S2 = pes.SSWRPASS[n - 3].withPrior;
+  const double now = pes.SSWRPASS[n - 1].withPrior, S1 = pes.SSWRPASS[n - 2].withPrior,
+               S2 = pes.SSWRPASS[n - 3].withPrior;
   const auto change = [](double a, double b) { return a == b ? 0 : std::abs(a - b) / a; };
   const double d = change(now, S1) + change(S1, S2);
   if (pes.SOSC > d) {
@@ -54,18 +55,19 @@ void checkComposite(const std::vector<double>& composite, const Sen& sen, const 
                 "' THE SENSITIVITY PROCESS INPUT FILE.')"_f);
     USTOP();
   }
-  units.write(IOUT, "(/,1X,'PARAMETER(S) LISTED IN WARNING(S) ABOVE',' APPARENTLY IS (ARE) UNUSED.',/,"
-                    "' EXECUTION TIME',' CAN BE SAVED',' BY TURNING OFF CALCULATION OF SENSITIVITIES',/,"
-                    "' FOR LISTED PARAMETER(S).')"_f);
+  units.write(IOUT,
+              "(/,1X,'PARAMETER(S) LISTED IN WARNING(S) ABOVE',' APPARENTLY IS (ARE) UNUSED.',/,"
+              "' EXECUTION TIME',' CAN BE SAVED',' BY TURNING OFF CALCULATION OF SENSITIVITIES',/,"
+              "' FOR LISTED PARAMETER(S).')"_f);
 }
 
 void printSums(const Pes& pes, const Sen& sen, const Parameters& parameters, int ITERPE, Units& units) {
   const int IOUT = units.GLOBAL;
+  if (pes.IFO != 0) return;
   if (ITERPE == 1) {
     units.write(IOUT, "(/,' STARTING VALUES OF REGRESSION PARAMETERS :',/)"_f);
     printEstimates(sen, parameters, estimates(sen, parameters), IOUT, units);
   }
-  if (pes.IFO != 0) return;
   const SumsOfSquares& now = pes.SSWRPASS.back();
   units.write(IOUT,
               "(/,' SUMS OF SQUARED, WEIGHTED RESIDUALS:',/,'   ALL DEPENDENT VARIABLES: ',G12.5,/,"
@@ -97,7 +99,8 @@ void SPES1BAS6SETWARN(const Pes& pes, int ITERP, const Time& time, const Grid& g
               "1X,'SUM OF POSITIVE RATES=',1P,E12.5,'    SUM OF NEGATIVE RATES=',E12.5)"_f,
               pes.IPES ? "" : "THE LINEARITY MEASURE, ", ITERP, time.KSTP, time.KPER, positive, negative);
   const double mean = (positive + negative) / 2;
-  if (mean != 0) units.write(units.GLOBAL, "(1X,'              PERCENT DISCREPANCY=',F8.2)"_f, 100 * (positive - negative) / mean);
+  if (mean != 0)
+    units.write(units.GLOBAL, "(1X,'              PERCENT DISCREPANCY=',F8.2)"_f, 100 * (positive - negative) / mean);
 }
 
 void SPES1BAS6SETERR(const Sen& sen, const Parameters& parameters, int set, Units& units) {
@@ -129,7 +132,8 @@ namespace {
 void printEnd(const Pes& pes, Units& units) {
   const int IOUT = units.GLOBAL;
   if (pes.IFO == 0)
-    return units.write(IOUT, "(/,1X,'PARAMETER ESTIMATION DID NOT CONVERGE IN THE ','ALLOTTED NUMBER OF ITERATIONS')"_f);
+    return units.write(IOUT,
+                       "(/,1X,'PARAMETER ESTIMATION DID NOT CONVERGE IN THE ','ALLOTTED NUMBER OF ITERATIONS')"_f);
   units.write(IOUT, "(/,1X,'*** PARAMETER ESTIMATION CONVERGED BY SATISFYING',' THE ',A,' CRITERION ***')"_f,
               pes.IFO == 1 ? "TOL" : "SOSC");
 }
@@ -141,8 +145,9 @@ class PassSummary {
 
   void print() {
     if (pes.IPRINT >= 1)
-      units.write(IOUT, "(/,/,' SUMMARY OF PARAMETER VALUES AND STATISTICS FOR',/,"
-                        "'      ALL PARAMETER-ESTIMATION ITERATIONS')"_f);
+      units.write(IOUT,
+                  "(/,/,' SUMMARY OF PARAMETER VALUES AND STATISTICS FOR',/,"
+                  "'      ALL PARAMETER-ESTIMATION ITERATIONS')"_f);
     for (std::size_t k = 0; k < passes(); ++k) printPass(k);
     units.write(IOUT, "(/,1X,71('-'))"_f);
     printChanges();
@@ -189,7 +194,8 @@ class PassSummary {
                 "' -----   ----------  ',13('-'),3X,13('-'),2X,12('-'))"_f);
     for (std::size_t k = 0; k < pes.updates.size(); ++k) {
       const Pes::Update& u = pes.updates[k];
-      units.write(IOUT, "(1X,I4,4X,A,2X,G13.6,3X,G13.6,2X,G12.5)"_f, k + 1, nameOf(u.NPAR), u.DMX, u.DMXALLOW, u.DAMPIT);
+      units.write(IOUT, "(1X,I4,4X,A,2X,G13.6,3X,G13.6,2X,G12.5)"_f, k + 1, nameOf(u.NPAR), u.DMX, u.DMXALLOW,
+                  u.DAMPIT);
     }
   }
 
@@ -248,7 +254,8 @@ Correlations SPES1BAS6CORR(const Observations& obs, const SimulatedValues& simul
       return obs.weights.weighted(
           k - obs.NH, [&](int i) { return value(obs.NH + i); }, [&](int i) { return !simulated.omitted[obs.NH + i]; });
     };
-    c.add(weighted([&](int i) { return double{obs.list[i].OBSVAL}; }), weighted([&](int i) { return simulated.OBSSIM[i]; }));
+    c.add(weighted([&](int i) { return double{obs.list[i].OBSVAL}; }),
+          weighted([&](int i) { return simulated.OBSSIM[i]; }));
   }
   const double observations = c.R();
   for (const PriorResidual& e : prior.equations) c.add(e.root * e.measured, e.root * e.calculated);
@@ -268,8 +275,8 @@ void printLikelihood(const Pes& pes, int NPE, const FinalPass& f, Units& units) 
   for (const PriorInformation::Equation& e : pes.prior.equations) L += std::log(e.WTPRI);
   const double MLOF = 1.837877065266679 * n + f.residuals.SSWR.withPrior - L;
   units.write(units.GLOBAL,
-              "(/,'  MAX LIKE OBJ FUNC = ',G11.5,/,'  AIC STATISTIC---- = ',G11.5,/,'  BIC STATISTIC---- = ',G11.5)"_f, MLOF,
-              MLOF + 2 * NPE, MLOF + NPE * std::log(n));
+              "(/,'  MAX LIKE OBJ FUNC = ',G11.5,/,'  AIC STATISTIC---- = ',G11.5,/,'  BIC STATISTIC---- = ',G11.5)"_f,
+              MLOF, MLOF + 2 * NPE, MLOF + NPE * std::log(n));
 }
 
 void formVariances(Pes& pes) {
@@ -284,7 +291,8 @@ void formVariances(Pes& pes) {
     }
 }
 
-void printStatistics(Pes& pes, const Sen& sen, const FinalPass& f, int DOF, const Parameters& parameters, Units& units) {
+void printStatistics(Pes& pes, const Sen& sen, const FinalPass& f, int DOF, const Parameters& parameters,
+                     Units& units) {
   const int IOUT = units.GLOBAL;
   formVariances(pes);
   units.write(IOUT, "(/,10X,'VARIANCE-COVARIANCE MATRIX FOR THE PARAMETERS',/,10X,45('-'))"_f);
@@ -293,15 +301,17 @@ void printStatistics(Pes& pes, const Sen& sen, const FinalPass& f, int DOF, cons
   if (pes.LPRINT != 0) SPES1BAS6EIG(pes, sen, f.ITERPE, parameters, units);
   SPES1BAS6PARSUM(pes, sen, f.obs, DOF, parameters, units);
   const Correlations R = SPES1BAS6CORR(f.obs, f.simulated, f.residuals.prior);
-  units.write(IOUT,
-              "(/,/,'  LEAST-SQUARES OBJ FUNC (DEP.VAR. ONLY)- = ',G11.5,/,'  LEAST-SQUARES OBJ FUNC (W/PARAMETERS)-- = ',"
-              "G11.5,/,'  CALCULATED ERROR VARIANCE-------------- = ',G11.5,/,"
-              "'  STANDARD ERROR OF THE REGRESSION------- = ',G11.5)"_f,
-              f.residuals.SSWR.observations, f.residuals.SSWR.withPrior, pes.ERRVAR, std::sqrt(pes.ERRVAR));
-  units.write(IOUT,
-              "('  CORRELATION COEFFICIENT---------------- = ',G11.5,/,'       W/PARAMETERS---------------------- = ',G11.5,/,"
-              "'  ITERATIONS----------------------------- = ',I7)"_f,
-              R.observations, R.withPrior, f.ITERPE);
+  units.write(
+      IOUT,
+      "(/,/,'  LEAST-SQUARES OBJ FUNC (DEP.VAR. ONLY)- = ',G11.5,/,'  LEAST-SQUARES OBJ FUNC (W/PARAMETERS)-- = ',"
+      "G11.5,/,'  CALCULATED ERROR VARIANCE-------------- = ',G11.5,/,"
+      "'  STANDARD ERROR OF THE REGRESSION------- = ',G11.5)"_f,
+      f.residuals.SSWR.observations, f.residuals.SSWR.withPrior, pes.ERRVAR, std::sqrt(pes.ERRVAR));
+  units.write(
+      IOUT,
+      "('  CORRELATION COEFFICIENT---------------- = ',G11.5,/,'       W/PARAMETERS---------------------- = ',G11.5,/,"
+      "'  ITERATIONS----------------------------- = ',I7)"_f,
+      R.observations, R.withPrior, f.ITERPE);
   printLikelihood(pes, sen.NPE(), f, units);
 }
 
@@ -324,8 +334,9 @@ void PES1BAS6OT(Pes& pes, const Sen& sen, const FinalPass& f, int SSUNIT, const 
   }
   if (pes.IFO == 0) {
     if (ended)
-      units.write(IOUT, "(/,/,' MAXIMUM NUMBER OF PARAMETER ESTIMATION ITERATIONS',' EXCEEDED',/,"
-                        "' -- STOP EXECUTION (PES1BAS6OT)')"_f);
+      units.write(IOUT,
+                  "(/,/,' MAXIMUM NUMBER OF PARAMETER ESTIMATION ITERATIONS',' EXCEEDED',/,"
+                  "' -- STOP EXECUTION (PES1BAS6OT)')"_f);
     return;
   }
   const int omitted = static_cast<int>(std::ranges::count(f.simulated.omitted, true));

@@ -6,8 +6,8 @@
 // Starting values, on the screen.
 void SPES1BAS6STARTPR(const Pes& pes, const Sen& sen, const Parameters& parameters, Units& units);
 
-// After each simulation: has the sum of squared weighted residuals come to rest? Then the regression has converged; or it
-// goes on with second derivatives.
+// After each simulation: has the sum of squared weighted residuals come to rest? Then the regression has converged; or
+// it goes on with second derivatives.
 void testSumOfSquares(Pes& pes, Units& units);
 
 // Parameters about which the observations tell nothing: an estimation stops with them.
@@ -28,7 +28,8 @@ struct FinalPass {
   const Residuals& residuals;
   int ITERPE;
 };
-void PES1BAS6OT(Pes& pes, const Sen& sen, const FinalPass& final, int SSUNIT, const Parameters& parameters, Units& units);
+void PES1BAS6OT(Pes& pes, const Sen& sen, const FinalPass& final, int SSUNIT, const Parameters& parameters,
+                Units& units);
 
 // How the regression ended, and whether its last simulation can be trusted.
 void SPES1BAS6PR(const Pes& pes, bool allConverged, Units& units);

@@ -24,7 +24,8 @@ double incompleteBeta(double a, double b, double x) {
     }
     if (std::abs(factor - 1) < 1e-14) break;
   }
-  return std::exp(std::lgamma(a + b) - std::lgamma(a) - std::lgamma(b) + a * std::log(x) + b * std::log1p(-x)) * fraction / a;
+  return std::exp(std::lgamma(a + b) - std::lgamma(a) - std::lgamma(b) + a * std::log(x) + b * std::log1p(-x)) *
+         fraction / a;
 }
 
 constexpr int INFINITE = 32000;

@@ -20,7 +20,7 @@ struct Change {
   double fraction = 0;  // of the value, with its sign
   double OSCCHG = 0;    // the same in regression space
   double factor = 1;
-  double allowed = 0;   // MAX-CHANGE, or more for a parameter that has become much smaller than it was
+  double allowed = 0;  // MAX-CHANGE, or more for a parameter that has become much smaller than it was
 };
 
 double allowedChange(double MAXCHANGE, double partOfStart) {
@@ -57,7 +57,8 @@ struct Kind {
 };
 using Kinds = std::array<Kind, 3>;  // U, P, N
 
-Kinds changes(const Pes& pes, const Sen& sen, const std::vector<double>& b, const Parameters& parameters, Units& units) {
+Kinds changes(const Pes& pes, const Sen& sen, const std::vector<double>& b, const Parameters& parameters,
+              Units& units) {
   Kinds kinds;
   for (int k = 0; k < sen.NPE(); ++k) {
     const int p = sen.IESTLIST[k];
@@ -84,7 +85,9 @@ Control controlOf(const Kinds& kinds, double MAXCHANGE) {
     if (!largest || std::abs(kind.largest.fraction) > std::abs(largest->largest.fraction)) largest = &kind;
     if (!tightest || kind.tightest.factor < tightest->tightest.factor) tightest = &kind;
   }
-  Control c{.largest = largest->largest, .controlling = tightest->tightest, .DAMP = tightest->tightest.factor,
+  Control c{.largest = largest->largest,
+            .controlling = tightest->tightest,
+            .DAMP = tightest->tightest.factor,
             .OSCCHG = tightest->largest.OSCCHG};
   if (c.DAMP < 1) return c;
   c.controlling = c.largest;
@@ -132,7 +135,8 @@ void report(const Control& c, const Pes& pes, const Parameters& parameters, int 
 
 // Values that have become unreasonable start anew from a small one.
 void PES1GAU1CN(const Pes& pes, const Sen& sen, Parameters& parameters, Units& units) {
-  constexpr std::array positive{"HK", "SS", "SY", "VK", "ANI", "DRN", "DRT", "ETS", "EVT", "GHB", "RIV", "STR", "VANI", "VKCB"};
+  constexpr std::array positive{"HK",  "SS",  "SY",  "VK",  "ANI", "DRN",  "DRT",
+                                "ETS", "EVT", "GHB", "RIV", "STR", "VANI", "VKCB"};
   for (const int i : sen.IESTLIST) {
     Parameters::Parameter& p = parameters.table[i];
     const Sen::Listed& listed = sen.list[i];
@@ -140,8 +144,7 @@ void PES1GAU1CN(const Pes& pes, const Sen& sen, Parameters& parameters, Units& u
     if (listed.LN > 0) {
       if (!(p.B < 1e-14)) continue;
       p.B = static_cast<Real>(1e-14);
-      units.write(units.GLOBAL,
-                  "('  LN PARAMETER \"',A,'\" <= 0 : NOT ','PHYSICALLY OR MATHEMATICALLY REASONABLE.')"_f,
+      units.write(units.GLOBAL, "('  LN PARAMETER \"',A,'\" <= 0 : NOT ','PHYSICALLY OR MATHEMATICALLY REASONABLE.')"_f,
                   nameColumns(p.PARNAM));
     } else {
       if (p.B > listed.BSTART / 1e6 || std::ranges::find(positive, p.PARTYP) == positive.end() ||

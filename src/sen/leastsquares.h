@@ -5,8 +5,8 @@
 
 // Symmetric equations with 1, or a little more, on the diagonal: the normal equations of a regression, scaled.
 
-// Turns A into factors L D Lᵀ: D on the diagonal, L below it. False when a pivot is too small: then some parameters can't
-// be told apart.
+// Turns A into factors L D Lᵀ: D on the diagonal, L below it. False when a pivot is too small: then some parameters
+// can't be told apart.
 bool factor(SquareMatrix& A);
 std::vector<double> solve(const SquareMatrix& factors, std::vector<double> g);
 SquareMatrix inverse(const SquareMatrix& factors);

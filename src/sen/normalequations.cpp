@@ -41,8 +41,7 @@ void addPrior(const PriorInformation& prior, const Sen& sen, const std::vector<d
   };
   for (const PriorInformation::Equation& e : prior.equations)
     for (int m = 0; m < sen.NPE(); ++m)
-      if (const double c = e.PRM[sen.IESTLIST[m]])
-        add(m, e.WTPRI * c, e.residual(b), [&](int p) { return e.PRM[p]; });
+      if (const double c = e.PRM[sen.IESTLIST[m]]) add(m, e.WTPRI * c, e.residual(b), [&](int p) { return e.PRM[p]; });
   for (int i = 0; i < prior.IPR(); ++i)
     for (int j = 0; j < prior.IPR(); ++j)
       for (int m = 0; m < sen.NPE(); ++m)
@@ -165,11 +164,13 @@ void solveNormalEquations(Pes& pes, Units& units) {
   if (pes.LSQMAT.size == 1) {
     pes.singular = pes.LSQMAT(0, 0) == 0;
     if (!pes.singular) pes.PARCHG[0] = pes.GRADVEC[0] / pes.LSQMAT(0, 0);
-    return;
+  } else {
+    scale(pes);
+    if (pes.IPRINT != 0) printEquations(pes, units);
+    SPES1GAU1SV(pes);
+    if (pes.singular || pes.IFO >= 1) return;
+    for (std::size_t i = 0; i < pes.PARCHG.size(); ++i) pes.PARCHG[i] /= pes.SCLVEC[i];
   }
-  scale(pes);
-  if (pes.IPRINT != 0) printEquations(pes, units);
-  SPES1GAU1SV(pes);
-  if (pes.singular) return;
-  for (std::size_t i = 0; i < pes.PARCHG.size(); ++i) pes.PARCHG[i] /= pes.SCLVEC[i];
+  // Sensitivities beyond all measure say nothing, either.
+  if (!std::ranges::all_of(pes.PARCHG, [](double d) { return std::isfinite(d); })) pes.singular = true;
 }

@@ -33,7 +33,7 @@ struct Estimate {
   double value = 0, deviation = 0, upper = 0, lower = 0;  // in regression space, with logarithms to the base 10
   double B = 0, upperB = 0, lowerB = 0;                   // physical
   double BUPLIM = 0, BLOWLIM = 0;                         // the user's limits
-  int outside = 0, allOutside = 0;        // of these limits lie the estimate and its interval: 1 above, -1 below
+  int outside = 0, allOutside = 0;  // of these limits lie the estimate and its interval: 1 above, -1 below
 };
 
 Estimate estimateOf(const Pes& pes, const Sen& sen, const Parameters& parameters, int k, double t) {
@@ -188,23 +188,25 @@ bool listPairs(const SquareMatrix& r, double from, double to, std::string_view t
       const double size = std::abs(r(i, j));
       if (size < from || size >= to) continue;
       any = true;
-      units.write(units.GLOBAL, "(5X,A,2X,A,2X,F8.2)"_f, nameOf(sen, parameters, i), nameOf(sen, parameters, j), r(i, j));
+      units.write(units.GLOBAL, "(5X,A,2X,A,2X,F8.2)"_f, nameOf(sen, parameters, i), nameOf(sen, parameters, j),
+                  r(i, j));
     }
   return any;
 }
 
 void adviseOnCorrelation(Units& units) {
-  units.write(units.GLOBAL,
-              "(/,' CORRELATIONS GREATER THAN 0.95 COULD INDICATE THAT THERE IS NOT ENOUGH',/,"
-              "' INFORMATION IN THE OBSERVATIONS AND PRIOR USED IN THE REGRESSION TO ESTIMATE',/,"
-              "' PARAMETER VALUES INDIVIDUALLY.',/,"
-              "' TO CHECK THIS, START THE REGRESSION FROM SETS OF INITIAL PARAMETER VALUES',/,"
-              "' THAT DIFFER BY MORE THAT TWO STANDARD DEVIATIONS FROM THE ESTIMATED ',/,"
-              "' VALUES.  IF THE RESULTING ESTIMATES ARE WELL WITHIN ONE STANDARD DEVIATION',/,"
-              "' OF THE PREVIOUSLY ESTIMATED VALUE, THE ESTIMATES ARE PROBABLY',/,"
-              "' DETERMINED INDEPENDENTLY WITH THE OBSERVATIONS AND PRIOR USED IN',/,"
-              "' THE REGRESSION.  OTHERWISE, YOU MAY ONLY BE ESTIMATING THE RATIO',/,"
-              "' OR SUM OF THE HIGHLY CORRELATED PARAMETERS.',/,' THE INITIAL PARAMETER VALUES ARE IN THE SEN FILE.')"_f);
+  units.write(
+      units.GLOBAL,
+      "(/,' CORRELATIONS GREATER THAN 0.95 COULD INDICATE THAT THERE IS NOT ENOUGH',/,"
+      "' INFORMATION IN THE OBSERVATIONS AND PRIOR USED IN THE REGRESSION TO ESTIMATE',/,"
+      "' PARAMETER VALUES INDIVIDUALLY.',/,"
+      "' TO CHECK THIS, START THE REGRESSION FROM SETS OF INITIAL PARAMETER VALUES',/,"
+      "' THAT DIFFER BY MORE THAT TWO STANDARD DEVIATIONS FROM THE ESTIMATED ',/,"
+      "' VALUES.  IF THE RESULTING ESTIMATES ARE WELL WITHIN ONE STANDARD DEVIATION',/,"
+      "' OF THE PREVIOUSLY ESTIMATED VALUE, THE ESTIMATES ARE PROBABLY',/,"
+      "' DETERMINED INDEPENDENTLY WITH THE OBSERVATIONS AND PRIOR USED IN',/,"
+      "' THE REGRESSION.  OTHERWISE, YOU MAY ONLY BE ESTIMATING THE RATIO',/,"
+      "' OR SUM OF THE HIGHLY CORRELATED PARAMETERS.',/,' THE INITIAL PARAMETER VALUES ARE IN THE SEN FILE.')"_f);
 }
 
 }  // namespace
@@ -219,13 +221,14 @@ void SPES1BAS6PARSUM(const Pes& pes, const Sen& sen, const Observations& obs, in
   if (sen.NPE() < 2) return;
 
   const SquareMatrix& r = pes.PARCORR;
-  units.write(units.GLOBAL,
-              "(/,10X,37('-'),/,10X,'CORRELATION MATRIX FOR THE PARAMETERS',/,10X,37('-'))"_f);
+  units.write(units.GLOBAL, "(/,10X,37('-'),/,10X,'CORRELATION MATRIX FOR THE PARAMETERS',/,10X,37('-'))"_f);
   UPRINTPARMAT(r, sen, parameters, pes.IPRCOV, units.GLOBAL, units);
   writeParameterMatrix(r, "._mc", sen, obs, parameters, units);
-  const bool high = listPairs(r, .95, INFINITY, " THE CORRELATION OF THE FOLLOWING PARAMETER PAIRS >= .95", sen,
-                              parameters, units);
-  listPairs(r, .90, .95, " THE CORRELATION OF THE FOLLOWING PARAMETER PAIRS IS BETWEEN .90 AND .95", sen, parameters, units);
-  listPairs(r, .85, .90, " THE CORRELATION OF THE FOLLOWING PARAMETER PAIRS IS BETWEEN .85 AND .90", sen, parameters, units);
+  const bool high =
+      listPairs(r, .95, INFINITY, " THE CORRELATION OF THE FOLLOWING PARAMETER PAIRS >= .95", sen, parameters, units);
+  listPairs(r, .90, .95, " THE CORRELATION OF THE FOLLOWING PARAMETER PAIRS IS BETWEEN .90 AND .95", sen, parameters,
+            units);
+  listPairs(r, .85, .90, " THE CORRELATION OF THE FOLLOWING PARAMETER PAIRS IS BETWEEN .85 AND .90", sen, parameters,
+            units);
   if (high) adviseOnCorrelation(units);
 }

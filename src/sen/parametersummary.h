@@ -1,8 +1,8 @@
 #pragma once
 #include "sen/pes.h"
 
-// How sure the estimates are: each with its standard deviation and the interval in which it lies with a probability of 95
-// percent, if the model is nearly linear near the estimates; and which parameters are correlated.
+// How sure the estimates are: each with its standard deviation and the interval in which it lies with a probability of
+// 95 percent, if the model is nearly linear near the estimates; and which parameters are correlated.
 
 // DOF is the number of degrees of freedom: observations and prior information less parameters.
 void SPES1BAS6PARSUM(const Pes& pes, const Sen& sen, const Observations& obs, int DOF, const Parameters& parameters,

@@ -12,7 +12,8 @@ std::vector<double> estimates(const Sen& sen, const Parameters& parameters) {
   return values;
 }
 
-void printEstimates(const Sen& sen, const Parameters& parameters, std::span<const double> values, int IOUT, Units& units) {
+void printEstimates(const Sen& sen, const Parameters& parameters, std::span<const double> values, int IOUT,
+                    Units& units) {
   std::string line;
   for (int k = 0; k < sen.NPE(); ++k) {
     line += "   " + nameOf(sen, parameters, k);
@@ -33,10 +34,10 @@ struct MatrixForm {
 };
 
 const MatrixForm& formOf(int IPRCOV) {
-  static const MatrixForm forms[] = {{11, "(1X,1P,G10.3)"_f, 11}, {10, "(1X,1P,G11.4)"_f, 12}, {9, "(1X,1P,G12.5)"_f, 13},
-                                     {8, "(1X,1P,G13.6)"_f, 14},  {8, "(1X,1P,G14.7)"_f, 15},  {6, "(1X,1P,G10.3)"_f, 11},
-                                     {5, "(1X,1P,G11.4)"_f, 12},  {5, "(1X,1P,G12.5)"_f, 13},  {4, "(1X,1P,G13.6)"_f, 14},
-                                     {4, "(1X,1P,G14.7)"_f, 15}};
+  static const MatrixForm forms[] = {
+      {11, "(1X,1P,G10.3)"_f, 11}, {10, "(1X,1P,G11.4)"_f, 12}, {9, "(1X,1P,G12.5)"_f, 13}, {8, "(1X,1P,G13.6)"_f, 14},
+      {8, "(1X,1P,G14.7)"_f, 15},  {6, "(1X,1P,G10.3)"_f, 11},  {5, "(1X,1P,G11.4)"_f, 12}, {5, "(1X,1P,G12.5)"_f, 13},
+      {4, "(1X,1P,G13.6)"_f, 14},  {4, "(1X,1P,G14.7)"_f, 15}};
   return forms[IPRCOV >= 1 && IPRCOV <= 10 ? IPRCOV - 1 : 0];
 }
 

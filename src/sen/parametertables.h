@@ -11,7 +11,8 @@ std::string nameOf(const Sen& sen, const Parameters& parameters, int k);  // of 
 std::vector<double> estimates(const Sen& sen, const Parameters& parameters);
 
 // Names, six in a line, and a value for each.
-void printEstimates(const Sen& sen, const Parameters& parameters, std::span<const double> values, int IOUT, Units& units);
+void printEstimates(const Sen& sen, const Parameters& parameters, std::span<const double> values, int IOUT,
+                    Units& units);
 
 // A matrix with names above its columns and before its rows. The format code chooses digits and values in a line.
 void UPRINTPARMAT(const SquareMatrix& matrix, const Sen& sen, const Parameters& parameters, int IPRCOV, int IOUT,

@@ -27,6 +27,7 @@ bool readIterations(Pes& pes, Words record, Units& units) {
               "' SUM OF SQUARES CLOSURE CRITERION (SOSC) --------------------- = ',G11.5)"_f,
               pes.MAXITER, pes.MAXCHANGE, pes.TOL, pes.SOSC);
   if (pes.MAXITER < 0) refuse("MAX-ITER IS LESS THAN ZERO", units);
+  if (pes.MAXITER > 0 && pes.MAXCHANGE <= 0) refuse("MAX-CHANGE MUST BE > 0", units);
   if (pes.MAXITER > 0) return false;
   pes.MAXITER = 1;
   pes.MAXCHANGE = 1e-6;
@@ -106,8 +107,9 @@ void prepareReplay(Pes& pes, Units& units) {
   pes.MAXITER = 1;
   pes.LASTX = pes.IOSTAR = pes.IPRINT = pes.LPRINT = 0;
   pes.IYCFLG = -1;
-  units.write(units.GLOBAL, "(/,' SEN AND PES PROCESSES ARE DEACTIVATED BECAUSE IBEFLG = 2 -- SECOND INPUT',/,"
-                            "' FILE FOR NOLIN-2000 WILL BE GENERATED')"_f);
+  units.write(units.GLOBAL,
+              "(/,' SEN AND PES PROCESSES ARE DEACTIVATED BECAUSE IBEFLG = 2 -- SECOND INPUT',/,"
+              "' FILE FOR NOLIN-2000 WILL BE GENERATED')"_f);
 }
 
 void countSpace(const Pes& pes, int NPLIST, Space& space, Units& units) {
@@ -138,7 +140,8 @@ std::unique_ptr<Pes> PES1BAS6AL(int IN, int NPLIST, Space& space, Units& units) 
   const int IOUT = units.GLOBAL;
   auto pes = std::make_unique<Pes>();
   pes->IN = IN;
-  units.write(IOUT, "(/,' PES1BAS6 -- PARAMETER-ESTIMATION PROCESS, VERSION 1.0, 07/22/99',/,' INPUT READ FROM UNIT ',I4)"_f,
+  units.write(IOUT,
+              "(/,' PES1BAS6 -- PARAMETER-ESTIMATION PROCESS, VERSION 1.0, 07/22/99',/,' INPUT READ FROM UNIT ',I4)"_f,
               IN);
   const bool oneIteration = readIterations(*pes, Words(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units), units);
   readMethod(*pes, Words(IN, IOUT, units), oneIteration, units);
@@ -170,28 +173,33 @@ void readIPNG(Pes& pes, const Sen& sen, const Parameters& parameters, Units& uni
   const std::vector<std::string> names = readNames(pes.NPNG, pes.IN, units);
   for (const std::string& name : names) {
     const auto end = parameters.table.begin() + static_cast<long>(sen.list.size());
-    const auto p = std::find_if(parameters.table.begin(), end, [&](const auto& other) { return sameName(other.PARNAM, name); });
+    const auto p =
+        std::find_if(parameters.table.begin(), end, [&](const auto& other) { return sameName(other.PARNAM, name); });
     if (p == end) {
-      units.write(IOUT, "(/,' ERROR: PARAMETER NAME \"',A,'\" NOT DEFINED',/,' -- STOP EXECUTION (PES1BAS6RP)')"_f, name);
+      units.write(IOUT, "(/,' ERROR: PARAMETER NAME \"',A,'\" NOT DEFINED',/,' -- STOP EXECUTION (PES1BAS6RP)')"_f,
+                  name);
       USTOP();
     }
     pes.IPNG.push_back(static_cast<int>(p - parameters.table.begin()));
   }
-  units.write(IOUT, "(/,' PARAMETERS FOR WHICH PARTYP = HK, VK, VANI, VKCB, SS, SY, OR EVT,',/,"
-                    "' BUT FOR WHICH PARAMETERS CAN BE NEGATIVE:')"_f);
+  units.write(IOUT,
+              "(/,' PARAMETERS FOR WHICH PARTYP = HK, VK, VANI, VKCB, SS, SY, OR EVT,',/,"
+              "' BUT FOR WHICH PARAMETERS CAN BE NEGATIVE:')"_f);
   for (const std::string& name : names) units.write(IOUT, "(3X,A)"_f, name);
 }
 
 void checkObservations(const Pes& pes, int NPE, int ND, Units& units) {
   if (pes.IYCFLG >= 1 || !pes.IPES) return;
   if (NPE >= ND) {
-    units.write(units.GLOBAL, "(/,' NUMBER OF OBSERVATIONS MUST BE GREATER THAN NUMBER OF PARAMETERS BEING',/,"
-                              "' ESTIMATED -- STOP EXECUTION (PES1BAS6RP)')"_f);
+    units.write(units.GLOBAL,
+                "(/,' NUMBER OF OBSERVATIONS MUST BE GREATER THAN NUMBER OF PARAMETERS BEING',/,"
+                "' ESTIMATED -- STOP EXECUTION (PES1BAS6RP)')"_f);
     USTOP();
   }
   if (NPE > ND / 3)
-    units.write(units.GLOBAL, "(/,' WARNING -- NPE > ND/3 : YOU MAY BE TRYING TO ESTIMATE TOO MANY',/,"
-                              "4X,'PARAMETERS FOR THE DATA (PES1BAS6RP)',/)"_f);
+    units.write(units.GLOBAL,
+                "(/,' WARNING -- NPE > ND/3 : YOU MAY BE TRYING TO ESTIMATE TOO MANY',/,"
+                "4X,'PARAMETERS FOR THE DATA (PES1BAS6RP)',/)"_f);
 }
 
 }  // namespace
@@ -211,7 +219,8 @@ void PES1BAS6RP(Pes& pes, const Sen& sen, const Parameters& parameters, int ND, 
   const int NU2 = ND + pes.prior.count() - sen.NPE();
   if (pes.IBEFLG > 0 && sen.NPE() >= 1 && NU2 >= 1) {
     pes.FSTAT = SPES1BAS6FSTAT(sen.NPE(), NU2);
-    units.write(units.GLOBAL, "(/,' F STATISTIC FOR THE LINEARITY MEASURE SET TO (FSTAT) -------------- = ',G11.5)"_f, pes.FSTAT);
+    units.write(units.GLOBAL, "(/,' F STATISTIC FOR THE LINEARITY MEASURE SET TO (FSTAT) -------------- = ',G11.5)"_f,
+                pes.FSTAT);
   }
   units.close(pes.IN);
 }
@@ -252,7 +261,8 @@ void writeParameterValues(const Sen& sen, const Parameters& parameters, int unit
   }
 }
 
-void PES1BAS6CK(Pes& pes, Sen& sen, const Parameters& parameters, bool convertible, int ITERP, int PARVALUNIT, Units& units) {
+void PES1BAS6CK(Pes& pes, Sen& sen, const Parameters& parameters, bool convertible, int ITERP, int PARVALUNIT,
+                Units& units) {
   relaxCriteria(pes, sen, units);
   std::vector<Real>& values = pes.PARVALIT.emplace_back();
   for (std::size_t p = 0; p < sen.list.size(); ++p) values.push_back(parameters.table[p].B);

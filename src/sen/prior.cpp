@@ -24,7 +24,14 @@ namespace {
 PriorResidual residualOf(const PriorInformation::Equation& e, const std::vector<double>& b) {
   const double root = std::sqrt(e.WTPRI), calculated = e.value - e.residual(b);
   const auto weighted = [&](double v) { return root * (e.isLogarithm ? std::exp(v) : v); };
-  return {e.EQNAM, e.PLOTSYM, e.value, calculated, root, e.isLogarithm, weighted(e.value), weighted(calculated),
+  return {e.EQNAM,
+          e.PLOTSYM,
+          e.value,
+          calculated,
+          root,
+          e.isLogarithm,
+          weighted(e.value),
+          weighted(calculated),
           root * (e.value - calculated)};
 }
 

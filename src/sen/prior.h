@@ -7,8 +7,9 @@
 #include "obs/residuals.h"
 #include "sen/sen.h"
 
-// What is known about parameters from elsewhere, such as a pumping test. It takes part in the regression as if parameters
-// had been observed: in regression space, where a parameter that is estimated by its logarithm stands as that.
+// What is known about parameters from elsewhere, such as a pumping test. It takes part in the regression as if
+// parameters had been observed: in regression space, where a parameter that is estimated by its logarithm stands as
+// that.
 struct PriorInformation {
   // A sum of parameters and the value that it should have.
   struct Equation {
@@ -25,8 +26,8 @@ struct PriorInformation {
 
   // Parameters whose known values are correlated.
   struct Value {
-    std::string name;   // 10 characters
-    int IPLPTR = -1;    // position of the parameter in the list, from 0
+    std::string name;  // 10 characters
+    int IPLPTR = -1;   // position of the parameter in the list, from 0
     double PRIORVAL = 0;
     int PLOTSYM = 0;
   };

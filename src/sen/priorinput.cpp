@@ -45,13 +45,13 @@ class EquationReader {
     const double statistic = record.real();
     const int STATFLAG = record.integer();
     e.PLOTSYM = record.integer();
-    units.write(IOUT, "(1X,A,1P,2(2X,G11.4),2X,A,2X,G11.4,3X,I2,4X,I4)"_f, e.EQNAM, value, e.PRM[terms[0]], nameOf(terms[0]),
-                statistic, STATFLAG, e.PLOTSYM);
+    units.write(IOUT, "(1X,A,1P,2(2X,G11.4),2X,A,2X,G11.4,3X,I2,4X,I4)"_f, e.EQNAM, value, e.PRM[terms[0]],
+                nameOf(terms[0]), statistic, STATFLAG, e.PLOTSYM);
     checkFlag(STATFLAG);
     printOtherTerms();
     if (e.isLogarithm) requirePositive(value);
-    const double variance = e.isLogarithm ? varianceOfLogarithm(statistic, STATFLAG, value)
-                                          : varianceOf(statistic, STATFLAG, value);
+    const double variance =
+        e.isLogarithm ? varianceOfLogarithm(statistic, STATFLAG, value) : varianceOf(statistic, STATFLAG, value);
     checkVariance(variance);
     e.WTPRI = 1 / variance;
     e.value = e.isLogarithm ? std::log(value) : value;
@@ -70,7 +70,8 @@ class EquationReader {
   }
 
   [[noreturn]] void notFound(std::string_view symbol) {
-    units.write(IOUT, "(1X,'\"',A,'\"',' SYMBOL NOT FOUND IN PRIOR-INFORMATION EQUATION \"',A,'\"',/,' -- STOP EXECUTION')"_f,
+    units.write(IOUT,
+                "(1X,'\"',A,'\"',' SYMBOL NOT FOUND IN PRIOR-INFORMATION EQUATION \"',A,'\"',/,' -- STOP EXECUTION')"_f,
                 symbol, e.EQNAM);
     USTOP();
   }
@@ -85,8 +86,8 @@ class EquationReader {
       word = record.keyword();
     }
     double number = 0;
-    if (!word.empty() && word.size() <= 20 && scanText(std::string(20 - word.size(), ' ') + word, "(F20.0)"_f, number) &&
-        std::isfinite(number)) {
+    if (!word.empty() && word.size() <= 20 &&
+        scanText(std::string(20 - word.size(), ' ') + word, "(F20.0)"_f, number) && std::isfinite(number)) {
       coefficient *= number;
       if (record.word() != "*") notFound("*");
       word = record.keyword();
@@ -123,7 +124,8 @@ class EquationReader {
                     "(/,' WARNING: THE SAME PARAMETER (',A,') HAS BEEN SPECIFIED',/,"
                     "' IN MORE THAN ONE TYPE OF PRIOR INFORMATION.  THIS USUALLY',/,' IS A MISTAKE.')"_f,
                     nameOf(p));
-    if (e.PRM[p] == 0 && std::ranges::none_of(prior.equations, [&](const auto& other) { return other.PRM[p] != 0; })) return;
+    if (e.PRM[p] == 0 && std::ranges::none_of(prior.equations, [&](const auto& other) { return other.PRM[p] != 0; }))
+      return;
     recordWarning(units,
                   "(/,1X,48('*'),/,' *  WARNING: PARAMETER \"',A,'\" IS USED IN  *',/,"
                   "' *  MORE THAN ONE PRIOR-INFORMATION EQUATION    *',/,1X,48('*'),/)"_f,
@@ -133,8 +135,7 @@ class EquationReader {
   void printOtherTerms() {
     std::vector<int> others(terms.begin() + 1, terms.end());
     std::ranges::sort(others);
-    for (const int p : others)
-      units.write(IOUT, "(9X,'Additional term:',1X,1P,G11.4,2X,A)"_f, e.PRM[p], nameOf(p));
+    for (const int p : others) units.write(IOUT, "(9X,'Additional term:',1X,1P,G11.4,2X,A)"_f, e.PRM[p], nameOf(p));
   }
 
   void checkFlag(int STATFLAG) {
@@ -142,10 +143,11 @@ class EquationReader {
     if (flag >= 0 && flag <= 2) return;
     units.write(IOUT, "(/,' *** ERROR: PRIOR-INFORMATION EQUATION \"',A,'\" USES AN INVALID VALUE OF')"_f, e.EQNAM);
     units.write(IOUT,
-                e.isLogarithm ? "(' STAT-FLAG (STAT-FLAG = ',I5,').  FOR AN',/,' EQUATION CONTAINING A LOG-TRANSFORMED',/,"
-                                "' PARAMETER, STAT-FLAG MUST BE 0, 1, 2, 10, 11, OR 12.')"_f
-                              : "(' STAT-FLAG (STAT-FLAG = ',I5,').  FOR AN EQUATION CONTAINING PARAMETERS',/,"
-                                "' THAT ARE NOT LOG-TRANSFORMED, STAT-FLAG MUST BE 0, 1, OR 2.')"_f,
+                e.isLogarithm
+                    ? "(' STAT-FLAG (STAT-FLAG = ',I5,').  FOR AN',/,' EQUATION CONTAINING A LOG-TRANSFORMED',/,"
+                      "' PARAMETER, STAT-FLAG MUST BE 0, 1, 2, 10, 11, OR 12.')"_f
+                    : "(' STAT-FLAG (STAT-FLAG = ',I5,').  FOR AN EQUATION CONTAINING PARAMETERS',/,"
+                      "' THAT ARE NOT LOG-TRANSFORMED, STAT-FLAG MUST BE 0, 1, OR 2.')"_f,
                 STATFLAG);
     units.write(IOUT, "(' -- STOP EXECUTION (SPES1BAS6PI)')"_f);
     USTOP();
@@ -173,8 +175,10 @@ class EquationReader {
 
   void checkVariance(double V) {
     if (!(V > 0) || std::isinf(V)) {
-      units.write(IOUT, "(/,' ERROR: THE VARIANCE FOR EQUATION \"',A,'\"  EVALUATES AS ',A,/,' -- STOP EXECUTION (SPES1BAS6PI)')"_f,
-                  e.EQNAM, V == 0 ? "ZERO" : "NO POSITIVE NUMBER");
+      units.write(
+          IOUT,
+          "(/,' ERROR: THE VARIANCE FOR EQUATION \"',A,'\"  EVALUATES AS ',A,/,' -- STOP EXECUTION (SPES1BAS6PI)')"_f,
+          e.EQNAM, V == 0 ? "ZERO" : "NO POSITIVE NUMBER");
       USTOP();
     }
     if (V >= 1e-23) return;
@@ -220,7 +224,8 @@ void readValues(PriorInformation& prior, int IPR, int IN, const Sen& sen, const 
     v.name = nameColumns(v.name);
     v.IPLPTR = positionOf(v.name, sen, parameters);
     if (v.IPLPTR < 0)
-      errors.add("(/,1X,'\"',A,'\" IN ITEM 7 IS NOT DEFINED AS A PARAMETER -- STOP EXECUTION (SPES1BAS6WR)',/)"_f, v.name);
+      errors.add("(/,1X,'\"',A,'\" IN ITEM 7 IS NOT DEFINED AS A PARAMETER -- STOP EXECUTION (SPES1BAS6WR)',/)"_f,
+                 v.name);
     units.write(units.GLOBAL, "(1X,A,2X,I7)"_f, v.name, v.PLOTSYM);
     prior.values.push_back(v);
   }
@@ -233,9 +238,10 @@ void readValues(PriorInformation& prior, int IPR, int IN, const Sen& sen, const 
     if (v.PRIORVAL > 0)
       v.PRIORVAL = std::log(v.PRIORVAL);
     else
-      errors.add("(/,' PARAMETER IS LOG-TRANSFORMED - VALUE MUST BE > 0 FOR PRIOR',I5,"
-                 "' -- STOP EXECUTION (SPES1BAS6WR)',/)"_f,
-                 v.IPLPTR + 1);
+      errors.add(
+          "(/,' PARAMETER IS LOG-TRANSFORMED - VALUE MUST BE > 0 FOR PRIOR',I5,"
+          "' -- STOP EXECUTION (SPES1BAS6WR)',/)"_f,
+          v.IPLPTR + 1);
   }
 }
 
@@ -244,8 +250,9 @@ SquareMatrix readCovariances(const PriorInformation& prior, int IN, const Sen& s
   int flag;
   units.readFree(IN, flag);
   if (flag == 0)
-    units.write(units.GLOBAL, "(/,' CORRELATED PRIOR INFORMATION STATISTICS',/,"
-                              "' DIAGONAL TERMS ARE VARIANCES; OFF-DIAGONALS ARE COVARIANCES',/)"_f);
+    units.write(units.GLOBAL,
+                "(/,' CORRELATED PRIOR INFORMATION STATISTICS',/,"
+                "' DIAGONAL TERMS ARE VARIANCES; OFF-DIAGONALS ARE COVARIANCES',/)"_f);
   if (flag == 1)
     units.write(units.GLOBAL,
                 "(/,/,' CORRELATED PRIOR INFORMATION STATISTICS',/,"

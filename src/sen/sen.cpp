@@ -244,14 +244,15 @@ Step find(int count, const Time& time) {
   return {};
 }
 
-void leaveOutLaterSteps(int last, Time& time, int& NOTICECOUNT, Units& units) {
+void leaveOutLaterSteps(int last, bool wholePeriods, Time& time, int& NOTICECOUNT, Units& units) {
   const int IOUT = units.GLOBAL;
-  const Step end = find(last, time);
+  Step end = find(last, time);
   if (end.period == 0) {
     units.write(IOUT, "(' ERROR: AN OBSERVATION TIME IS LATER THAN THE END OF THE',/,"
                       "' FINAL TIME STEP -- STOP EXECUTION (SEN1BAS6MS)')"_f);
     USTOP();
   }
+  if (wholePeriods) end.step = time.NSTEP[end.period];
   if (end.period == time.NPER && end.step == time.NSTEP[time.NPER]) return;
   Time atEnd = time;
   atEnd.KPER = end.period;
@@ -271,11 +272,11 @@ void leaveOutLaterSteps(int last, Time& time, int& NOTICECOUNT, Units& units) {
 
 }  // namespace
 
-void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs, Time& time,
-                int& NOTICECOUNT, Units& units) {
+void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs,
+                bool wholePeriods, Time& time, int& NOTICECOUNT, Units& units) {
   setClosure(sen, parameters, solver, DE4, units);
   setStart(sen, parameters, units);
-  if (obs && obs->OBSLASTSTEP > 0) return leaveOutLaterSteps(obs->OBSLASTSTEP, time, NOTICECOUNT, units);
+  if (obs && obs->OBSLASTSTEP > 0) return leaveOutLaterSteps(obs->OBSLASTSTEP, wholePeriods, time, NOTICECOUNT, units);
   if (!sen.estimates) return;
   units.write(units.GLOBAL, "(' ERROR: OBSERVATIONS ARE REQUIRED -- STOP EXECUTION (SEN1BAS6MS)')"_f);
   USTOP();
@@ -293,6 +294,7 @@ void SEN1BAS6CP(const Sen& sen, const Parameters& parameters, const std::string&
                 nameColumns(p.PARNAM));
     sound = false;
   }
+  units.forgetLastRead();  // what follows is no fault of the package that was read last
   if (!sound) USTOP();
   if (sen.ISENSU <= 0 || !sen.computes() || sen.estimates) return;
   if (!units.isOpen(sen.ISENSU)) {
@@ -314,18 +316,18 @@ HeadSensitivities::HeadSensitivities(const Sen& sen, const Grid& grid, const Tim
   const auto NTS = std::accumulate(time.NSTEP.begin(), time.NSTEP.begin() + time.NPER, std::size_t{0});
   SENDISC.resize(NTS * sen.IESTLIST.size());
   if (sen.scratch.empty()) SENSARR.assign(sen.IESTLIST.size(), SNEW);
-  else for (int IP = 0; IP < sen.NPE(); ++IP) store(sen, IP, units);
+  else for (int IP = 0; IP < sen.NPE(); ++IP) SSEN1BAS6STORE(sen, IP, *this, units);
 }
 
-void HeadSensitivities::take(const Sen& sen, int IP, Units& units) {
-  if (sen.scratch.empty()) return std::swap(SNEW, SENSARR[IP]);
-  units.readBinary(sen.scratch[IP], SNEW.all());
+void SSEN1BAS6GETPAR(const Sen& sen, int IP, HeadSensitivities& s, Units& units) {
+  if (sen.scratch.empty()) return std::swap(s.SNEW, s.SENSARR[IP]);
+  units.readBinary(sen.scratch[IP], s.SNEW.all());
   units.rewind(sen.scratch[IP]);
 }
 
-void HeadSensitivities::store(const Sen& sen, int IP, Units& units) {
-  if (sen.scratch.empty()) return std::swap(SNEW, SENSARR[IP]);
-  units.writeBinary(sen.scratch[IP], SNEW.all());
+void SSEN1BAS6STORE(const Sen& sen, int IP, HeadSensitivities& s, Units& units) {
+  if (sen.scratch.empty()) return std::swap(s.SNEW, s.SENSARR[IP]);
+  units.writeBinary(sen.scratch[IP], s.SNEW.all());
   units.rewind(sen.scratch[IP]);
 }
 

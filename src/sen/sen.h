@@ -58,14 +58,15 @@ struct HeadSensitivities {
   // What holds for all parameters of the present time step.
   ConductanceChanges changes;     // but for the part that is made for each of them
   Cells<Real> storage;            // what a cell releases with its head at the start of the step; in transient periods
+  bool conducts = false;          // the parameter at hand has a part in conductances
   bool thicknessFollows = false;  // some layer conducts less as its head sinks
   bool headsLimited = false;      // cells below another can have their head below their top
   bool followsHeads() const { return thicknessFollows || headsLimited || !changes.crossFlows.empty(); }
 
-  // SNEW is taken from its place before a parameter's equation is solved, and brought back afterwards.
-  void take(const Sen& sen, int IP, Units& units);
-  void store(const Sen& sen, int IP, Units& units);
 };
+// SNEW is taken from its place before the equation of estimated parameter IP is solved, and brought back afterwards.
+void SSEN1BAS6GETPAR(const Sen& sen, int IP, HeadSensitivities& s, Units& units);
+void SSEN1BAS6STORE(const Sen& sen, int IP, HeadSensitivities& s, Units& units);
 
 // ---- The SEN file ----
 
@@ -73,9 +74,10 @@ int SSEN1BAS6DEFAULTS(int IN, Units& units);  // looks ahead at ISENALL
 std::unique_ptr<Sen> SEN1BAS6AL(int IN, bool estimation, const Grid& grid, const Time& time, Space& space, Units& units);
 void SEN1BAS6RP(Sen& sen, Parameters& parameters, Units& units);  // the parameters; closes the file
 
-// Once the solver is known: closure criteria, starting values. Time steps after the last observation are left out.
-void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs, Time& time,
-                int& NOTICECOUNT, Units& units);
+// Once the solver is known: closure criteria, starting values. Time after the last observation is left out: whole periods
+// only when heads or stages are given that run from the start of a period to its end.
+void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs,
+                bool wholePeriods, Time& time, int& NOTICECOUNT, Units& units);
 // Once every package has defined its parameters. CHEDFM is the format of saved heads.
 void SEN1BAS6CP(const Sen& sen, const Parameters& parameters, const std::string& CHEDFM, Units& units);
 

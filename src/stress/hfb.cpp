@@ -139,20 +139,23 @@ double thickness(int n, const FlowPackage& flowPackage, const Grid& grid, const 
   return (flowPackage.LAYFLOWTYPE(grid.layerOf(n)) ? std::min(flow.HNEW[n], TOP) : TOP) - BOT;
 }
 
-// What a barrier conducts per unit of HYDCHR: mean thickness of the water × width of the face.
-double barrierArea(const Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow) {
+double widthOf(const Hfb::Barrier& barrier, const Grid& grid) {
   const Place at = grid.place(barrier.cell);
-  const double width = barrier.inRow ? grid.DELC[at.row] : grid.DELR[at.column];
+  return barrier.inRow ? grid.DELC[at.row] : grid.DELR[at.column];
+}
+
+// What a barrier conducts per unit of HYDCHR: mean thickness of the water × width of the face.
+double areaOf(const Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow) {
   const double b = (thickness(barrier.cell, flowPackage, grid, flow) +
                     thickness(barrier.other(grid), flowPackage, grid, flow)) / 2;
-  return b * width;
+  return b * widthOf(barrier, grid);
 }
 
 // C = C·B/(C + B), where the barrier conducts B.
 void putIn(Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, Flow& flow) {
   Real& C = barrier.inRow ? flow.CONDROW[barrier.cell] : flow.CONDCOL[barrier.cell];
   if (C == 0) return;
-  const double B = std::max(0.0, barrier.HYDCHR * barrierArea(barrier, flowPackage, grid, flow));
+  const double B = std::max(0.0, barrier.HYDCHR * areaOf(barrier, flowPackage, grid, flow));
   barrier.conductance = C;
   C = C * B / (C + B);
 }
@@ -220,15 +223,15 @@ template <class Work>
 void forBarriers(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow, Work work) {
   for (const Hfb::Barrier& b : hfb.active) {
     if (flow.IBOUND[b.cell] == 0 || flow.IBOUND[b.other(grid)] == 0) continue;
-    const double area = std::max(0.0, barrierArea(b, flowPackage, grid, flow));
+    const double area = std::max(0.0, areaOf(b, flowPackage, grid, flow));
     work(b, b.inRow ? Face::Right : Face::Front, b.conductance, std::max(0.0, b.HYDCHR * area), area);
   }
 }
 
 }  // namespace
 
-void differentiateBarriers(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage,
-                           const Grid& grid, const Flow& flow, FaceValues& byParameter) {
+void SEN1HFB6FM(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage, const Grid& grid,
+                const Flow& flow, FaceValues& byParameter) {
   const bool own = parameter.PARTYP == "HFB" && parameter.PARINST != 0;
   forBarriers(hfb, flowPackage, grid, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double area) {
     double dB = 0;
@@ -242,11 +245,9 @@ void differentiateBarriers(const Hfb& hfb, const Parameters::Parameter& paramete
 void differentiateBarriersByHead(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow,
                                  ConductanceChanges& changes) {
   forBarriers(hfb, flowPackage, grid, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double) {
-    const Place at = grid.place(b.cell);
-    const double width = b.inRow ? grid.DELC[at.row] : grid.DELR[at.column];
     const auto withHeadOf = [&](int cell) {
-      const bool follows = flowPackage.LAYFLOWTYPE(at.layer) && flow.HNEW[cell] < grid.topOf(cell);
-      return follows ? b.HYDCHR * width / 2 : 0;
+      const bool follows = flowPackage.LAYFLOWTYPE(grid.layerOf(cell)) && flow.HNEW[cell] < grid.topOf(cell);
+      return follows ? b.HYDCHR * widthOf(b, grid) / 2 : 0;
     };
     Real &first = changes.byHead[face][b.cell], &other = changes.byOtherHead[face][b.cell];
     first = inSeries(C, B, first, withHeadOf(b.cell));

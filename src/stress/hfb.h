@@ -49,7 +49,7 @@ void GWF1HFB6RPPA(Hfb& hfb, const FlowPackage* flowPackage, const Grid& grid, in
 void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, Flow& flow);
 // What conductances change with a parameter, be it one of barriers or not; and with heads. What the flow package says comes
 // in, as if there were no barriers.
-void differentiateBarriers(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage,
-                           const Grid& grid, const Flow& flow, FaceValues& byParameter);
+void SEN1HFB6FM(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage, const Grid& grid,
+                const Flow& flow, FaceValues& byParameter);
 void differentiateBarriersByHead(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow,
                                  ConductanceChanges& changes);

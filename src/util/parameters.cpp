@@ -110,6 +110,7 @@ void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units) {
   }
   if (missing) {
     units.write(IOUT, "(/,' -- STOP EXECUTION (GLO1BAS6CK)')"_f);
+    units.forgetLastRead();  // it is no fault of the package that was read last
     USTOP();
   }
 }

@@ -53,16 +53,18 @@ void expectSlope(double above, double below, double step, double derivative) {
 }  // namespace
 
 TEST(HufDerivatives, ByParameter) {
-  for (const char* name : {"K", "KC", "HA", "V", "VA", "S", "YA", "YB", "D"}) {
+  for (const std::string name : {"K", "KC", "HA", "V", "VA", "S", "YA", "YB", "D", "D at 0"}) {
     SCOPED_TRACE(name);
     DippingRocks at, above, below;
-    const double B = at.parameters.find(name)->B, step = 1e-4 * B;
-    above.parameters.find(name)->B = static_cast<Real>(B + step), above.build();
-    below.parameters.find(name)->B = static_cast<Real>(B - step), below.build();
+    Parameters::Parameter& parameter = *at.parameters.find(name.substr(0, name.find(' ')));
+    if (name.ends_with('0')) parameter.B = 0, at.build();
+    const double B = parameter.B, step = B != 0 ? 1e-4 * B : 1e-5;
+    above.parameters.find(parameter.PARNAM)->B = static_cast<Real>(B + step), above.build();
+    below.parameters.find(parameter.PARNAM)->B = static_cast<Real>(B - step), below.build();
     FaceValues change(at.grid);
     Cells<Real> stored = at.grid.cells<Real>();
-    at.huf->conductancesByParameter(*at.parameters.find(name), at.parameters, at.flow, change);
-    at.huf->storageByParameter(*at.parameters.find(name), at.parameters, at.time, at.flow, stored);
+    at.huf->conductancesByParameter(parameter, at.parameters, at.flow, change);
+    at.huf->storageByParameter(parameter, at.parameters, at.time, at.flow, stored);
     double sum = 0;
     for (int n = 0; n < at.grid.nodes(); ++n) {
       for (const Face face : FACES) {

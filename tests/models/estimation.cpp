@@ -3,8 +3,8 @@
 
 #include "models/model.h"
 
-// Whole estimations. The model is a row of 11 cells between two canals with recharge R on all of them, so that heads are
-// 50 + 5 R (i - 1) (11 - i) × 100 / K for a conductivity of K.
+// Whole estimations. The model is a row of 11 cells between two canals with recharge R on all of them, so that heads
+// are 50 + 5 R (i - 1) (11 - i) × 100 / K for a conductivity of K.
 
 namespace {
 
@@ -12,10 +12,11 @@ struct Deck {
   std::string LPF = "0 -999. 0\n0\n0\n1.\n0\n0\nCONSTANT 10.\nCONSTANT 1.\n";
   std::string WEL;
   std::string SEN = "1 0 0 1\n0 0 0 0\nRCHP 1 0 1.0E-3 1.0E-4 1.0E-2 1.0E-5\n";
-  std::string HOB = "3 0 0\n1.0 1.0\nH3 1 1 3 1 0. 0. 0. 50.97 0.01 1 1\nH6 1 1 6 1 0. 0. 0. 51.49 0.01 1 1\n"
-                    "H8 1 1 8 1 0. 0. 0. 51.27 0.01 1 1\n";
-  std::string iterations = "10 2.0 0.01 0.0", method = "0 -1 0 0 0 0.0 0.001 1.5 0", output = "1 0 0", end = "0.0 0.0 0",
-              counts = "0 0 0\n";
+  std::string HOB =
+      "3 0 0\n1.0 1.0\nH3 1 1 3 1 0. 0. 0. 50.97 0.01 1 1\nH6 1 1 6 1 0. 0. 0. 51.49 0.01 1 1\n"
+      "H8 1 1 8 1 0. 0. 0. 51.27 0.01 1 1\n";
+  std::string iterations = "10 2.0 0.01 0.0", method = "0 -1 0 0 0 0.0 0.001 1.5 0", output = "1 0 0",
+              end = "0.0 0.0 0", counts = "0 0 0\n";
 
   std::string PES() const { return iterations + "\n" + method + "\n" + output + "\n" + end + "\n" + counts; }
   Model model(const std::string& name) const {
@@ -36,19 +37,23 @@ Deck withWell() {
   d.WEL = "PARAMETER 1 1\n1 0\nWELP Q -10. 1\n1 1 4 1.\n0 1\nWELP\n";
   d.SEN = "2 0 0 2\n0 0 0 0\nRCHP 1 0 1.0E-3 1.0E-4 1.0E-2 1.0E-5\nWELP 1 0 -10. -100. -1. 1.\n";
   d.HOB = "4 0 0\n1.0 1.0\n";
-  for (const char* head : {"H2 1 1 2 1 0. 0. 0. 50.30", "H3 1 1 3 1 0. 0. 0. 50.53", "H6 1 1 6 1 0. 0. 0. 50.93", "H8 1 1 8 1 0. 0. 0. 50.88"})
+  for (const char* head : {"H2 1 1 2 1 0. 0. 0. 50.30", "H3 1 1 3 1 0. 0. 0. 50.53", "H6 1 1 6 1 0. 0. 0. 50.93",
+                           "H8 1 1 8 1 0. 0. 0. 50.88"})
     d.HOB += std::string(head) + " 0.01 1 1\n";
   return d;
 }
-double headWithWell(int i, double R, double Q) { return 50 + 50 * R * (i - 1) * (11 - i) + Q * (std::min(i, 4) - 1) * (11 - std::max(i, 4)) / 1000; }
+double headWithWell(int i, double R, double Q) {
+  return 50 + 50 * R * (i - 1) * (11 - i) + Q * (std::min(i, 4) - 1) * (11 - std::max(i, 4)) / 1000;
+}
 
 // The conductivity is estimated; the data are exact for 10.
 Deck conductivity(double start, int LN) {
   Deck d;
   d.LPF = "0 -999. 1\n0\n0\n1.\n0\n0\nHKP HK 5. 1\n1 NONE ALL\n0\nCONSTANT 1.\n";
   d.SEN = "1 0 0 1\n0 0 0 0\nHKP 1 " + std::to_string(LN) + " " + std::to_string(start) + " 1. 100. 1.E-3\n";
-  d.HOB = "3 0 0\n1.0 1.0\nH3 1 1 3 1 0. 0. 0. 50.8 0.01 1 1\nH6 1 1 6 1 0. 0. 0. 51.25 0.01 1 1\n"
-          "H8 1 1 8 1 0. 0. 0. 51.05 0.01 1 1\n";
+  d.HOB =
+      "3 0 0\n1.0 1.0\nH3 1 1 3 1 0. 0. 0. 50.8 0.01 1 1\nH6 1 1 6 1 0. 0. 0. 51.25 0.01 1 1\n"
+      "H8 1 1 8 1 0. 0. 0. 51.05 0.01 1 1\n";
   return d;
 }
 
@@ -66,7 +71,8 @@ std::vector<double> path(const Model& m) {
 
 void expectValues(const std::vector<double>& found, const std::vector<double>& values, double tolerance) {
   ASSERT_EQ(found.size(), values.size());
-  for (std::size_t i = 0; i < values.size(); ++i) EXPECT_NEAR(found[i], values[i], tolerance * std::abs(values[i])) << i + 1;
+  for (std::size_t i = 0; i < values.size(); ++i)
+    EXPECT_NEAR(found[i], values[i], tolerance * std::abs(values[i])) << i + 1;
 }
 
 void expectLines(const Model& m, std::initializer_list<const char*> lines) {
@@ -80,9 +86,12 @@ TEST(Estimation, OfALinearModel) {
     Model m = Deck().model("linear");
     ASSERT_EQ(m.run(program), 0) << m.screen;
     expectValues(path(m), {.001, .00120182, .00120182}, program == "simulator" ? 1e-5 : 1e-4);
-    expectLines(m, {"  RCHP           1.04", "     2  H6             0.125E-01", "*** PARAMETER ESTIMATION CONVERGED BY SATISFYING THE TOL",
-                    "  ITERATIONS----------------------------- =       2", "ITERATION    3 OF PARAMETER-ESTIMATION LOOP"});
-    if (program == "simulator") expectLines(m, {"  CALCULATED ERROR VARIANCE-------------- =  1.4455", "  BIC STATISTIC---- = -18.128"});
+    expectLines(m,
+                {"  RCHP           1.04", "     2  H6             0.125E-01",
+                 "*** PARAMETER ESTIMATION CONVERGED BY SATISFYING THE TOL",
+                 "  ITERATIONS----------------------------- =       2", "ITERATION    3 OF PARAMETER-ESTIMATION LOOP"});
+    if (program == "simulator")
+      expectLines(m, {"  CALCULATED ERROR VARIANCE-------------- =  1.4455", "  BIC STATISTIC---- = -18.128"});
   }
 }
 
@@ -108,7 +117,8 @@ TEST(Estimation, WithPriorInformation) {
     const std::string listing = m.listing();
     const std::size_t from = listing.find("VARIANCE-COVARIANCE MATRIX"), to = listing.find("BIC STATISTIC");
     statistics[form == 8] = listing.substr(from, to - from + 35);
-    expectLines(m, {"(WITH PARAMETERS)  7.4733", "  CALCULATED ERROR VARIANCE-------------- =  2.4911", "WELP           -0.96"});
+    expectLines(m, {"(WITH PARAMETERS)  7.4733", "  CALCULATED ERROR VARIANCE-------------- =  2.4911",
+                    "WELP           -0.96"});
   }
   EXPECT_EQ(statistics[0], statistics[1]);
 }
@@ -155,6 +165,17 @@ TEST(Estimation, StopsWhenObservationsSayTooLittle) {
   expectLines(s, {"LEAST SQUARES COEFFICIENT MATRIX SINGULAR"});
 }
 
+// Heads that don't converge end no estimation: the next values may be better ones.
+TEST(Estimation, GoesOnWithoutConvergence) {
+  Deck d;
+  Model m = d.model("open");
+  m.file("pcg.txt", "10 20 1\n1E-8 1E-6 1. 2 0 0 .5\n");  // each iteration goes half the way
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_NEAR(path(m).back(), .0012018, 2e-6);
+  expectLines(m,
+              {"*** WARNING: FOR PARAMETER SET NUMBER    3, SOLUTION DID NOT CONVERGE", "RESULTS MAY BE UNRELIABLE"});
+}
+
 // A second run simulates the sets of values that the first one has written.
 TEST(Estimation, Replay) {
   Deck d = withWell();
@@ -189,8 +210,54 @@ TEST(Estimation, DataSetsForPredictions) {
     Model m = d.model("predictions");
     ASSERT_EQ(m.run(), 0) << m.screen;
     const std::string data = m.read("xout._y" + std::to_string(IYCFLG));
-    const char* first[] = {"         4  Item 1: NDCALIB", "         2         4         4         0  Item 1: NVAR", "H2           H3 "};
+    const char* first[] = {"         4  Item 1: NDCALIB", "         2         4         4         0  Item 1: NVAR",
+                           "H2           H3 "};
     EXPECT_TRUE(data.starts_with(first[IYCFLG])) << data;
     EXPECT_EQ(std::filesystem::exists(m.folder / "xout._rs"), IYCFLG == 0);
   }
+}
+
+// The last simulation of an estimation is as if it were the only one: heads, lake stages, stream flows and all budgets
+// are those of a run that has the values from the beginning. Nothing of the first simulation and of its sensitivities
+// is left.
+TEST(Estimation, LeavesNothingToTheNextSimulation) {
+  const auto lake = [](const std::string& name, const std::string& entries) {
+    Model m = Model::example("lake");
+    const std::filesystem::path folder = m.folder.string() + name;
+    std::filesystem::remove_all(folder);
+    std::filesystem::rename(m.folder, folder);
+    m.folder = folder;
+    std::string lpf = m.read("lake.lpf");
+    const auto replace = [&](const std::string& old, const std::string& text) {
+      lpf.replace(lpf.find(old), old.size(), text);
+    };
+    replace("31 -888. 0", "31 -888. 2");
+    replace("CONSTANT 15. ", "UPPER HK 15. 1\n1 NONE ALL\nLOWER HK 30. 1\n2 NONE ALL\n0 ");
+    replace("CONSTANT 30. ", "0 ");
+    m.file("lake.lpf", lpf);
+    m.file("lake.nam", m.read("lake.nam") + entries);
+    m.file("lake.sen", "2 0 0 2\n0 0 0 0\nUPPER 1 0 15. 1 100 1E-3\nLOWER 1 0 30. 1 100 1E-3\n");
+    m.file("lake.obs", "NONE 0\n");
+    m.file("lake.hob",
+           "5 0 0\n1. 1.\nA 1 2 3 2 50. 0. 0. 56. .1 1 1\nB 1 8 12 4 90. 0. 0. 55. .1 1 1\n"
+           "C 2 5 3 9 91.25 0. 0. 55. .1 1 1\nD 2 2 12 9 91.25 0. 0. 54. .1 1 1\nE 1 8 3 6 9. 0. 0. 56. .1 1 1\n");
+    m.file("lake.pes", "1 1E-99 1E30 0\n0 -1 0 0 0 0 .001 1.5 0\n1 0 0\n0 0 0\n0 0 0\n");
+    EXPECT_EQ(m.command("lake"), 0) << m.screen;
+    return m;
+  };
+  const Model once = lake("-once", "");
+  const Model twice = lake("-twice", "OBS 50 lake.obs\nHOB 51 lake.hob\nSEN 52 lake.sen\nPES 53 lake.pes\n");
+  EXPECT_TRUE(twice.read("lake.lst").find("ITERATION    2 OF PARAMETER-ESTIMATION LOOP") != std::string::npos);
+  for (const char* result : {"lake.hds", "lake.flows", "stage.gage", "inflow.gage", "outflow.gage"})
+    EXPECT_TRUE(once.read(result) == twice.read(result)) << result;
+  const auto budgets = [](const Model& m) {
+    std::istringstream lines(m.read("lake.lst"));
+    std::vector<std::string> all;
+    for (std::string line; std::getline(lines, line);)
+      if (line.find("TOTAL IN =") != std::string::npos) all.push_back(line);
+    return all;
+  };
+  const std::vector<std::string> first = budgets(once), both = budgets(twice);
+  ASSERT_EQ(both.size(), 2 * first.size());
+  for (std::size_t i = 0; i < first.size(); ++i) EXPECT_EQ(both[first.size() + i], first[i]);
 }

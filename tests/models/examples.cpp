@@ -259,6 +259,34 @@ TEST(Examples, GlenAndItsResiduals) {
   EXPECT_NEAR(squares(residuals(m)), 13, 0.5);
 }
 
+// Its measurements were made from a model with errors of the size that they tell. What was put in lies between the limits that
+// come out. Without the gain of the brook nothing tells how much water there is; a rain gauge does, as the guide says.
+TEST(Examples, DaleFindsItsParameters) {
+  struct Estimate {
+    std::string name;
+    double LN, value, smallest, largest, lower, upper;
+  };
+  const auto estimates = [](const Model& m) {
+    std::istringstream in(m.read("dale._pc"));
+    std::vector<Estimate> all;
+    for (Estimate e; in >> e.name >> e.LN >> e.value >> e.smallest >> e.largest >> e.lower >> e.upper;) all.push_back(e);
+    return all;
+  };
+  Model m = solved("dale");
+  const std::vector<Estimate> found = estimates(m);
+  const double truth[] = {12, 1.4, .8, 6e-4};
+  ASSERT_EQ(found.size(), 4u);
+  for (int i = 0; i < 4; ++i) EXPECT_TRUE(found[i].lower < truth[i] && truth[i] < found[i].upper) << found[i].name;
+
+  m.file("dale.nam", std::regex_replace(m.read("dale.nam"), std::regex("\nRVOB[^\n]*"), ""));
+  EXPECT_EQ(m.command("dale"), 1);
+  EXPECT_NE(m.read("dale.lst").find(" LEAST SQUARES COEFFICIENT MATRIX SINGULAR -- STOP EXECUTION (PES1BAS6OT)"), std::string::npos);
+  const std::string gauge = "\n0 0 1\nRAINGAUGE 5E-4 = RAIN STAT .2 2 3\n";
+  m.file("dale.pes", std::regex_replace(m.read("dale.pes"), std::regex("\n0 0 0[^\n]*\n$"), gauge));
+  ASSERT_EQ(m.command("dale"), 0) << m.screen;
+  EXPECT_NEAR(estimates(m).at(3).value, 5e-4, 1e-8);
+}
+
 // The lines of a well in a file of time series, number by number.
 std::vector<std::vector<double>> linesOf(const Model& m, const std::string& file, const std::string& well) {
   std::istringstream lines(m.read(file));

@@ -55,13 +55,14 @@ struct Valley {
     m.package("WEL", "PARAMETER 1 2\n5 0\nWELL Q 1. 2\n1 2 3 -1.\n3 3 3 -.5\n0 1\nWELL\n0 0\n");
     m.package("RIV", "PARAMETER 1 3\n5 0\nRIVER RIV 1. 3\n1 1 5 24. 1. 22.\n1 2 5 24. 1. 23.9\n1 3 5 25. 1. 15.\n"
                      "0 1\nRIVER\n0 1\nRIVER\n");
-    m.package("DRN", "PARAMETER 1 3\n5 0\nDRAIN DRN 1. 3\n1 4 2 20.5 1.\n1 3 4 90. 1.\n1 2 1 20. .5\n"
-                     "0 1\nDRAIN\n0 1\nDRAIN\n");
+    m.package("DRN", "PARAMETER 1 6\n5 0\nDRAIN DRN 1. 3 INSTANCES 2\nOPEN\n1 4 2 20.5 1.\n1 3 4 90. 1.\n1 2 1 20. .5\n"
+                     "BLOCKED\n1 4 2 20.5 .2\n1 3 4 90. 1.\n1 2 1 20. .1\n0 1\nDRAIN OPEN\n0 1\nDRAIN BLOCKED\n");
     m.package("GHB", "PARAMETER 1 5\n8 0\nGHB GHB 1. 5\n1 4 5 22. 1.\n3 1 1 14. 20.\n3 4 4 14. 20.\n2 1 4 15. 3.\n"
                      "2 3 5 16. 3.\n0 1\nGHB\n0 1\nGHB\n");
     m.package("DRT", "5 0 1 2 RETURNFLOW\nRETURN DRT 1. 2\n1 3 4 20.6 1. 3 2 5 .6\n1 3 1 19.5 1. 1 4 1 .5\n"
                      "0 1\nRETURN\n0 1\nRETURN\n");
-    m.package("RCH", "PARAMETER 2\n3 0\nRCH1 RCH 1. 1\nGRAIN SIDE 1\nRCH2 RCH 1. 1\nNONE SIDE 2\n2\nRCH1\nRCH2\n1\nRCH2\n");
+    m.package("RCH", "PARAMETER 2\n3 0\nRCH1 RCH 1. 1\nGRAIN SIDE 1\nRCH2 RCH 1. 1 INSTANCES 2\nWET\nNONE SIDE 2\nDRY\nGRAIN SIDE 2\n"
+                     "2\nRCH1\nRCH2 WET\n1\nRCH2 DRY\n");
     m.package("EVT", "PARAMETER 1\n1 0\nEVT EVT 1. 1\nGRAIN SIDE 2\n1 1 1\nCONSTANT 24.\nEVT\nCONSTANT 8.\n-1 1 -1\nEVT\n");
     m.package("ETS", "1 0 1 2\nETS ETS 1. 1\nNONE SIDE 1\n1 1 1 0 1\nCONSTANT 24.\nETS\nCONSTANT 8.\nCONSTANT .5\n"
                      "CONSTANT .7\n-1 1 -1 0 -1\nETS\n");
@@ -96,11 +97,11 @@ struct Valley {
     return all;
   }
 
-  // Every sensitivity against the difference of two runs.
-  void expectDifferences(const std::string& name) const {
+  // The sensitivities to the first parameters against the difference of two runs.
+  void expectDifferences(const std::string& name, std::size_t count) const {
     const auto found = sensitivities(name);
     constexpr double step = 1e-3;
-    for (std::size_t p = 0; p < values.size(); ++p) {
+    for (std::size_t p = 0; p < count; ++p) {
       const std::vector<double> high = heads(name, p, 1 + step), low = heads(name, p, 1 - step);
       const std::vector<double>& s = found.at(values[p].name);
       ASSERT_EQ(s.size(), high.size());
@@ -141,7 +142,7 @@ TEST(Sensitivities, AddUpToNothingWhereAllFlowsComeFromParameters) {
   }
 }
 
-TEST(Sensitivities, AreWhatHeadsChange) { Valley().expectDifferences("convertible"); }
+TEST(Sensitivities, AreWhatHeadsChange) { Valley().expectDifferences("convertible", 17); }
 
 TEST(Sensitivities, StayTheSameInScratchFiles) {
   EXPECT_EQ(Valley().sensitivities("scratch", 100), Valley().sensitivities("memory"));
@@ -171,5 +172,62 @@ TEST(Sensitivities, AreWhatHeadsChangeWithRatiosSpecifiedHeadsAndStreams) {
                      "    1    4    4    1    3             0.       23.        1.       15.       16.\n"
                      "         1         0         0\nSTR\n         1         0         0\nSTR\n");
   };
-  valley.expectDifferences("ratios");
+  valley.expectDifferences("ratios", 6);
+}
+
+// Confined, with heads counted from 0: when all specified heads and flows double, so does every head. Storage is that of the
+// other flow package, a period has specified heads that run up, and a given head is 0.
+TEST(Sensitivities, AddUpToTheHeadsOfALinearModel) {
+  const Values values = {{"CHD", 3}, {"WELL", 50}, {"RAIN", 2e-3}};
+  Model m("linear-sensitivities");
+  m.package("DIS", "2 3 4 2 4 2\n0 0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 20.\nCONSTANT 10.\nCONSTANT 0.\n5. 2 1. TR\n10. 3 1.5 TR\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n999.\nCONSTANT 0.\nCONSTANT 0.\n")
+      .package("BCF6", "0 -999. 0 0. 1 0\n0 0\nCONSTANT 1.\nCONSTANT 1E-3\nINTERNAL 1. (FREE) -1\n50. 80. 30. 20.\n50. 20. 30. 60.\n"
+                       "50. 80. 30. 20.\nCONSTANT 1E-3\nCONSTANT 1E-4\nCONSTANT 90.\n")
+      .package("CHD", "PARAMETER 1 2\n2 0\nCHD CHD 1. 2\n1 1 1 1. 2.\n2 3 4 -1. .5\n0 1\nCHD\n0 1\nCHD\n")
+      .package("WEL", "PARAMETER 1 1\n1 0\nWELL Q 1. 1\n2 2 2 -1.\n0 1\nWELL\n0 0\n")
+      .package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1. 1\nNONE ALL\n1\nRAIN\n1\nRAIN\n")
+      .package("FHB", "1 0 1 0 0 0 0\n17 1 0\n0\n17 1 0\n1 3 1 0 0\n")
+      .package("PCG", "50 30 1\n1E-10 1E-8 1. 2 0 0 1.\n")
+      .package("SEN", senFile(values, 1))
+      .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+      .saveAll(false, 2, 3);
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  std::map<std::pair<int, int>, std::vector<double>> sums;
+  for (const Saved& s : m.headRecords("sensitivities.bin")) {
+    std::vector<double>& sum = sums[{s.period, s.step}];
+    sum.resize(s.values.size());
+    for (std::size_t n = 0; n < sum.size(); ++n) sum[n] += 100 * s.values[n];
+  }
+  const std::vector<Saved> heads = m.headRecords();
+  ASSERT_EQ(heads.size(), 5u);
+  for (const Saved& h : heads)
+    for (std::size_t n = 0; n < h.values.size(); ++n) EXPECT_NEAR((sums[{h.period, h.step}].at(n)), h.values[n], 1e-7);
+}
+
+// After the last observation nothing has to be simulated. What comes before stays as it was, also where a head is given for the
+// end of a period.
+TEST(Sensitivities, NeedNoTimeAfterTheLastObservation) {
+  for (const std::string CHD : {"", "1 0\n1\n1 1 1 10. 20.\n-1\n"}) {
+    std::vector<double> first;  // heads of the second step of period 1
+    for (const int ISENALL : {-1, 1}) {
+      Model m("last-observation");
+      m.package("DIS", "1 1 3 2 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 10.\nCONSTANT 0.\n10. 4 1.5 TR\n1. 1 1. TR\n")
+          .package("BAS6", "FREE\nCONSTANT 1\n999.\nCONSTANT 10.\n")
+          .package("LPF", "0 -999. 1\n0\n0\n1.\n0\n0\nK HK 5. 1\n1 NONE ALL\n0\nCONSTANT 1.\nCONSTANT 1E-3\n")
+          .package("PCG", "50 30 1\n1E-9 1E-7 1. 2 0 0 1.\n")
+          .package("WEL", "1 0\n1\n1 1 3 -50.\n-1\n")
+          .package("SEN", senFile({{"K", 5}}, ISENALL))
+          .package("OBS", "NONE 0\n")
+          .package("HOB", "1 0 0\n1. 1.\nA 1 1 2 1 1.4 0. 0. 9. .1 1 1\n")
+          .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+          .saveAll(false, 2, 4);
+      if (!CHD.empty()) m.package("CHD", CHD);
+      ASSERT_EQ(m.run(), 0) << m.screen;
+      const std::vector<Saved> heads = m.headRecords();
+      EXPECT_EQ(heads.size(), ISENALL < 0 ? 5u : CHD.empty() ? 2u : 4u);
+      if (first.empty()) first = heads.at(1).values;
+      for (std::size_t n = 0; n < first.size(); ++n) EXPECT_NEAR(heads.at(1).values[n], first[n], 1e-7);
+    }
+  }
 }

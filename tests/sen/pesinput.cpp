@@ -30,7 +30,9 @@ struct Input {
     PES1BAS6RP(*pes, sen, parameters, ND, files.units);
     return pes;
   }
-  PriorInformation::Equation equation(const std::string& line) { return read(items("0 0 1") + line + "\n")->prior.equations.at(0); }
+  PriorInformation::Equation equation(const std::string& line) {
+    return read(items("0 0 1") + line + "\n")->prior.equations.at(0);
+  }
 };
 
 }  // namespace
@@ -60,7 +62,8 @@ TEST(Pes, PriorEquations) {
   }
 }
 
-// The same knowledge as a matrix of variances, of logarithms to the base 10 where the parameter is estimated by its own.
+// The same knowledge as a matrix of variances, of logarithms to the base 10 where the parameter is estimated by its
+// own.
 TEST(Pes, CorrelatedPriorInformation) {
   const double ln10 = std::log(10), value = std::log(.5);
   for (const bool relative : {false, true}) {
@@ -82,6 +85,7 @@ TEST(Pes, Mistakes) {
     int ND = 20;
   } cases[] = {
       {"-1 2. .01 0\n", "MAX-ITER IS LESS THAN ZERO"},
+      {"5 0. .01 0\n", "MAX-CHANGE MUST BE > 0"},
       {Input::items("0 0 0", "3"), "IBEFLG MUST BE 0, 1, OR 2"},
       {Input::items("0 0 0", "0 1"), "MAX-ITER MUST BE SET TO 0 WHEN IYCFLG > 0"},
       {Input::items("0 0 0"), "NUMBER OF OBSERVATIONS MUST BE GREATER", 3},
@@ -118,7 +122,9 @@ TEST(Pes, OneForcedIteration) {
 TEST(Pes, CriteriaFollowTheDamping) {
   Input in;
   const auto pes = in.read(Input::items("0 0 0"));
-  const struct { double FCONV, DAMP, factor; } cases[] = {{1, 1, 1000}, {.01, 1, 10}, {.0099, 1, 1}, {.1, .5, 50}, {0, 1, 50}};
+  const struct {
+    double FCONV, DAMP, factor;
+  } cases[] = {{1, 1, 1000}, {.01, 1, 10}, {.0099, 1, 1}, {.1, .5, 50}, {0, 1, 50}};
   for (const auto& [FCONV, DAMP, factor] : cases) {
     pes->FCONV = FCONV;
     pes->DAMP = DAMP;
@@ -128,9 +134,21 @@ TEST(Pes, CriteriaFollowTheDamping) {
 }
 
 TEST(Pes, FDistribution) {
-  const struct { int NU1, NU2; double F; } cases[] = {
-      {1, 1, 161.4}, {2, 1, 199.5}, {40000, 1, 254.3}, {1, 40000, 3.84},    {40000, 40000, 1}, {3, 7, 4.35},
-      {10, 10, 2.98}, {11, 5, 4.71}, {8, 30, 2.27},    {120, 120, 1.35},    {3, 40000, 2.60},  {5, 35, (2.53 + 2.45) / 2},
-      {1, 16060, 3.92 - .08 * (16060 - 120.) / (32000 - 120)}};
+  const struct {
+    int NU1, NU2;
+    double F;
+  } cases[] = {{1, 1, 161.4},
+               {2, 1, 199.5},
+               {40000, 1, 254.3},
+               {1, 40000, 3.84},
+               {40000, 40000, 1},
+               {3, 7, 4.35},
+               {10, 10, 2.98},
+               {11, 5, 4.71},
+               {8, 30, 2.27},
+               {120, 120, 1.35},
+               {3, 40000, 2.60},
+               {5, 35, (2.53 + 2.45) / 2},
+               {1, 16060, 3.92 - .08 * (16060 - 120.) / (32000 - 120)}};
   for (const auto& [NU1, NU2, F] : cases) EXPECT_NEAR(SPES1BAS6FSTAT(NU1, NU2), F, 1e-9) << NU1 << ", " << NU2;
 }

@@ -1,14 +1,15 @@
+#include "sen/regression.h"
+
 #include <cmath>
 
 #include "sen/leastsquares.h"
-#include "sen/regression.h"
 
 namespace {
 
 constexpr bool isDouble = sizeof(Real) == 8;
 
-// Heads in a row of cells between two canals, with recharge .001: 50 + 5 (i - 1) (11 - i) / (10 K). The data are exact for
-// a conductivity K of 10.
+// Heads in a row of cells between two canals, with recharge .001: 50 + 5 (i - 1) (11 - i) / (10 K). The data are exact
+// for a conductivity K of 10.
 struct Canals : Regression {
   Canals(double start, int LN) : Regression({50.8, 51.25, 51.05}, 1e4) { parameter("HKP", "HK", start, LN); }
   std::vector<double> run(int MAXITER) {
@@ -35,8 +36,8 @@ TEST(Regression, GoesAsNewtonDoes) {
     Canals r(5, LN);
     r.pes.MAXCHANGE = 2;
     r.pes.TOL = 0.01;
-    expectPath(r.run(10), LN ? std::vector{8.24361, 9.82645, 9.99848, 10.0000} : std::vector{7.5, 9.375, 9.96094, 9.99985},
-               1e-4);
+    expectPath(r.run(10),
+               LN ? std::vector{8.24361, 9.82645, 9.99848, 10.0000} : std::vector{7.5, 9.375, 9.96094, 9.99985}, 1e-4);
     EXPECT_EQ(r.pes.IFO, 1);
     if (!LN) continue;
     const double changes[] = {.64872, .19201, .01751, .00015};
@@ -83,7 +84,9 @@ TEST(Regression, SecondDerivativesSaveIterations) {
     });
     EXPECT_EQ(r.pes.IFO, 1);
     EXPECT_NEAR(r.B(), -.371929, 2e-6);
-    if (isDouble) { EXPECT_EQ(path.size(), NOPT ? 14 : 47); }
+    if (isDouble) {
+      EXPECT_EQ(path.size(), NOPT ? 14 : 47);
+    }
   }
 }
 

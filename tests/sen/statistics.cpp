@@ -5,12 +5,13 @@
 
 namespace {
 
-// A row of 11 cells with a transmissivity of 100 between two canals, with recharge on all and a well in cell 4: the heads
-// are linear in both.
+// A row of 11 cells with a transmissivity of 100 between two canals, with recharge on all and a well in cell 4: the
+// heads are linear in both.
 struct Canals : Regression {
   std::vector<int> cells;
 
-  Canals(std::vector<int> cells, const std::vector<double>& observed) : Regression(observed, 1e4), cells(std::move(cells)) {
+  Canals(std::vector<int> cells, const std::vector<double>& observed)
+      : Regression(observed, 1e4), cells(std::move(cells)) {
     pes.MAXCHANGE = 2;
     pes.TOL = .01;
     parameter("RCHP", "RCH", 1e-3, 0);
@@ -48,8 +49,9 @@ TEST(Statistics, OneParameter) {
   EXPECT_NEAR(r.pes.PARSD(0), 6.61346e-6, 1e-9);
   for (const char* line :
        {"  CALCULATED ERROR VARIANCE-------------- =  1.4455", "  CORRELATION COEFFICIENT---------------- = 0.99970",
-        "  ITERATIONS----------------------------- =       2", "  MAX LIKE OBJ FUNC = -19.226", "  AIC STATISTIC---- = -17.226",
-        "  BIC STATISTIC---- = -18.128", " UPPER 95% C.I.     1.23E-03", " LOWER 95% C.I.     1.17E-03"})
+        "  ITERATIONS----------------------------- =       2", "  MAX LIKE OBJ FUNC = -19.226",
+        "  AIC STATISTIC---- = -17.226", "  BIC STATISTIC---- = -18.128", " UPPER 95% C.I.     1.23E-03",
+        " LOWER 95% C.I.     1.17E-03"})
     EXPECT_TRUE(r.lists(line)) << line << "\n" << r.files.listing();
 }
 
@@ -78,12 +80,30 @@ TEST(Statistics, PriorInformation) {
     static std::string statistics[2];
     const std::string listing = r.files.listing();
     std::string own = listing.substr(listing.find("VARIANCE-COVARIANCE MATRIX"));
-    if (form == 8) { EXPECT_EQ(own, statistics[1]); }
+    if (form == 8) {
+      EXPECT_EQ(own, statistics[1]);
+    }
     statistics[prior] = own;
   }
 }
 
 TEST(Statistics, CriticalValues) {
-  const struct { int DOF; double t; } cases[] = {{1, 12.706}, {30, 2.042}, {31, 2.042 - .021 / 10}, {35, 2.0315}, {500, 1.96}, {10000, 1.96}};
+  const struct {
+    int DOF;
+    double t;
+  } cases[] = {{1, 12.706}, {30, 2.042}, {31, 2.042 - .021 / 10}, {35, 2.0315}, {500, 1.96}, {10000, 1.96}};
   for (const auto& [DOF, t] : cases) EXPECT_NEAR(studentsT(DOF), t, 1e-9);
+}
+
+// Of ((2, 1), (1, 2)), for parameters that start with 1 and with the logarithm of 1, which can't scale anything.
+TEST(Statistics, Eigenvectors) {
+  Regression r({}, 1);
+  r.parameter("A", "HK", 1, 0);
+  r.parameter("B", "VK", 1, 1);
+  r.pes.VCOVMAT = SquareMatrix(2);
+  r.pes.VCOVMAT.values = {2, 1, 1, 2};
+  SPES1BAS6EIG(r.pes, r.sen, 1, r.parameters, r.files.units);
+  EXPECT_TRUE(r.files.lists("THE SCALE OF PARAMETER \"B         \" WOULD BE 0")) << r.files.listing();
+  EXPECT_TRUE(r.files.lists("EIGENVALUES\n\n       1.0000E+00   3.0000E+00\n"));
+  EXPECT_TRUE(r.files.lists("  0.70711      2.1213      3.0000") || r.files.lists(" -0.70711     -2.1213      3.0000"));
 }

@@ -1,0 +1,5 @@
+# Sand between hills and a river
+FREE
+CONSTANT 1               all cells take part
+-999.                    head shown in cells without flow; this model has none
+CONSTANT 12.             starting heads
