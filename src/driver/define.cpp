@@ -61,7 +61,7 @@ void define(Run& r) {
   if (r.lpf) GWF1LPF1RPGD(*r.lpf, r.grid, r.time, r.parameters, units);
   if (r.huf) {
     GWF1HUF2RPGD(*r.huf, r.parameters, units);
-    GWF1HUF2LVDA1RPGD(*r.huf, r.parameters, units);
+    GWF1HUF2LVDA1RPGD(*r.huf, r.names.unit("SEN") > 0, r.parameters, units);
     GWF1HUF2KDEP1RPGD(*r.huf, r.parameters, units);
     readPathsInUnits(r);
   }

@@ -41,7 +41,7 @@ void readFirstRecord(Huf& huf, Units& units) {
   if (huf.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT',I3)"_f, huf.CBUNIT);
   units.write(IOUT, "(1X,'HEAD AT CELLS THAT CONVERT TO DRY=',1P,G13.5)"_f, huf.HDRY);
   if (NHGU < 1) {
-    units.write(IOUT, "(1X,'THE AQUIFER NEEDS AT LEAST ONE HYDROGEOLOGIC UNIT; NHGU IS',I11)"_f, NHGU);
+    units.write(IOUT, "(/,1X,'THE AQUIFER NEEDS AT LEAST ONE HYDROGEOLOGIC UNIT; NHGU IS',I11)"_f, NHGU);
     USTOP();
   }
   units.write(IOUT, "(1X,'Hydrogeologic-Unit Flow Package Active with ',I3,' units and ',I3,' parameters')"_f, NHGU,
@@ -101,7 +101,7 @@ std::unique_ptr<Huf> GWF1HUF2AL(int IN, const Grid& grid, const Time& time, Spac
                                 : huf->ISIMTYPE == 1 ? "TRANSIENT SIMULATION"
                                                      : "COMBINED STEADY-STATE AND TRANSIENT SIMULATION");
   if (grid.NCBED > 0) {
-    units.write(IOUT, "(1X,'CONFINING BEDS THAT ARE NO LAYERS CANNOT BE USED WITH HYDROGEOLOGIC UNITS:',/,"
+    units.write(IOUT, "(/,1X,'CONFINING BEDS THAT ARE NO LAYERS CANNOT BE USED WITH HYDROGEOLOGIC UNITS:',/,"
                       "1X,'DEFINE THE BED AS A UNIT -- STOP EXECUTION (GWF1HUF2AL)')"_f);
     USTOP();
   }
@@ -265,6 +265,7 @@ void checkStorage(const Huf& huf, const Parameters& parameters, Units& units) {
   const bool convertible = std::ranges::any_of(huf.LTHUF, [](int type) { return type != 0; });
   const auto refuse = [&](std::string_view text) {
     units.write(IOUT, "(/,/,3X,A)"_f, text);
+    units.forgetLastRead();
     USTOP();
   };
   if (huf.ISIMTYPE != 0 && !SS && !SY)
@@ -304,7 +305,11 @@ void readPrintCodes(Huf& huf, Units& units) {
   std::string line;
   while (units.tryReadLine(huf.IN, line) == Outcome::Read) {
     Words record(line, huf.IN, IOUT, units);
-    if (record.keyword() != "PRINT") break;
+    if (record.keyword() != "PRINT") {
+      if (!isBlank(line))
+        units.warn(IOUT, "('THE HUF2 FILE IS READ NO FURTHER THAN THIS LINE, WHICH DOES NOT BEGIN WITH PRINT:',/,1X,A)"_f, line);
+      break;
+    }
     const std::string name = record.word();
     const int code = record.integer();
     const std::array<int, Huf::PROPERTIES> codes = printCodes(huf, record, code);
@@ -361,17 +366,23 @@ void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units) {
     warnOfUnknownUnits(defineParameter(huf, kdep.IN, {"KDEP"}, "KDEP capability", parameters, units), parameters, units);
 }
 
-void GWF1HUF2LVDA1RPGD(Huf& huf, Parameters& parameters, Units& units) {
+void GWF1HUF2LVDA1RPGD(Huf& huf, bool SEN, Parameters& parameters, Units& units) {
   if (!huf.lvda) return;
   heading("LVDA1 -- LVDA CAPABILITY", units);
+  if (huf.IOHUFFLWS > 0)
+    units.warn(units.GLOBAL, "('FLOWS IN HYDROGEOLOGIC UNITS DO NOT KNOW THE ANGLES OF LVDA: THEY ARE THOSE OF ANGLE 0')"_f);
   for (int n = 0; n < huf.lvda->NPLVDA; ++n) {
     const Parameters::Parameter& p = defineParameter(huf, huf.lvda->IN, {"LVDA"}, "LVDA capability", parameters, units);
     for (int c = p.first; c <= p.last; ++c) {
       const int k = parameters.PARCLUSTER[c].layer;
       if (k >= 1 && k <= huf.grid.NLAY) continue;
-      units.write(units.GLOBAL, "(1X,'PARAMETER ',A,' NAMES LAYER',I6,'; THE GRID HAS',I4,' LAYERS')"_f, p.PARNAM, k,
+      units.write(units.GLOBAL, "(/,1X,'PARAMETER ',A,' NAMES LAYER',I6,'; THE GRID HAS',I4,' LAYERS')"_f, p.PARNAM, k,
                   huf.grid.NLAY);
       USTOP();
     }
   }
+  if (!SEN || std::ranges::none_of(huf.LTHUF, [](int type) { return type != 0; })) return;
+  units.writeFree(units.GLOBAL, " LVDA cannot calculate sensitivities for convertible layers!");
+  units.writeFree(units.GLOBAL, " STOP EXECUTION - GWF1HUF2LVDA1RPGD");
+  USTOP();
 }

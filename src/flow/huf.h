@@ -109,7 +109,7 @@ std::unique_ptr<Huf> GWF1HUF2AL(int IN, const Grid& grid, const Time& time, Spac
 void GWF1HUF2LVDA1AL(Huf& huf, int IN, Space& space, Units& units);
 void GWF1HUF2KDEP1AL(Huf& huf, int IN, Space& space, Units& units);
 void GWF1HUF2RPGD(Huf& huf, Parameters& parameters, Units& units);
-void GWF1HUF2LVDA1RPGD(Huf& huf, Parameters& parameters, Units& units);
+void GWF1HUF2LVDA1RPGD(Huf& huf, bool SEN, Parameters& parameters, Units& units);  // SEN: are there sensitivities?
 void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units);
 
 void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow& flow, Units& units);  // in every pass

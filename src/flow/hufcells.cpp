@@ -401,7 +401,14 @@ void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units
 
 // ---- Echo ----
 
-void printProperty(const Huf& huf, int u, Property m, int code, Units& units) {
+// What parameters of type VK give a unit that has no ratio to fall back on: its ratio isn't shown as a conductivity.
+std::vector<Real> verticalConductivities(const Huf& huf, int u, const Parameters& parameters, Units& units) {
+  std::vector<std::vector<Real>> VK(huf.HGU.size());
+  UHUF2POP(huf, "VK", parameters, units, [&](int v) -> std::vector<Real>& { return VK[v]; });
+  return VK[u];
+}
+
+void printProperty(const Huf& huf, int u, Property m, int code, const Parameters& parameters, Units& units) {
   const Grid& grid = huf.grid;
   const Huf::Unit& unit = huf.HGU[u];
   constexpr std::string_view labels[] = {"   HYD. COND. ALONG ROWS", "  HORIZ. ANI. (COL./ROW)",
@@ -409,7 +416,8 @@ void printProperty(const Huf& huf, int u, Property m, int code, Units& units) {
                                          "          SPECIFIC YIELD"};
   const std::string_view label = m == Property::VK && unit.HGUVANI > 0 ? " HORIZ. TO VERTICAL ANI."
                                                                        : labels[static_cast<std::size_t>(m)];
-  std::vector<Real> A = huf.values[u].of[static_cast<std::size_t>(m)];
+  std::vector<Real> A = m == Property::VK && unit.HGUVANI <= 0 ? verticalConductivities(huf, u, parameters, units)
+                                                               : huf.values[u].of[static_cast<std::size_t>(m)];
   A.resize(grid.plane());
   units.write(units.LIST, "(/,/,1X,A,' FOR UNIT ',A)"_f, label, unit.HGUNAM);
   if (uniform(A)) {
@@ -420,10 +428,11 @@ void printProperty(const Huf& huf, int u, Property m, int code, Units& units) {
   UPRINT2DREAL(A, "                ", 0, 0, grid.NCOL, grid.NROW, 0, code, units.LIST, units);
 }
 
-void printProperties(const Huf& huf, Units& units) {
+void printProperties(const Huf& huf, const Parameters& parameters, Units& units) {
   for (int u = 0; u < static_cast<int>(huf.HGU.size()); ++u)
     for (std::size_t m = 0; m < Huf::PROPERTIES; ++m)
-      if (const int code = huf.HGU[u].HGUPRN[m]; code > 0) printProperty(huf, u, static_cast<Property>(m), code, units);
+      if (const int code = huf.HGU[u].HGUPRN[m]; code > 0)
+        printProperty(huf, u, static_cast<Property>(m), code, parameters, units);
 }
 
 void warnOfMissingAnisotropy(const Huf& huf, Units& units) {
@@ -457,7 +466,7 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
   findParts(huf, flow);
   build(huf, [](int) { return true; }, time, flow, units);
   if (huf.ISIMTYPE != 0) findStorage(huf, parameters, flow);
-  printProperties(huf, units);
+  printProperties(huf, parameters, units);
 }
 
 void GWF1HUF2AD(const Huf& huf, const Time& time, Flow& flow) { startFromBottom(huf.WETDRY, huf.grid, time, flow); }

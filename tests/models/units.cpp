@@ -103,6 +103,40 @@ TEST(HydrogeologicUnits, ConductivityFallsWithDepth) {
   EXPECT_NEAR(recordOf(m, "FLOW RIGHT FACE").values[0], 2 * (100 * .760291 + 15), 2e-4);
 }
 
+// Upper rock of 10 m lies in columns 2 and 3, lower rock fills the rest of the 20 m. Water that leaves the upper one in column 2
+// goes on through 10 m of the lower: 2·40·10/(40 + 10) = 16 for each metre of head.
+TEST(HydrogeologicUnits, WaterPassesWhereOneEnds) {
+  Model m("units-end");
+  const std::string row = "INTERNAL 1 (FREE) -1\n";
+  m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+      .package("BAS6", "FREE CHTOCH\nCONSTANT -1\n-999\n" + row + "3 2 1\n").package("PCG", tightPcg)
+      .package("HUF2", "51 -999 2 2 0 53\n0\n0\nUpper\nCONSTANT 20\n" + row + "0 10 10\nLower\n" + row + "20 10 10\n" + row +
+                       "20 10 10\nALL 1 1\nKU HK 4 1\nUpper NONE ALL\nKL HK 1 1\nLower NONE ALL\n").saveAll();
+  m.entry("DATA(BINARY) 53 flows-by-unit.bin REPLACE");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  const double through = 2 * 20 * 10 / 30.;
+  expectValues(recordOf(m, "FLOW RIGHT FACE", "flows-by-unit.bin"), {0, 40, 0, through, 10, 0});
+  expectValues(recordOf(m, "CONSTANT HEAD", "flows-by-unit.bin"), {0, 40 - 16, -40, through, 10 - through, -10});
+}
+
+// One unit for each of five layers, the third of which is out of the model: heads start anew below it.
+TEST(HydrogeologicUnits, HeadsBelowAGap) {
+  Model m("units-gap");
+  std::string DIS = "5 1 1 1 4 2\n0 0 0 0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 50\n", IBOUND, heads;
+  std::vector<Rock> rocks;
+  for (int k = 0; k < 5; ++k) {
+    DIS += constant(40 - 10 * k);
+    IBOUND += constant(k == 2 ? 0 : -1);
+    heads += constant(9 - k);
+    rocks.push_back({"U" + std::to_string(k), 50. - 10 * k, 10, "1 0", {{"HK", 1}, {"VK", 1}}});
+  }
+  m.package("DIS", DIS + "1 1 1 SS\n").package("BAS6", "FREE\n" + IBOUND + "-999\n" + heads).package("PCG", tightPcg)
+      .package("HUF2", unitsFile("0 -999", "0 0 0 0 0\n0 0 0 0 0\n", rocks, " 52 0"))
+      .entry("DATA(BINARY) 52 heads-by-unit.bin REPLACE");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_EQ(m.headRecords("heads-by-unit.bin").at(0).values, (std::vector<double>{9, 8, -999, 6, 5}));
+}
+
 // The same rock, with each unit cut into two.
 std::vector<Rock> cut(const std::vector<Rock>& rocks) {
   std::vector<Rock> pieces;
@@ -121,50 +155,54 @@ void expectSame(const std::vector<Saved>& a, const std::vector<Saved>& b, double
       ASSERT_NEAR(a[r].values[n], b[r].values[n], error) << what << " " << a[r].text << " record " << r << " cell " << n;
 }
 
-// One unit for each layer has the heads and flows of a model of layers. Where a unit is cut makes no difference.
-TEST(HydrogeologicUnits, LikeLayers) {
-  const struct { const char *name, *LAYTYP, *LAYWET, *period; bool ratio; } cases[] = {
-      {"confined", "0 0 0", "0 0 0", "SS", false},    {"confined-transient", "0 0 0", "0 0 0", "TR", true},
-      {"convertible", "1 1 1", "0 0 0", "SS", true},  {"convertible-transient", "1 1 1", "0 0 0", "TR", false},
-      {"wettable", "1 1 0", "1 1 0", "TR", false},
-  };
-  for (const auto& c : cases) {
-    const bool transient = std::string(c.period) == "TR", water = c.LAYTYP[0] == '1', wet = c.LAYWET[0] == '1';
-    const double K[] = {5, .5, 8}, KV[] = {1, .05, 2}, SS[] = {1e-4, 2e-4, 1e-5}, SY[] = {.2, .05, .1};
-    const double top[] = {30, 18, 14, 0};
-    std::string lpf = std::string("51 -999 0\n") + c.LAYTYP + "\n0 0 0\n1 1 1\n" + (c.ratio ? "1 1 1" : "0 0 0") + "\n" +
-                      c.LAYWET + "\n" + (wet ? "1 1 0\n" : "");
-    std::vector<Rock> rocks;
-    for (int k = 0; k < 3; ++k) {
-      const bool convertible = c.LAYTYP[2 * k] == '1';
-      lpf += constant(K[k]) + constant(c.ratio ? K[k] / KV[k] : KV[k]) + (transient ? constant(SS[k]) : "") +
-             (transient && convertible ? constant(SY[k]) : "") + (c.LAYWET[2 * k] == '1' ? "CONSTANT .5\n" : "");
-      Rock r{std::string(1, static_cast<char>('A' + k)), top[k], top[k] - top[k + 1], c.ratio ? "1 1" : "1 0", {{"HK", K[k]}}};
-      r.values[c.ratio ? "VANI" : "VK"] = c.ratio ? K[k] / KV[k] : KV[k];
-      if (transient) r.values["SS"] = SS[k];
-      if (transient && water) r.values["SY"] = SY[k];
-      rocks.push_back(r);
-    }
-    std::string layers = std::string(c.LAYTYP) + "\n" + c.LAYWET + "\n" + (wet ? "1 1 0\nCONSTANT .5\nCONSTANT .5\n" : "");
-    const auto solved = [&](const std::string& type, const std::string& text) {
-      Model m("units-" + std::string(c.name) + "-" + type);
-      m.package("DIS", "3 6 7 1 4 2\n0 0 0\nCONSTANT 50\nCONSTANT 40\nCONSTANT 30\nCONSTANT 18\nCONSTANT 14\nCONSTANT 0\n40 8 1.2 " +
-                std::string(c.period) + "\n");
-      m.package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 30\nCONSTANT 30\nCONSTANT 30\n");
-      m.package(type, text).package("PCG", tightPcg);
-      m.package("WEL", "2 51\n2\n3 3 4 -300\n1 5 6 -20\n").package("RCH", "3 51\n0\nCONSTANT .003\n");
-      m.package("RIV", "2 51\n2\n1 1 1 25 200 22\n1 6 1 24 200 21\n").saveAll();
-      EXPECT_EQ(m.run(), 0) << m.screen << m.folder;
-      EXPECT_LT(m.worstBalance(), 1e-5) << m.folder;
-      return m;
-    };
-    const Model layered = solved("LPF", lpf);
-    for (const bool pieces : {false, true}) {
-      const Model m = solved("HUF2", unitsFile("51 -999", layers, pieces ? cut(rocks) : rocks, " 0 0"));
-      expectSame(layered.headRecords(), m.headRecords(), 1e-6, c.name);
-      expectSame(layered.flowRecords(), m.flowRecords(), 1e-4, c.name);
-    }
+// One unit for each layer has the heads and flows of a model of layers, with barriers in confined and convertible layers. Where
+// a unit is cut makes no difference.
+void expectLikeLayers(const std::string& name, const std::string& LAYTYP, const std::string& LAYWET, bool transient, bool ratio) {
+  const bool water = LAYTYP[0] == '1', wet = LAYWET[0] == '1';
+  const double K[] = {5, .5, 8}, KV[] = {1, .05, 2}, SS[] = {1e-4, 2e-4, 1e-5}, SY[] = {.2, .05, .1};
+  const double top[] = {30, 18, 14, 0};
+  std::string lpf = "51 -999 0\n" + LAYTYP + "\n0 0 0\n1 1 1\n" + (ratio ? "1 1 1" : "0 0 0") + "\n" + LAYWET + "\n" +
+                    (wet ? "1 1 0\n" : "");
+  std::vector<Rock> rocks;
+  for (std::size_t k = 0; k < 3; ++k) {
+    const bool convertible = LAYTYP[2 * k] == '1';
+    lpf += constant(K[k]) + constant(ratio ? K[k] / KV[k] : KV[k]) + (transient ? constant(SS[k]) : "") +
+           (transient && convertible ? constant(SY[k]) : "") + (LAYWET[2 * k] == '1' ? "CONSTANT .5\n" : "");
+    Rock r{std::string(1, static_cast<char>('A' + k)), top[k], top[k] - top[k + 1], ratio ? "1 1" : "1 0", {{"HK", K[k]}}};
+    r.values[ratio ? "VANI" : "VK"] = ratio ? K[k] / KV[k] : KV[k];
+    if (transient) r.values["SS"] = SS[k];
+    if (transient && water) r.values["SY"] = SY[k];
+    rocks.push_back(r);
   }
+  const std::string layers = LAYTYP + "\n" + LAYWET + "\n" + (wet ? "1 1 0\nCONSTANT .5\nCONSTANT .5\n" : "");
+  const auto solved = [&](const std::string& type, const std::string& text) {
+    Model m("units-" + name + "-" + type);
+    m.package("DIS", "3 6 7 1 4 2\n0 0 0\nCONSTANT 50\nCONSTANT 40\nCONSTANT 30\nCONSTANT 18\nCONSTANT 14\nCONSTANT 0\n40 8 1.2 " +
+              std::string(transient ? "TR" : "SS") + "\n");
+    m.package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 30\nCONSTANT 30\nCONSTANT 30\n");
+    m.package(type, text).package("PCG", tightPcg);
+    m.package("HFB6", "0 0 3\n1 2 3 2 4 .01\n3 3 3 3 4 .002\n3 4 4 5 4 .01\n");
+    m.package("WEL", "2 51\n2\n3 3 4 -300\n1 5 6 -20\n").package("RCH", "3 51\n0\nCONSTANT .003\n");
+    m.package("RIV", "2 51\n2\n1 1 1 25 200 22\n1 6 1 24 200 21\n").saveAll();
+    EXPECT_EQ(m.run(), 0) << m.screen << m.folder;
+    EXPECT_LT(m.worstBalance(), 1e-5) << m.folder;
+    return m;
+  };
+  const Model layered = solved("LPF", lpf);
+  for (const bool pieces : {false, true}) {
+    const Model m = solved("HUF2", unitsFile("51 -999", layers, pieces ? cut(rocks) : rocks, " 0 0"));
+    expectSame(layered.headRecords(), m.headRecords(), 1e-6, name.c_str());
+    expectSame(layered.flowRecords(), m.flowRecords(), 1e-4, name.c_str());
+  }
+}
+
+TEST(HydrogeologicUnits, LikeLayers) {
+  const struct { std::string name, LAYTYP, LAYWET; } kinds[] = {
+      {"confined", "0 0 0", "0 0 0"}, {"convertible", "1 1 1", "0 0 0"}, {"partly", "1 1 0", "0 0 0"}, {"wettable", "1 1 0", "1 1 0"}};
+  for (const auto& [name, LAYTYP, LAYWET] : kinds)
+    for (const bool transient : {false, true})
+      for (const bool ratio : {false, true})
+        expectLikeLayers(name + (transient ? "-transient" : "") + (ratio ? "-ratio" : ""), LAYTYP, LAYWET, transient, ratio);
 }
 
 // Two cells of 100 · 100 · 100 are drained by 400 a day. The upper 10 m yield .2 of their volume, what is below .05.
@@ -181,8 +219,10 @@ TEST(HydrogeologicUnits, TwoSpecificYields) {
   const auto records = m.headRecords();
   ASSERT_EQ(records.size(), 5u);
   for (int n = 0; n < 5; ++n) EXPECT_NEAR(records[n].values[0], heads[n], 1e-7);
-  for (const Saved& s : m.flowRecords())
-    if (s.text == "STORAGE") EXPECT_NEAR(s.values[0] + s.values[1], 400, 1e-5);
+  for (const Saved& s : m.flowRecords()) {
+    if (s.text != "STORAGE") continue;
+    EXPECT_NEAR(s.values[0] + s.values[1], 400, 1e-5);
+  }
 }
 
 // A plane of heads flows through an aquifer whose direction of easiest flow is turned by 30 degrees.
