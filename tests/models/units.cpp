@@ -283,3 +283,29 @@ TEST(HydrogeologicUnits, ParticlesFollowThem) {
     expectSimulated(tracked, {47, 10, 90, 35, 10, 65}, 1e-5);
   }
 }
+
+// What is wrong in the input is told: each case changes a line of the units, or adds a file.
+TEST(HydrogeologicUnits, TellWhatIsWrong) {
+  const struct { const char *from, *to; std::string type, text; int status; const char* told; } cases[] = {
+      {"VK 0.5 1\nA", "VK 0.5 1\nAa", "", "", 1, "Vertical K is zero in column   1 of row   1 of unit   1"},
+      {"B NONE ALL", "C NONE ALL", "", "", 1, "Horizontal K is zero in column   1 of row   1 of unit   2"},
+      {"A 1 0", "Aa 1 0", "", "", 1, "UNIT Aa NOT FOUND"},
+      {"B 1 10", "B 1 -1", "", "", 0, "***WARNING***  UNIT B HAS NO VERTICAL ANISOTROPY"},
+      {"0 0\nA", "0 1\nA", "", "", 1, "LAYWT is not 0 and LTHUF is 0 for layer:   2"},
+      {" VK 0.5", " SS 0.5", "", "", 1, "Simulation is steady state and storage parameters are defined"},
+      {"-999 3 5", "-999 3 4", "", "", 0, "READ NO FURTHER THAN THIS LINE"},
+      {"", "", "KDEP", "1 0\nKD KDEP .01 1\nAa NONE ALL\n", 0, "***WARNING***  PARAMETER KD NAMES A HYDROGEOLOGIC UNIT THAT DOES"},
+      {"", "", "LVDA", "1\nANG LVDA 30 1\n3 NONE ALL\n", 1, "NAMES LAYER     3; THE GRID HAS   2 LAYERS"},
+      {"", "", "LVDA", "0\n", 0, "FLOWS IN HYDROGEOLOGIC UNITS DO NOT KNOW THE ANGLES OF LVDA"},
+  };
+  for (const auto& c : cases) {
+    Section m("units-wrong");
+    std::string text = unitsFile("0 -999", "0 0\n0 0\n", section, " 0 53");
+    ASSERT_NE(text.find(c.from), std::string::npos) << c.from << "\n" << text;
+    m.package("HUF2", text.replace(text.find(c.from), std::string(c.from).size(), c.to));
+    m.entry("DATA(BINARY) 53 flows-by-unit.bin REPLACE");
+    if (!c.type.empty()) m.package(c.type, c.text);
+    EXPECT_EQ(m.run(), c.status) << c.told << m.screen;
+    EXPECT_TRUE(m.lists(c.told)) << c.told << m.listing();
+  }
+}
