@@ -208,13 +208,17 @@ namespace {
 
 // What a head leaves of a layer's cells.
 struct Saturated {
+  static constexpr double NOTHING = -std::numeric_limits<double>::infinity();
+
   Saturated(const Huf& huf, int k, const Flow& flow)
       : TOP(huf.grid.top(k).data()), BOT(huf.grid.bottom(k).data()), HNEW(flow.HNEW.layer(k).data()),
-        convertible(huf.LTHUF[k] != 0) {}
+        IBOUND(flow.IBOUND.layer(k).data()), convertible(huf.LTHUF[k] != 0) {}
+  double waterTop(int t) const { return IBOUND[t] != 0 ? top(t) : NOTHING; }
   double top(int t) const { return convertible && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t]; }
   double thickness(int t) const { return top(t) - BOT[t]; }
   const Real *TOP, *BOT;
   const double* HNEW;
+  const int* IBOUND;
   bool convertible;
 };
 
@@ -255,9 +259,10 @@ void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
 void findConductivities(Huf& huf, int k, const Flow& flow) {
   const Saturated layer(huf, k, flow);
   for (int t = 0, n = huf.grid.cell(1, 1, k); t < huf.grid.plane(); ++t, ++n) {
+    const double top = layer.waterTop(t);
+    if (top == huf.waterTop[n]) continue;
     huf.HK[n] = huf.HKCOL[n] = 0;
-    if (flow.IBOUND[n] == 0) continue;
-    const double top = layer.top(t);
+    if (top == Saturated::NOTHING) continue;
     double T = 0, TCOL = 0;
     for (const Huf::Part& p : huf.partsOf(n)) {
       const double A = std::min<double>(p.top, top), b = A - p.bottom;
@@ -280,14 +285,19 @@ void findConductivities(Huf& huf, int k, const Flow& flow) {
   USTOP();
 }
 
-// What a part resists between two elevations A and B.
-double resistance(const Huf& huf, const Huf::Part& p, int t, double A, double B, Units& units) {
-  if (A <= B) return 0;
+// What the height L of a part resists, whose conductivity is not as simple as that of others.
+double unevenResistance(const Huf& huf, const Huf::Part& p, int t, double top, double L, Units& units) {
   const bool ratio = huf.HGU[p.unit].isRatio();
   if (std::isnan(p.resistivity)) refuseVertical(huf, p.unit, t, ratio ? "Horizontal K" : "Vertical K", units);
-  const double F = ratio ? decayOf(huf, p, t, A, B) : 1;
+  const double F = ratio ? decayOf(huf, p, t, top, top - L) : 1;
   if (F == 0) refuseVertical(huf, p.unit, t, "MULTKDEP", units);
-  return p.resistivity * (A - B) / F;
+  return p.resistivity * L / F;
+}
+
+inline double resistance(const Huf& huf, const Huf::Part& p, int t, double top, double bottom, Units& units) {
+  const double L = top - bottom;
+  if (L <= 0) return 0;
+  return p.decay == 0 && !std::isnan(p.resistivity) ? p.resistivity * L : unevenResistance(huf, p, t, top, L, units);
 }
 
 double bottomOf(const Huf& huf, int u, int t) { return double{huf.HGU[u].top[t]} - huf.HGU[u].thickness[t]; }
@@ -299,14 +309,16 @@ bool inOnePiece(const Huf& huf, const Huf::Part& p) { return p.decay != 0 && huf
 // its water table is below that.
 void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  const Saturated layer(huf, k, flow);
-  const Real* BOT2 = grid.bottom(k + 1).data();
+  const Saturated layer(huf, k, flow), next(huf, k + 1, flow);
   for (int t = 0, n = grid.cell(1, 1, k), below = n + grid.plane(); t < grid.plane(); ++t, ++n, ++below) {
+    const double between = layer.BOT[t], top = layer.waterTop(t);
+    const auto lowerEnd = [&](double waterTop) {
+      return waterTop == Saturated::NOTHING ? waterTop : waterTop < between ? between : (between + next.BOT[t]) / 2;
+    };
+    const double upper = (top + between) / 2, lower = lowerEnd(next.waterTop(t));
+    if (top == huf.waterTop[n] && lower == lowerEnd(huf.waterTop[below])) continue;
     huf.VRES[n] = 0;
-    if (flow.IBOUND[n] == 0 || flow.IBOUND[below] == 0) continue;
-    const double between = layer.BOT[t], upper = (layer.top(t) + between) / 2;
-    const bool waterTable = huf.LTHUF[k + 1] != 0 && flow.HNEW[below] < between;
-    const double lower = waterTable ? between : (between + BOT2[t]) / 2;
+    if (top == Saturated::NOTHING || lower == Saturated::NOTHING) continue;
     double R = 0;
     for (const Huf::Part& p : huf.partsOf(n)) {
       const double bottom = inOnePiece(huf, p) ? std::max(bottomOf(huf, p.unit, t), lower) : p.bottom;
@@ -389,6 +401,11 @@ void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units
     if (changed(k)) findConductivities(huf, k, flow);
     if (touched(k)) findResistances(huf, k, flow, units);
   }
+  for (int k = 1; k <= NLAY; ++k) {
+    const Saturated layer(huf, k, flow);
+    if (changed(k))
+      for (int t = 0, n = huf.grid.cell(1, 1, k); t < huf.grid.plane(); ++t, ++n) huf.waterTop[n] = layer.waterTop(t);
+  }
   int eliminated = 0;
   for (int k = 1; k <= NLAY; ++k)
     if (changed(k) || touched(k)) eliminated += SGWF1HUF2ELIM(huf, k, flow, units);
@@ -454,6 +471,8 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
   const Grid& grid = huf.grid;
   huf.WETDRY = huf.WETDRYREAD;
   huf.HK = huf.HKCOL = huf.VRES = grid.cells<Real>();
+  huf.waterTop = grid.cells<double>();
+  huf.waterTop.fill(NAN);
   findProperties(huf, parameters, units);
   warnOfMissingAnisotropy(huf, units);
   if (huf.lvda) {
@@ -485,17 +504,19 @@ void requireYield(const Huf& huf, int n, const Flow& flow, Units& units) {
 
 void addStorage(const Huf& huf, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  const double RATE = 1.0 / time.DELT;
-  for (int k = 1; k <= grid.NLAY; ++k)
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      if (flow.IBOUND[n] <= 0) continue;
-      if (huf.LTHUF[k] == 0) {
-        addInflow({.slope = huf.SCAP[n] * RATE, .level = flow.HOLD[n]}, n, flow);
-        continue;
-      }
-      requireYield(huf, n, flow, units);
-      addInflow(huf.storage(n, time, flow), n, flow);
+  if (time.steady()) return;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const auto SCAP = huf.SCAP.layer(k);
+    if (huf.LTHUF[k] == 0) {
+      addLayerStorage(LayerStorage(SCAP, SCAP, false, k, grid, time, flow), k, grid, flow);
+      continue;
     }
+    const auto storage = [&, first = grid.cell(1, 1, k)](int t) {
+      requireYield(huf, first + t, flow, units);
+      return huf.storage(first + t, time, flow);
+    };
+    addLayerStorage(storage, k, grid, flow);
+  }
 }
 
 }  // namespace
@@ -505,7 +526,7 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   build(huf, [&](int k) { return huf.LTHUF[k] != 0; }, time, flow, units);
   if (huf.lvda)
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
-  if (!time.steady()) addStorage(huf, time, flow, units);
+  addStorage(huf, time, flow, units);
   limitLeakage(huf, grid, flow);
 }
 
