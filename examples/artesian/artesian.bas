@@ -7,15 +7,9 @@ CONSTANT 1
 CONSTANT 1
 CONSTANT 1
 -999.                    head shown where there is no flow
-INTERNAL 1. (FREE) -1    starting heads: the land
-120. 116. 111. 106. 101. 96. 91. 86. 82. 78. 74. 71. 68. 66. 64. 62. 61. 60. 60. 60.
-INTERNAL 1. (FREE) -1
-120. 116. 111. 106. 101. 96. 91. 86. 82. 78. 74. 71. 68. 66. 64. 62. 61. 60. 60. 60.
-INTERNAL 1. (FREE) -1
-120. 116. 111. 106. 101. 96. 91. 86. 82. 78. 74. 71. 68. 66. 64. 62. 61. 60. 60. 60.
-INTERNAL 1. (FREE) -1
-120. 116. 111. 106. 101. 96. 91. 86. 82. 78. 74. 71. 68. 66. 64. 62. 61. 60. 60. 60.
-INTERNAL 1. (FREE) -1
-120. 116. 111. 106. 101. 96. 91. 86. 82. 78. 74. 71. 68. 66. 64. 62. 61. 60. 60. 60.
-INTERNAL 1. (FREE) -1
-120. 116. 111. 106. 101. 96. 91. 86. 82. 78. 74. 71. 68. 66. 64. 62. 61. 60. 60. 60.
+CONSTANT 130.            starting heads: above the land
+CONSTANT 130.
+CONSTANT 130.
+CONSTANT 130.
+CONSTANT 130.
+CONSTANT 130.
