@@ -36,6 +36,7 @@ void readFirstRecord(Huf& huf, Units& units) {
   huf.IOHUFFLWS = IOHUFFLWS.value_or(0);
 
   units.flowUnits.insert({huf.CBUNIT, huf.IOHUFFLWS});
+  if (huf.IOHUFHEADS > 0) units.resultUnits[huf.IOHUFHEADS] = {"HEADS IN HYDROGEOLOGIC UNITS", {}};
   if (huf.CBUNIT < 0)
     units.write(IOUT, "(1X,'CONSTANT-HEAD CELL-BY-CELL FLOWS WILL BE PRINTED',' WHEN ICHUFL IS NOT 0')"_f);
   if (huf.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT',I3)"_f, huf.CBUNIT);
