@@ -149,6 +149,8 @@ void findParts(Huf& huf, const Flow& flow) {
   forParts(huf, flow, [&](int u, int n, Real top, Real bottom) {
     huf.parts[next[n]++] = partOf(huf, u, n % grid.plane(), top, bottom);
   });
+  huf.waterTop = grid.cells<double>();  // nothing was found with these parts yet
+  huf.waterTop.fill(NAN);
 }
 
 // ---- Storage ----
@@ -471,8 +473,6 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
   const Grid& grid = huf.grid;
   huf.WETDRY = huf.WETDRYREAD;
   huf.HK = huf.HKCOL = huf.VRES = grid.cells<Real>();
-  huf.waterTop = grid.cells<double>();
-  huf.waterTop.fill(NAN);
   findProperties(huf, parameters, units);
   warnOfMissingAnisotropy(huf, units);
   if (huf.lvda) {

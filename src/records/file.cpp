@@ -79,8 +79,8 @@ void File::replace() {
 
 void File::dropRest() {
   if (!std::ferror(stream) || path.empty()) return;
-  std::clearerr(stream);
-  cut(static_cast<std::size_t>(kept));
+  std::error_code ignored;  // whatever fails now, the first failure is the one to tell
+  if (fs::is_regular_file(path, ignored)) fs::resize_file(path, static_cast<std::uintmax_t>(kept), ignored);
 }
 
 void File::show() {
