@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -12,14 +13,12 @@
 
 namespace {
 
-// Heads, for one: where output control sends them, and whether it does so in any time step.
+// Heads, for one: where they go, and whether they do so in any time step.
 struct Results {
   std::string what, ending;  // the ending of a file name
   int unit;
-  std::string format;        // of text; all blank for binary records
-  bool wanted, integers = false;
-
-  Form form() const { return isBlank(format) ? Form::Binary : Form::Formatted; }
+  Form form;
+  bool wanted;
 };
 
 // Why a row of the grid can't be written with a format that the user gave; empty when it can.
@@ -35,38 +34,52 @@ std::string obstacle(const std::string& format, int NCOL) {
   }
 }
 
-// A line of the name file that gives the results a file: the one that their unit has, when only its type is wrong, or one of
-// their own.
-std::string entryFor(const Results& r, Units& units) {
-  const Form form = r.form(), other = form == Form::Binary ? Form::Formatted : Form::Binary;
-  const bool keepsFile = units.obstacle(r.unit, other).empty();
-  const int unit = keepsFile ? r.unit : units.firstFree(r.unit);
-  const auto own = std::filesystem::path(units.path(units.LIST)).replace_extension(r.ending);
-  std::string path = keepsFile ? units.path(r.unit) : own.string();
-  if (path.find(' ') != path.npos) path = '\'' + path + '\'';
-  return (form == Form::Binary ? "DATA(BINARY)  " : "DATA  ") + std::to_string(unit) + "  " + path + "  REPLACE";
+// Why the results of a layer can't be written with their format; empty when they can.
+std::string obstacle(const std::string& format, const Grid& grid, bool integers) {
+  if (isBlank(format)) return "";
+  return integers ? obstacle<int>(format, grid.NCOL) : obstacle<Real>(format, grid.NCOL);
 }
 
 // Results that won't be there when the run is over.
 struct Faults {
   std::vector<std::string> texts;
   std::map<int, std::string> entries;  // by unit: what to add to the name file
+  std::set<int> units;                 // that these lines open
+  std::set<std::string> paths;
 };
 
-void check(const Results& r, const Grid& grid, Faults& faults, Units& units) {
+// A line of the name file that gives the results a file: the one that their unit has, when only its type is wrong, or one of
+// their own.
+std::string entryFor(const Results& r, Faults& faults, Units& units) {
+  const Form other = r.form == Form::Binary ? Form::Formatted : Form::Binary;
+  int unit = r.unit;
+  std::filesystem::path path = units.path(r.unit);
+  if (!units.obstacle(r.unit, other).empty()) {
+    while ((unit = units.firstFree(unit)), faults.units.contains(unit)) ++unit;
+    path = std::filesystem::path(units.path(units.LIST)).replace_extension(r.ending);
+    if (units.unitOf(path.string()) != 0 || faults.paths.contains(path.string()))
+      path.replace_filename(path.stem().string() + '-' + std::to_string(unit) + r.ending);
+  }
+  faults.units.insert(unit);
+  faults.paths.insert(path.string());
+  const std::string name = path.string();
+  return (r.form == Form::Binary ? "DATA(BINARY)  " : "DATA  ") + std::to_string(unit) + "  " +
+         (name.find(' ') == name.npos ? name : '\'' + name + '\'') + "  REPLACE";
+}
+
+// `why` is in the way of results that have a file.
+void check(const Results& r, std::string why, Faults& faults, Units& units) {
   if (r.unit <= 0) {
     if (r.wanted) units.warn(units.LIST, "('OUTPUT CONTROL SAVES ',A,', BUT NO UNIT IS GIVEN FOR THEM')"_f, r.what);
     return;
   }
-  std::string why = units.obstacle(r.unit, r.form());
-  const bool fits = why.empty();
-  if (fits && r.form() == Form::Formatted)
-    why = r.integers ? obstacle<int>(r.format, grid.NCOL) : obstacle<Real>(r.format, grid.NCOL);
+  const std::string missing = units.obstacle(r.unit, r.form);
+  if (!missing.empty()) why = missing;
   if (why.empty()) return;
   const std::string text = r.what + " CAN'T BE SAVED ON UNIT " + std::to_string(r.unit) + ": " + why;
   if (!r.wanted) return units.warn(units.LIST, "(A)"_f, text);
   faults.texts.push_back(text);
-  if (!fits) faults.entries.emplace(r.unit, entryFor(r, units));
+  if (!missing.empty()) faults.entries.emplace(r.unit, entryFor(r, faults, units));
 }
 
 }  // namespace
@@ -74,22 +87,30 @@ void check(const Results& r, const Grid& grid, Faults& faults, Units& units) {
 void startResults(const OutputControl& oc, const Grid& grid, const Time& time, Units& units, const Sen* sen) {
   const SavedLater saved = savedLater(oc, time);
   Faults faults;
-  check({"HEADS", ".heads", oc.HEADSAVEUNIT, oc.CHEDFM, saved.heads}, grid, faults, units);
-  check({"DRAWDOWNS", ".drawdowns", oc.DDNSAVEUNIT, oc.DDNSAVEFMT, saved.drawdowns}, grid, faults, units);
-  check({"IBOUND", ".ibound", oc.IBNDSAVEUNIT, oc.IBNDSAVEFMT, saved.status, true}, grid, faults, units);
+  const auto checkLayers = [&](const char* what, const char* ending, int unit, const std::string& format, bool wanted,
+                               bool integers = false) {
+    const Form form = isBlank(format) ? Form::Binary : Form::Formatted;
+    check({what, ending, unit, form, wanted}, obstacle(format, grid, integers), faults, units);
+  };
+  checkLayers("HEADS", ".heads", oc.HEADSAVEUNIT, oc.CHEDFM, saved.heads);
+  checkLayers("DRAWDOWNS", ".drawdowns", oc.DDNSAVEUNIT, oc.DDNSAVEFMT, saved.drawdowns);
+  checkLayers("IBOUND", ".ibound", oc.IBNDSAVEUNIT, oc.IBNDSAVEFMT, saved.status, true);
   const auto checkFlows = [&](int CBUNIT) {
-    check({"CELL-BY-CELL FLOWS", ".flows", CBUNIT, "", saved.flows}, grid, faults, units);
+    check({"CELL-BY-CELL FLOWS", ".flows", CBUNIT, Form::Binary, saved.flows}, "", faults, units);
   };
   if (std::ranges::all_of(units.flowUnits, [](int CBUNIT) { return CBUNIT == 0; })) checkFlows(0);
   for (const int CBUNIT : units.flowUnits)
     if (CBUNIT > 0) checkFlows(CBUNIT);
-  for (const auto& [unit, what] : units.resultUnits) check({what, ".results", unit, "", true}, grid, faults, units);
   if (sen && sen->computes() && !sen->estimates) {
     const bool always = sen->IPRINTS == 1;
     if (sen->ISENSU > 0)
-      check({"SENSITIVITIES", ".sensitivities", sen->ISENSU, oc.CHEDFM, always || saved.heads}, grid, faults, units);
-    if (sen->ISENPU > 0)
-      check({"PRINTED SENSITIVITIES", ".sensitivities", sen->ISENPU, "(G12.4)", true}, grid, faults, units);
+      checkLayers("SENSITIVITIES", ".sensitivities", sen->ISENSU, oc.CHEDFM, always || saved.heads);
+    if (sen->ISENPU > 0) check({"PRINTED SENSITIVITIES", ".sensitivities", sen->ISENPU, Form::Formatted, true}, "", faults, units);
+  }
+  for (const auto& [unit, results] : units.resultUnits) {
+    const Form form = results.form.value_or(isBlank(oc.CHEDFM) ? Form::Binary : Form::Formatted);
+    check({results.what, form == Form::Binary ? ".results" : ".txt", unit, form, !results.withFlows || saved.flows}, "", faults,
+          units);
   }
   if (!faults.texts.empty()) {
     units.write(units.LIST, "()"_f);

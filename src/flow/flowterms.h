@@ -1,4 +1,6 @@
 #pragma once
+#include <span>
+
 #include "flow/flowpackage.h"
 #include "flow/interblock.h"
 
@@ -8,7 +10,7 @@
 // a layer without a top has the first alone. Coefficients are volumes per unit of head, length².
 class LayerStorage {
  public:
-  LayerStorage(const std::vector<Real>& S1, const std::vector<Real>& S2, bool limited, int layer, const Grid& grid,
+  LayerStorage(std::span<const Real> S1, std::span<const Real> S2, bool limited, int layer, const Grid& grid,
                const Time& time, const Flow& flow)
       : RATE(1.0 / time.DELT), S1(S1.data()), S2(S2.data()), TOP(limited ? grid.top(layer).data() : nullptr),
         HOLD(flow.HOLD.layer(layer).data()), HNEW(flow.HNEW.layer(layer).data()) {}
@@ -26,15 +28,17 @@ class LayerStorage {
   const double* HNEW;
 };
 
-// Adds what cells give from storage; storageOf(k) knows it for the cells of layer k.
+// Adds what the cells of layer k give from storage; storage(t) knows it.
+template <class Storage>
+void addLayerStorage(Storage storage, int k, const Grid& grid, Flow& flow) {
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
+    if (flow.IBOUND[n] > 0) addInflow(storage(t), n, flow);
+}
+// The same for all layers, with a storage that storageOf(k) makes.
 template <class StorageOf>
 void addStorage(StorageOf storageOf, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  for (int k = 1; k <= grid.NLAY; ++k) {
-    const auto storage = storageOf(k);
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0) addInflow(storage(t), n, flow);
-  }
+  for (int k = 1; k <= grid.NLAY; ++k) addLayerStorage(storageOf(k), k, grid, flow);
 }
 
 // What the cells of all layers give from storage changes with their heads at the start of the time step.

@@ -36,6 +36,7 @@ void readFirstRecord(Huf& huf, Units& units) {
   huf.IOHUFFLWS = IOHUFFLWS.value_or(0);
 
   units.flowUnits.insert({huf.CBUNIT, huf.IOHUFFLWS});
+  if (huf.IOHUFHEADS > 0) units.resultUnits[huf.IOHUFHEADS] = {"HEADS IN HYDROGEOLOGIC UNITS", {}};
   if (huf.CBUNIT < 0)
     units.write(IOUT, "(1X,'CONSTANT-HEAD CELL-BY-CELL FLOWS WILL BE PRINTED',' WHEN ICHUFL IS NOT 0')"_f);
   if (huf.CBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOWS WILL BE SAVED ON UNIT',I3)"_f, huf.CBUNIT);
@@ -386,4 +387,8 @@ void GWF1HUF2LVDA1RPGD(Huf& huf, bool sensitivities, Parameters& parameters, Uni
       USTOP();
     }
   }
+  if (!SEN || std::ranges::none_of(huf.LTHUF, [](int type) { return type != 0; })) return;
+  units.writeFree(units.GLOBAL, " LVDA cannot calculate sensitivities for convertible layers!");
+  units.writeFree(units.GLOBAL, " STOP EXECUTION - GWF1HUF2LVDA1RPGD");
+  USTOP();
 }

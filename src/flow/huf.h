@@ -88,6 +88,7 @@ struct Huf final : FlowPackage {
 
   Cells<Real> HK, HKCOL;  // conductivity of the saturated part of each cell
   Cells<Real> VRES;       // vertical resistance from the middle of the cell to that of the one below
+  Cells<double> waterTop; // of each cell, when these were found: most of them need no other values in the next iteration
   Cells<Real> SCAP;       // specific storage × thickness × area, length²; only when ISIMTYPE isn't 0
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }

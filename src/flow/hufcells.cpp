@@ -127,6 +127,8 @@ void findParts(Huf& huf, const Flow& flow) {
   forParts(huf, flow, [&](int u, int n, Real top, Real bottom) {
     huf.parts[next[n]++] = partOf(huf, u, n % grid.plane(), top, bottom);
   });
+  huf.waterTop = grid.cells<double>();  // nothing was found with these parts yet
+  huf.waterTop.fill(NAN);
 }
 
 // ---- Storage ----
@@ -218,9 +220,10 @@ void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
 void findConductivities(Huf& huf, int k, const Flow& flow) {
   const SaturatedLayer layer(huf, k, flow);
   for (int t = 0, n = huf.grid.cell(1, 1, k); t < huf.grid.plane(); ++t, ++n) {
+    const double top = layer.waterTop(t);
+    if (top == huf.waterTop[n]) continue;
     huf.HK[n] = huf.HKCOL[n] = 0;
-    if (flow.IBOUND[n] == 0) continue;
-    const double top = layer.top(t);
+    if (top == SaturatedLayer::NOTHING) continue;
     double T = 0, TCOL = 0;
     forSaturatedParts(huf, n, top, [&](const Huf::Part& p, double A) {
       const double w = (A - p.bottom) * decayOf(huf, p, t, A, p.bottom);
@@ -241,22 +244,34 @@ void findConductivities(Huf& huf, int k, const Flow& flow) {
   USTOP();
 }
 
-// What a part resists between two elevations A and B.
-double resistance(const Huf& huf, const Huf::Part& p, int t, double A, double B, Units& units) {
+// What the height L of a part resists, whose conductivity is not as simple as that of others.
+double unevenResistance(const Huf& huf, const Huf::Part& p, int t, double top, double L, Units& units) {
   const bool ratio = huf.HGU[p.unit].isRatio();
   if (std::isnan(p.resistivity)) refuseVertical(huf, p.unit, t, ratio ? "Horizontal K" : "Vertical K", units);
-  const double F = ratio ? decayOf(huf, p, t, A, B) : 1;
+  const double F = ratio ? decayOf(huf, p, t, top, top - L) : 1;
   if (F == 0) refuseVertical(huf, p.unit, t, "MULTKDEP", units);
-  return p.resistivity * (A - B) / F;
+  return p.resistivity * L / F;
+}
+
+inline double resistance(const Huf& huf, const Huf::Part& p, int t, double top, double bottom, Units& units) {
+  const double L = top - bottom;
+  if (L <= 0) return 0;
+  return p.decay == 0 && !std::isnan(p.resistivity) ? p.resistivity * L : unevenResistance(huf, p, t, top, L, units);
 }
 
 // VRES between layer k and the next.
 void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  const SaturatedLayer layer(huf, k, flow);
+  const SaturatedLayer layer(huf, k, flow), next(huf, k + 1, flow);
   for (int t = 0, n = grid.cell(1, 1, k), below = n + grid.plane(); t < grid.plane(); ++t, ++n, ++below) {
+    const double between = layer.BOT[t], top = layer.waterTop(t);
+    const auto lowerEnd = [&](double waterTop) {
+      return waterTop == SaturatedLayer::NOTHING ? waterTop : waterTop < between ? between : (between + next.BOT[t]) / 2;
+    };
+    const double upper = (top + between) / 2, lower = lowerEnd(next.waterTop(t));
+    if (top == huf.waterTop[n] && lower == lowerEnd(huf.waterTop[below])) continue;
     huf.VRES[n] = 0;
-    if (flow.IBOUND[n] == 0 || flow.IBOUND[below] == 0) continue;
+    if (top == SaturatedLayer::NOTHING || lower == SaturatedLayer::NOTHING) continue;
     double R = 0;
     forPartsBetween(huf, k, layer, t, flow,
                     [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
@@ -332,6 +347,11 @@ void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units
   for (int k = 1; k <= NLAY; ++k) {
     if (changed(k)) findConductivities(huf, k, flow);
     if (touched(k)) findResistances(huf, k, flow, units);
+  }
+  for (int k = 1; k <= NLAY; ++k) {
+    const Saturated layer(huf, k, flow);
+    if (changed(k))
+      for (int t = 0, n = huf.grid.cell(1, 1, k); t < huf.grid.plane(); ++t, ++n) huf.waterTop[n] = layer.waterTop(t);
   }
   int eliminated = 0;
   for (int k = 1; k <= NLAY; ++k)
@@ -429,17 +449,19 @@ void requireYield(const Huf& huf, int n, const Flow& flow, Units& units) {
 
 void addStorage(const Huf& huf, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  const double RATE = 1.0 / time.DELT;
-  for (int k = 1; k <= grid.NLAY; ++k)
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      if (flow.IBOUND[n] <= 0) continue;
-      if (huf.LTHUF[k] == 0) {
-        addInflow({.slope = huf.SCAP[n] * RATE, .level = flow.HOLD[n]}, n, flow);
-        continue;
-      }
-      requireYield(huf, n, flow, units);
-      addInflow(huf.storage(n, time, flow), n, flow);
+  if (time.steady()) return;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const auto SCAP = huf.SCAP.layer(k);
+    if (huf.LTHUF[k] == 0) {
+      addLayerStorage(LayerStorage(SCAP, SCAP, false, k, grid, time, flow), k, grid, flow);
+      continue;
     }
+    const auto storage = [&, first = grid.cell(1, 1, k)](int t) {
+      requireYield(huf, first + t, flow, units);
+      return huf.storage(first + t, time, flow);
+    };
+    addLayerStorage(storage, k, grid, flow);
+  }
 }
 
 }  // namespace
@@ -449,7 +471,7 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   build(huf, [&](int k) { return huf.LTHUF[k] != 0; }, time, flow, units);
   if (huf.lvda)
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
-  if (!time.steady()) addStorage(huf, time, flow, units);
+  addStorage(huf, time, flow, units);
   limitLeakage(huf, grid, flow);
 }
 

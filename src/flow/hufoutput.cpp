@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "flow/hufparts.h"
 #include "flow/interblock.h"
@@ -99,34 +100,31 @@ double gradient(const Huf& huf, int u, int t, double q) {
 void headsOfSpot(const Spot& s, const std::vector<int>& order, Planes2& HGUHEAD) {
   const Huf& huf = s.huf;
   const int NLAY = huf.grid.NLAY, t = s.t;
-  std::vector<double> handed(order.size(), s.flow.HNOFLO);
-  bool carry = false;
+  std::optional<double> handed;  // the head at the top of the unit, as the one above it left it
   for (int g = static_cast<int>(order.size()) - 1; g >= 0; --g) {
     const int u = order[g];
     const double T = huf.HGU[u].top[t], D = huf.HGU[u].thickness[t], B = T - D, M = T - D / 2;
     Real& head = HGUHEAD[u][t];
     head = s.flow.HNOFLO;
-    const auto handOn = [&](double h) { if (g > 0) handed[g - 1] = h; };
-    if (D == 0) {
-      if (carry) handOn(handed[g]);
+    if (D == 0) continue;
+    const auto [L1, L2] = SGWF1HUF2UNITLAY(s, T, B);
+    if (L1 == 0) {
+      handed.reset();
       continue;
     }
-    const auto [L1, L2] = SGWF1HUF2UNITLAY(s, T, B);
-    if (L1 == 0) continue;
     const auto below = [&](int k) { return k >= NLAY ? s.down(k - 1) : s.down(k); };
     if (L1 == L2) {
       const double fall = gradient(huf, u, t, below(L1));
-      const double start = carry ? handed[g] - D / 2 * fall : s.head(L1) - (s.middle(L1) - M) * fall;
-      head = start;
-      handOn(carry ? start - D / 2 * fall : s.head(L1) - (s.middle(L1) - B) * fall);
+      const double top = handed.value_or(s.head(L1) - (s.middle(L1) - T) * fall);
+      head = top - D / 2 * fall;
+      handed = top - D * fall;
     } else {
       int k = L1;
       while (k < L2 && s.bottom(k) > M) ++k;  // the layer that holds the middle, or the nearest one
       const double q = M > s.middle(k) ? (k == 1 ? s.down(k) : s.down(k - 1)) : below(k);
       head = s.head(k) + (M - s.middle(k)) * gradient(huf, u, t, q);
-      handOn(s.head(L2) - (s.middle(L2) - B) * gradient(huf, u, t, below(L2)));
+      handed = s.head(L2) - (s.middle(L2) - B) * gradient(huf, u, t, below(L2));
     }
-    carry = true;
   }
 }
 
@@ -172,20 +170,31 @@ Horizontal transmissivity(const Huf& huf, int u, int t, const Slice& s) {
   return {T, T * valueOf(huf, u, Property::HANI, t)};
 }
 
-// What conducts at a spot in a layer for a unit that lies in the cell `own` of the neighbour: the unit itself, or where it is
-// missing what fills its place. transmissivity(unit, spot, slice) tells what a slice of a unit does, or what that changes.
+// The elevations of a unit at a spot.
+Slice extentOf(const Huf& huf, int u, int t) {
+  const Huf::Unit& unit = huf.HGU[u];
+  return {unit.top[t], double{unit.top[t]} - unit.thickness[t]};
+}
+
+// What conducts beside a cell in which a unit is b thick: the unit itself, or where it is missing what fills its place. The
+// spot t lies beside the spot `from`, in layer k. transmissivity(unit, spot, slice) tells what a slice of a unit does, or what
+// that changes.
 template <class Transmissivity>
-Horizontal transmissivityBeside(const Huf& huf, int u, int t, int k, const Slice& own, const Flow& flow,
+Horizontal transmissivityBeside(const Huf& huf, int u, int from, int t, int k, double b, const Flow& flow,
                                 Transmissivity transmissivity) {
   const Spot s{huf, flow, t};
   if (const Slice slice = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k)); slice.thickness() > 0)
     return transmissivity(u, t, slice);
+  const Slice place = extentOf(huf, u, from);
+  const double top = std::min(place.top, s.waterTop(k)), bottom = std::max(place.bottom, s.bottom(k));
   Horizontal sum;
   for (int v = 0; v < static_cast<int>(huf.HGU.size()); ++v) {
-    const Slice part = sliceOf(huf, v, t, std::min(own.top, s.waterTop(k)), std::max(own.bottom, s.bottom(k)));
-    if (part.thickness() <= 0) continue;
-    const Horizontal T = transmissivity(v, t, part);
-    sum.alongRow += T.alongRow, sum.alongColumn += T.alongColumn;
+    const double part = sliceOf(huf, v, t, top, bottom).thickness();
+    if (part <= 0) continue;
+    const Slice whole = extentOf(huf, v, t);
+    const Horizontal T = transmissivity(v, t, whole);
+    const double share = std::min(b, part) / whole.thickness();
+    sum.alongRow += share * T.alongRow, sum.alongColumn += share * T.alongColumn;
   }
   return sum;
 }
@@ -198,7 +207,7 @@ std::array<double, 2> onBothSides(const Huf& huf, int u, int cell, int next, con
   const Slice own = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k));
   if (own.thickness() <= 0) return {};
   const Horizontal T = transmissivity(u, t, own),
-                   T2 = transmissivityBeside(huf, u, next % huf.grid.plane(), k, own, flow, transmissivity);
+                   T2 = transmissivityBeside(huf, u, t, next % huf.grid.plane(), k, own.thickness(), flow, transmissivity);
   const bool right = std::abs(next - cell) == 1 && huf.grid.place(cell).row == huf.grid.place(next).row;
   return right ? std::array{T.alongRow, T2.alongRow} : std::array{T.alongColumn, T2.alongColumn};
 }
@@ -254,12 +263,9 @@ bool counts(int a, int b, const Flow& flow) {
   return A != 0 && B != 0 && (flow.CHTOCHFLAG || A > 0 || B > 0);
 }
 
-double throughUnit(const Huf& huf, int u, int cell, Face face, const Flow& flow) {
-  const Place at = huf.grid.place(cell);
-  if (face == Face::Right ? at.column == huf.grid.NCOL : at.row == huf.grid.NROW) return 0;
-  const int next = cell + stepTo(face, huf.grid);
-  if (!counts(cell, next, flow)) return 0;
-  return (flow.HNEW[cell] - flow.HNEW[next]) * SGWF1HUF2HKUNIT(huf, u, cell, next, flow);
+// From a cell to one beside it, through a unit that lies in the cell.
+double throughUnit(const Huf& huf, int u, int cell, int next, const Flow& flow) {
+  return counts(cell, next, flow) ? (flow.HNEW[cell] - flow.HNEW[next]) * SGWF1HUF2HKUNIT(huf, u, cell, next, flow) : 0;
 }
 
 bool lies(const Huf& huf, int u, int cell, const Flow& flow) {
@@ -278,12 +284,10 @@ double fromConstantHeads(const Huf& huf, int u, int t, const Flow& flow) {
   for (const int n : cells) {
     if (flow.IBOUND[n] >= 0) continue;
     const Place at = grid.place(n);
-    for (const Face face : {Face::Right, Face::Front}) {
-      sum += throughUnit(huf, u, n, face, flow);
-      const int before = n - stepTo(face, grid);
-      if (face == Face::Right ? at.column == 1 : at.row == 1) continue;
-      if (lies(huf, u, before, flow)) sum -= throughUnit(huf, u, before, face, flow);
-    }
+    if (at.column > 1) sum += throughUnit(huf, u, n, n - 1, flow);
+    if (at.column < grid.NCOL) sum += throughUnit(huf, u, n, n + 1, flow);
+    if (at.row > 1) sum += throughUnit(huf, u, n, n - grid.NCOL, flow);
+    if (at.row < grid.NROW) sum += throughUnit(huf, u, n, n + grid.NCOL, flow);
     if (n == cells.front() && at.layer > 1 && counts(n, n - grid.plane(), flow))
       sum -= huf.flowThrough(Face::Lower, n - grid.plane(), flow);
     if (n == cells.back() && at.layer < grid.NLAY && counts(n, n + grid.plane(), flow))
@@ -333,9 +337,11 @@ void saveFlows(const Huf& huf, const Time& time, const Flow& flow, const Budget&
                budget, units);
   const auto alongLayers = [&](Face face) {
     return byUnit(huf, [&](int u, int t) {
+      const Place at = grid.place(t);
       double sum = 0;
+      if (face == Face::Right ? at.column == grid.NCOL : at.row == grid.NROW) return sum;
       for (int n = t; n < grid.nodes(); n += grid.plane())
-        if (lies(huf, u, n, flow)) sum += throughUnit(huf, u, n, face, flow);
+        if (lies(huf, u, n, flow)) sum += throughUnit(huf, u, n, n + stepTo(face, grid), flow);
       return sum;
     });
   };

@@ -39,14 +39,18 @@ inline double valueOf(const Huf& huf, int u, Huf::Property m, int t) {
 
 // What a head leaves of a layer's cells.
 struct SaturatedLayer {
+  static constexpr double NOTHING = -std::numeric_limits<double>::infinity();
+
   SaturatedLayer(const Huf& huf, int k, const Flow& flow)
       : TOP(huf.grid.top(k).data()), BOT(huf.grid.bottom(k).data()), HNEW(flow.HNEW.layer(k).data()),
-        convertible(huf.LTHUF[k] != 0) {}
+        IBOUND(flow.IBOUND.layer(k).data()), convertible(huf.LTHUF[k] != 0) {}
+  double waterTop(int t) const { return IBOUND[t] != 0 ? top(t) : NOTHING; }
   bool hasWaterTable(int t) const { return convertible && HNEW[t] < TOP[t]; }
   double top(int t) const { return hasWaterTable(t) ? HNEW[t] : TOP[t]; }
   double thickness(int t) const { return top(t) - BOT[t]; }
   const Real *TOP, *BOT;
   const double* HNEW;
+  const int* IBOUND;
   bool convertible;
 };
 

@@ -20,7 +20,7 @@ std::unique_ptr<Hyd> GWF1HYDAL(int IN, Space& space, Units& units) {
   units.write(IOUT, "(1X,'      NUMBER OF HYDROGRAPH POINTS:',I4,/,1X,'HYDROGRAPHS WILL BE SAVED ON UNIT:',I4,/,"
                     "1X,'PERIODS FOR DRY/INACTIVE CELLS WILL USE',' THE NUMERIC FLAG:',F10.2)"_f,
               hyd->NKEPL, hyd->IHYDSAV, hyd->HYDDRY);
-  if (hyd->NKEPL > 0) units.resultUnits[hyd->IHYDSAV] = "HYDROGRAPHS";
+  if (hyd->NKEPL > 0) units.resultUnits[hyd->IHYDSAV] = {"HYDROGRAPHS"};
   if (hyd->NKEPL > MXPOINTS) {
     units.writeFree(IOUT, " PTSLBL is not dimensioned large enough in HYDROGRAPH Option");
     USTOP();

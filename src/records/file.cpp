@@ -77,6 +77,12 @@ void File::replace() {
   content = Own;
 }
 
+void File::dropRest() {
+  if (!std::ferror(stream) || path.empty()) return;
+  std::error_code ignored;  // whatever fails now, the first failure is the one to tell
+  if (fs::is_regular_file(path, ignored)) fs::resize_file(path, static_cast<std::uintmax_t>(kept), ignored);
+}
+
 void File::show() {
   pen.flush();
   std::fflush(stream);
@@ -99,6 +105,7 @@ void File::cut(std::size_t size) {
   if (!fs::is_regular_file(path, error)) return;
   fs::resize_file(path, size, error);
   if (error || std::fseek(stream, static_cast<long>(size), SEEK_SET)) throw BadRecord{"THE FILE CAN'T BE CUT"};
+  kept = static_cast<long>(size);
 }
 
 // A scratch file has no name to cut it by.

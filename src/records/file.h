@@ -23,6 +23,8 @@ class File : public Source {
   Pen& write();  // the pen, with the file cut where it stands
   bool isWriting() const { return state == Writing; }
   void replace();  // what is to be replaced goes now, whether something is written or not
+  void keep() { if (state == Writing) kept = std::ftell(stream); }  // what is written so far, whatever fails later
+  void dropRest();  // of a file that took only a part of what came since then
   void show();   // at once, for whoever looks at the screen
   void rewind();
   void beginRecord();  // the one that backspace goes back to
@@ -63,6 +65,7 @@ class File : public Source {
   std::vector<char> room;
   std::size_t from = 0, full = 0;  // room[from .. full) is read ahead
   std::size_t offset = 0;          // of room[full] in the file
+  long kept = 0;
   struct { std::size_t offset; int line; } record = {0, 0};  // where the record read last begins
   std::string keyboard;            // the line typed last
 };

@@ -148,8 +148,13 @@ void Units::flush(int unit) {
   writing(find(unit), [](File& f) { f.pen.flush(); });
 }
 void Units::flush() {
-  for (const auto& [unit, file] : files)
-    if (!file->pen.text().empty() && !isListing(unit)) recording(unit, file->form, [](File& f) { f.pen.flush(); });
+  for (const auto& [unit, file] : files) {
+    if (isListing(unit) || file->isScreen() || !file->isWriting()) continue;
+    recording(unit, file->form, [](File& f) {
+      f.pen.flush();
+      f.keep();
+    });
+  }
   for (const auto& [unit, failure] : lost) report(failure.doing, failure.what, "");
   for (const auto& [unit, file] : files)  // listings last: they tell of the others
     if (isListing(unit)) flush(unit);
@@ -339,6 +344,7 @@ void Units::recording(int unit, Form form, Work work) {
     what = obstacle(unit, form);
   } catch (const BadRecord& bad) {
     f->pen.drop();
+    f->dropRest();
     what = bad.what;
   }
   const std::string doing = "WRITING " + (f ? f->name() : "ON UNIT " + std::to_string(unit));

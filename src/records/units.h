@@ -3,6 +3,7 @@
 #include <exception>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -46,7 +47,12 @@ class Units {
   // The units that packages name for the flows of their cells; below 0 to print them. Each is added as soon as it is read,
   // so that the user hears before the first time step what is in the way of the results.
   std::set<int> flowUnits;
-  std::map<int, std::string> resultUnits;  // the same for binary results that are saved in any case, with their name
+  struct Results {
+    std::string what;
+    std::optional<Form> form = Form::Binary;  // without one they are saved as heads are
+    bool withFlows = false;  // saved only when output control asks for flows, otherwise in any case
+  };
+  std::map<int, Results> resultUnits;  // the same for others
 
   int ERRFLAG = 0;  // what the error file records: 0 nothing, 1 or more an error, -1 a warning
 

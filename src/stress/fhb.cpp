@@ -215,6 +215,8 @@ void readAuxiliary(const Fhb& fhb, Fhb::Kind& kind, const KindTexts& texts, cons
 void GWF1FHB1RP(Fhb& fhb, const Grid& grid, Cells<int>& IBOUND, Units& units) {
   readTimes(fhb, units);
   if (fhb.flows.count > 0) readCells(fhb, fhb.flows, flowTexts, grid, units, [](const Place&) { return true; });
+  const auto lost = [&](const Fhb::Cell& c) { return IBOUND[c.cell] == 0; };
+  warnOfLostWater(fhb.flows.cells, lost, "SPECIFIED FLOWS", "FLOW", grid, units);
   readAuxiliary(fhb, fhb.flows, flowTexts, grid, units);
   if (fhb.heads.count == 0) return;
   readCells(fhb, fhb.heads, headTexts, grid, units, [&](const Place& p) {

@@ -33,15 +33,9 @@ void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters,
 
 namespace {
 
-// Cells can be no-flow cells that nobody meant to be: dry ones, and those without any conductance.
 void warnOfLostWells(const Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Units& units) {
   const auto lost = [&](const Well& w) { return IBOUND[w.cell] == 0 && w.rate != 0; };
-  const auto first = std::find_if(wel.active.begin(), wel.active.end(), lost);
-  if (first == wel.active.end()) return;
-  const Place p = grid.place(first->cell);
-  units.write(units.LIST, "(1X,/,' ***WARNING***  NUMBER OF WELLS IN NO-FLOW OR DRY CELLS:',I6,"
-                          "'. THE FIRST IS WELL',I6,' IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f,
-              std::count_if(first, wel.active.end(), lost), first - wel.active.begin() + 1, p.layer, p.row, p.column);
+  warnOfLostWater(wel.active, lost, "WELLS", "WELL", grid, units);
 }
 
 }  // namespace

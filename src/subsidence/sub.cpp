@@ -64,7 +64,7 @@ Counts readFirstRecord(Sub& sub, Units& units) {
     refuse("(1X,'NO LAYERS WITH INTERBED STORAGE OF EITHER TYPE WERE SPECIFIED IN INPUT.',/,"
            "1X,'SIMULATION ABORTED.')"_f, units);
   units.flowUnits.insert(sub.SBCBUNIT);
-  if (sub.RSTSAVEUNIT > 0 && counts.delay > 0) units.resultUnits[sub.RSTSAVEUNIT] = "RESTART INFORMATION";
+  if (sub.RSTSAVEUNIT > 0 && counts.delay > 0) units.resultUnits[sub.RSTSAVEUNIT] = {"RESTART INFORMATION"};
   if (sub.SBCBUNIT > 0) units.write(IOUT, "(1X,'CELL-BY-CELL FLOW TERMS WILL BE SAVED ON UNIT',I3)"_f, sub.SBCBUNIT);
   if (sub.SBOCCOUNT > 0)
     units.write(IOUT, "(1X,I4,' OUTPUT CONTROL RECORDS FOR SUB PACKAGE WILL BE READ.')"_f, sub.SBOCCOUNT);

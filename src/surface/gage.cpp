@@ -97,13 +97,6 @@ void GWF1GAGERP(Gage& gage, Units& units) {
 
 namespace {
 
-void requireFile(const Station& s, int number, Units& units) {
-  if (units.isOpen(s.UNIT)) return;
-  units.write(units.LIST, "(1X,'ERROR: GAGE',I4,' WRITES TO UNIT',I5,', FOR WHICH THE NAME FILE LISTS NO FILE')"_f,
-              number, s.UNIT);
-  USTOP();
-}
-
 void warnNotLocated(const Station& s, int number, std::string_view what, Units& units) {
   units.write(units.LIST, "(1X,/,2X,'*** WARNING ***   GAGE ',I3,' NOT LOCATED ON ACTIVE',A,/,"
                           "10X,'NO DATA WILL BE WRITTEN TO UNIT ',I3,/)"_f, number, what, s.UNIT);
@@ -263,7 +256,7 @@ void GWF1GAGELOC(Gage& gage, const Sfr* sfr, const Lak* lak, const Grid& grid, U
       warnNotLocated(s, number, s.lake > 0 ? " LAKE" : " STREAM REACH", units);
       continue;
     }
-    requireFile(s, number, units);
+    units.resultUnits[s.UNIT] = {"GAGE " + std::to_string(number), Form::Formatted};
     if (s.lake > 0) beginLake(s, number, *lak, units);
     else beginStream(s, number, *sfr, grid, units);
   }

@@ -54,6 +54,7 @@ void announce(const Sfr& sfr, Units& units) {
   if (sfr.ISFROPT == 1) units.write(IOUT, "(1X,'USING DATA INPUT MODIFIED FROM ORIGINAL SFR PROGRAM')"_f);
   units.flowUnits.insert(sfr.SFRCBCUNIT);
   if (sfr.SFROUTUNIT < 0) units.flowUnits.insert(-sfr.SFROUTUNIT);
+  if (sfr.SFROUTUNIT > 0) units.resultUnits[sfr.SFROUTUNIT] = {"STREAM REACHES", Form::Formatted, true};
   if (sfr.SFRCBCUNIT > 0)
     units.write(IOUT, "(1X,' FLOW TO AND FROM GROUND WATER FOR EACH STREAM REACH WILL BE SAVED ON UNIT',I3)"_f,
                 sfr.SFRCBCUNIT);

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <functional>
 #include <optional>
 #include <span>
@@ -79,3 +80,16 @@ ActiveEntries UPARLSTLOC(std::string_view type, std::string_view package, int IN
 // messages.
 ActiveEntries UPARLSTSUB(std::string_view type, std::string_view package, int NLIST, int MXACT, int IN, int IOUT,
                          Parameters& parameters, Units& units, std::string_view routine = "UPARLSTSUB");
+
+// Cells can be no-flow cells that nobody meant to be: dry ones, and those without any conductance. A warning tells how many
+// entries are in such cells, as lost(entry) says, and which is the first. `many` and `one` are what they are called.
+template <class Entries, class Lost>
+void warnOfLostWater(const Entries& entries, Lost lost, std::string_view many, std::string_view one, const Grid& grid,
+                     Units& units) {
+  const auto first = std::find_if(entries.begin(), entries.end(), lost);
+  if (first == entries.end()) return;
+  const Place p = grid.place(first->cell);
+  units.warn(units.LIST, "('NUMBER OF ',A,' IN NO-FLOW OR DRY CELLS:',I6,'. THE FIRST IS ',A,I6,' IN LAYER',I4,', ROW',I6,"
+                         "', COLUMN',I6)"_f,
+             many, std::count_if(first, entries.end(), lost), one, first - entries.begin() + 1, p.layer, p.row, p.column);
+}

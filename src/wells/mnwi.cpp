@@ -26,6 +26,8 @@ std::unique_ptr<Mnwi> GWF1MNWIAL(int IN, const Mnw2* mnw2, Space& space, Units& 
   units.writeFree(IOUT, "QSUMflag = ", mnwi->QSUMflag);
   units.writeFree(IOUT, "BYNDflag = ", mnwi->BYNDflag);
   units.writeFree(IOUT);
+  for (const int unit : {mnwi->Wel1flag, mnwi->QSUMflag, mnwi->BYNDflag})
+    if (unit > 0) units.resultUnits[unit] = {"WELLS", Form::Formatted};
   units.readFree(IN, mnwi->MNWOBS);
   if (mnwi->MNWOBS < 0) refuse("MNWOBS MUST BE > 0", "", units);
   const long elements = 6L * mnwi->MNWOBS + 7L * mnw2->MNWMAX;
@@ -56,6 +58,7 @@ void GWF1MNWIRP(Mnwi& mnwi, const Mnw2& mnw2, bool transport, Units& units) {
     if (found == mnw2.byName.end())
       refuse("***ERROR***   SITE FOR MNWI WELL DESIGNATED FOR OBSERVATION NOT FOUND", "MNWI ERROR", units);
     o.well = found->second;
+    units.resultUnits[o.unit] = {"WELL " + site.substr(0, site.find_last_not_of(' ') + 1), Form::Formatted};
     mnwi.observed.push_back(o);
   }
   units.write(IOUT,

@@ -11,11 +11,13 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
     int flows;     // the unit that packages name for them
     bool stops;
     std::string listing;  // empty: no word about it
-    int always = 0;       // the unit of what is saved in any case
+    int always = 0;       // the unit of other results
+    Units::Results result = {"RESTART INFORMATION"};
   } cases[] = {
       {"HEAD SAVE UNIT 30\n" + one + "SAVE HEAD\nSAVE BUDGET\n", 30, false, ""},
       {"HEAD SAVE UNIT 50\n" + one + "SAVE HEAD\n", 0, true,
        "\n HEADS CAN'T BE SAVED ON UNIT 50: NO FILE IS OPEN ON THIS UNIT\n THE NAME FILE NEEDS:\n DATA(BINARY)  50  "},
+      {"HEAD SAVE UNIT 50\n" + one + "SAVE HEAD\nSAVE BUDGET\n", 51, true, ".flows  REPLACE\n DATA(BINARY)  52  ", 52, {"RESULTS"}},
       {"HEAD SAVE UNIT 50\n" + one + "PRINT HEAD\n", 0, false, "***WARNING***  HEADS CAN'T BE SAVED ON UNIT 50: NO FILE"},
       {"HEAD SAVE UNIT 50\nPERIOD 1 STEP 3\nSAVE HEAD\n", 0, false, "***WARNING***  HEADS CAN'T BE SAVED ON UNIT 50: NO FILE"},
       {one + "SAVE HEAD\n", 0, false, "***WARNING***  OUTPUT CONTROL SAVES HEADS, BUT NO UNIT IS GIVEN FOR THEM"},
@@ -30,6 +32,11 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
       {one + "PRINT BUDGET\n", 50, false, "***WARNING***  CELL-BY-CELL FLOWS CAN'T BE SAVED ON UNIT 50: NO FILE"},
       {one + "SAVE BUDGET\n", -1, false, ""},  // they are printed
       {one, 0, true, "RESTART INFORMATION CAN'T BE SAVED ON UNIT 50: NO FILE", 50},
+      {one, 0, true, "WELL A CAN'T BE SAVED ON UNIT 50: NO FILE IS OPEN ON THIS UNIT\n THE NAME FILE NEEDS:\n DATA  50  ", 50,
+       {"WELL A", Form::Formatted}},
+      {one, 0, false, "", 31, {"WELL A", Form::Formatted}},
+      {one, 0, true, "WELL A CAN'T BE SAVED ON UNIT 30: THE FILE IS BINARY", 30, {"WELL A", Form::Formatted}},
+      {one, 0, false, "***WARNING***  REACHES CAN'T BE SAVED ON UNIT 50", 50, {"REACHES", Form::Formatted, true}},
       {one + "SAVE BUDGET\n", 0, false, "***WARNING***  OUTPUT CONTROL SAVES CELL-BY-CELL FLOWS, BUT NO UNIT"},
       {"30 0 30 0\n0 1 0 1\n0 0 1 0\n0 1 0 1\n0 0 1 0\n", 50, true, "CELL-BY-CELL FLOWS CAN'T BE SAVED ON UNIT 50"}};
   Grid grid;
@@ -47,7 +54,7 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
     units.open(32, files.path("input"), Form::Formatted, Status::Unknown, Action::ReadWrite);
     units.readLine(32);
     units.flowUnits.insert(c.flows);
-    if (c.always > 0) units.resultUnits[c.always] = "RESTART INFORMATION";
+    if (c.always > 0) units.resultUnits[c.always] = c.result;
     const OutputControl oc = SGWF1BAS6OCAL(files.input(12, c.OC), 1, time, false, true, units);
     const std::string before = files.listing();
     if (c.stops) EXPECT_THROW(startResults(oc, grid, time, units), Stop);

@@ -67,6 +67,20 @@ TEST(Examples, PumpingTest) {
   }
 }
 
+// The same in slate, whose fissures conduct T along the cleavage and a fifth of it across: drawdown is Q/(4π√(T·T/5))·W(u) with
+// u = S/(4t)·(x²/T + 5y²/T), x and y along and across. T is the mean of 10^(−0.02·depth) over 60 m. Cells are 20 m wide.
+TEST(Examples, PumpingFromSlate) {
+  const Model m = solved("slate");
+  const double T = (1 - std::pow(10, -1.2)) / (0.02 * std::log(10)), S = 60e-4, t = 3, angle = pi / 6;
+  const std::vector<double> heads = m.headRecords("slate.hds").at(0).values;
+  for (const auto& [row, column] : {std::pair{24, 26}, {16, 24}, {21, 31}, {26, 21}, {26, 30}}) {
+    const double east = 20 * (column - 21), south = 20 * (row - 21);
+    const double x = east * std::cos(angle) + south * std::sin(angle), y = south * std::cos(angle) - east * std::sin(angle);
+    const double u = S / (4 * t) * (x * x + 5 * y * y) / T;
+    EXPECT_NEAR(-heads[(row - 1) * 41 + column - 1], 100 / (4 * pi * T / std::sqrt(5)) * W(u), 0.05) << row << " " << column;
+  }
+}
+
 // Recharge w on a round island with a well Q in the middle: h² = 12² + w/(2K)·(500² − r²) − Q/(πK)·ln(500/r).
 //
 // In squares of heads the equations are linear, and a parabola solves them exactly. Without the well h² + w/(2K)·r² is

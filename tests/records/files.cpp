@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -426,6 +428,30 @@ TEST_F(UnitsOfFiles, Warning) {
   units.warn(10, "('WELL',I3,' IS DRY:',/,' IT GIVES NO WATER')"_f, 7);
   units.close(10);
   EXPECT_EQ(content("list.txt"), " \n ***WARNING***  WELL  7 IS DRY:\n IT GIVES NO WATER\n");
+}
+
+// A file that may grow no larger ends with the time step before, so that others can read it.
+TEST_F(UnitsOfFiles, WholeStepsStay) {
+  units.open(10, in("list.txt"), Form::Formatted, Status::Replace, Action::ReadWrite);
+  units.LIST = 10;
+  units.open(11, in("heads"), Form::Binary, Status::Replace, Action::ReadWrite);
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit limited{100'000, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &limited);
+  const std::vector<double> heads(5000);
+  testing::internal::CaptureStdout();
+  for (int step = 1; step <= 2; ++step) {
+    units.writeBinary(11, step, heads);
+    units.flush();
+  }
+  for (const int part : {1, 2}) units.writeBinary(11, part, heads);
+  EXPECT_THROW(units.flush(), Stop);
+  testing::internal::GetCapturedStdout();
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, ignored);
+  EXPECT_EQ(fs::file_size(in("heads")), 2 * (4 + 40'000u));
 }
 
 // A disk without room must not pass for success.

@@ -124,6 +124,14 @@ TEST(SpecifiedInTime, AuxiliaryVariablesThatJump) {
   }
 }
 
+TEST(SpecifiedInTime, FlowsIntoNoFlowCellsAreTold) {
+  Row row("1 3 0 0 0 0 0\n11 1. 0\n0\n11 1. 0\n1 1 1 0 5\n1 1 2 0 5\n1 1 3 0 5\n");
+  row.flow.IBOUND[1] = row.flow.IBOUND[2] = 0;
+  row.read();
+  EXPECT_NE(row.files.listing().find("***WARNING***  NUMBER OF SPECIFIED FLOWS IN NO-FLOW OR DRY CELLS:     2. THE FIRST IS FLOW"
+                                     "     2 IN LAYER   1, ROW     1, COLUMN     2\n"), std::string::npos) << row.files.listing();
+}
+
 TEST(SpecifiedInTime, MistakesStopTheRun) {
   const std::string start = "1 1 1 0 0 0 0\n11 1 0\n0\n";
   const struct { std::string input, message; } cases[] = {

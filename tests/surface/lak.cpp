@@ -261,13 +261,9 @@ TEST(Gages, MeasureLakes) {
 }
 
 TEST(Gages, RefuseInput) {
-  const struct { const char *list, *message; } cases[] = {{"1\n0 31 1\n", "Expected non-zero value for segment no."},
-                                                         {"1\n-1 33\n", "GAGE   1 WRITES TO UNIT   33"}};
-  for (const auto& c : cases) {
-    Gauged g(c.list);
-    EXPECT_THROW(g.start(), Stop);
-    EXPECT_TRUE(g.lists(c.message)) << g.files.listing();
-  }
+  Gauged nowhere("1\n0 31 1\n");
+  EXPECT_THROW(nowhere.start(), Stop);
+  EXPECT_TRUE(nowhere.lists("Expected non-zero value for segment no.")) << nowhere.files.listing();
   Gauged none("0\n");
   none.read();
   EXPECT_EQ(GWF1GAGEAL(12, nullptr, none.lak.get(), none.space, none.units), nullptr);

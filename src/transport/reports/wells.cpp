@@ -55,6 +55,7 @@ void QSL1OBSRP(int IN, const Subgrid& subgrid, const TransportOptions& options, 
     else units.readFree(IN, p.layer, p.row, p.column, unit);
     units.write(IOUT, "(5I8)"_f, n, p.layer, p.row, p.column, unit);
     outputs.wells.push_back({subgrid.cell(p), unit});
+    units.resultUnits[unit] = {"OBSERVATION WELL " + std::to_string(n), Form::Formatted};
     if (outputs.wells.back().cell >= 0) continue;
     units.writeFree(IOUT, "***ERROR***   OBSERVATION WELL OUTSIDE SUBGRID");
     USTOP();
