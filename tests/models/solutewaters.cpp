@@ -223,6 +223,27 @@ TEST(SoluteWaters, WellAtRest) {
   }
 }
 
+// PTOB writes the particles in the cells of a well, and what the well takes of each. Weighted ones lose it before they
+// move.
+TEST(SoluteWaters, ParticlesAtAWell) {
+  for (const std::string method : {"MOC", "MOCWT"}) {
+    Model m = twoAquifers("particles-at-a-well", "10. 1 1. SS");
+    m.package("MNW2", "1 51 1\nW1 2\nTHIEM 0 0 0 0\n.2\n1 1 2\n2 1 2\n1\nW1 -100 0\n");
+    Plume plume(m, saltAboveFresh(method));
+    plume.file("PTOB", "0 1\nw1 46\n").entry("DATA 46 particles.txt REPLACE");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    const std::string text = m.read("particles.txt");
+    const std::string row = method == "MOC"
+        ? "   2   1   1    1.0000000000E+01     NA      1.0000E+00 -1.2081E+02  0.0000E+00     NA         NA      after_advection\n"
+        : "   2   1   1    1.0000000000E+01  6.2500E+03  1.0000E+00  0.0000E+00 -1.2081E+02  3.0202E+02  3.0202E+02 "
+          "before_advection\n";
+    std::size_t rows = 0;  // a particle in each quarter of the upper cell: the well takes nothing from the other one
+    for (std::size_t at = 0; (at = text.find(row, at)) != text.npos; at += row.size()) ++rows;
+    EXPECT_EQ(rows, 4u) << text;
+    EXPECT_EQ(text.find("_advection", text.rfind(row) + row.size()), text.npos) << text;
+  }
+}
+
 // Where there is nothing for them to cross, wells are wells; a drain that returns nothing is a drain, and
 // evapotranspiration has the same straight line in two packages.
 TEST(SoluteWaters, OneThingInSeveralPackages) {
