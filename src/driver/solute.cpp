@@ -102,7 +102,6 @@ void defineSolute(Run& r) {
   const int IN = r.names.unit("QSL");
   if (IN <= 0) return;
   r.qsl = QSL1BASDF(IN, flowTypes(r.names), r.grid, r.time, r.units);
-  requireBuilt(*r.qsl, r.units);
 }
 
 void countSolute(Run& r) {

@@ -105,6 +105,7 @@ void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Un
   showProgress(time, t.moves, units);
   MVOTSTART(time, t.moves, t.solute, t.particles);
   releaseFromLakes(grid, time, t);
+  MNWROUTE(t);
   t.sources.sumSolute();
   t.ellam ? moveEllam(t, units) : moveParticles(flow, t, units);
   MNWENDMOVE(t);

@@ -70,6 +70,8 @@ struct WellFlow {
   int state = 0, changes = 0;  // which of its cells share hwell by which rule, and how often that has changed
   double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
   double weighted = 0;         // from where the sum of CWC · head was this
+
+  double underway = 0;  // solute that has come into the borehole and is still to leave it
 };
 
 template <class Nodes>

@@ -84,7 +84,7 @@ TEST(SoluteWaters, LakeIsDiluted) {
 // What seeps out of a lake is what the aquifer gets, and what seeps into it is what the aquifer loses, in many moves and
 // while the lake falls or rises.
 TEST(SoluteWaters, LakeAndAquiferAgree) {
-  for (const std::string method : {"MOC", "MOCIMP"})
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"})
     for (const std::string stage : {"19", "11"}) {
       Model m = pond("lake-and-aquifer", "900 3 1 TR", "15", ".02", "1\n" + stage + " 5\n|0 0 0 0\n0 0\n");
       MainInput input = twoLayers("0 8");
@@ -96,7 +96,7 @@ TEST(SoluteWaters, LakeAndAquiferAgree) {
       ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
       EXPECT_EQ(plume.listing().find("NOT VALID"), std::string::npos);
       const auto gage = numbersOf(m.read("lake.txt"));
-      EXPECT_GT(gage.size(), 5u);
+      EXPECT_GT(gage.size(), method == "ELLAM" ? 3u : 5u);  // moves
       const double out = plume.budget("LOSING LAKE CELLS").at(0), in = -plume.budget("GAINING LAKE CELLS").at(0);
       EXPECT_GT(stage == "19" ? out : in, 10);
       EXPECT_NEAR(gage.back()[2] * gage.back()[3] - gage[0][2] * gage[0][3], in - out, 0.1) << method << stage;
@@ -183,7 +183,7 @@ MainInput saltAboveFresh(const std::string& method = "MOC") {
 TEST(SoluteWaters, WellAtRest) {
   const std::string MNW2 = "1 51 1\nW1 2\nTHIEM 0 0 0 0\n.2\n1 1 2\n2 1 2\n1\nW1 0 9\n",
                     MNW1 = "10 0 0\nSKIN\n2\n1 1 2 0 9 .2 0 SITE:W1\n2 1 2 0 9 .2 0 MN\n";
-  for (const std::string method : {"MOC", "MOCIMP"}) {
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
     std::vector<double> last;
     for (const auto& [type, text] : {std::pair{"MNW2", MNW2}, std::pair{"MNW1", MNW1}}) {
       Model m = twoAquifers("well-at-rest", "200. 2 1. SS");
@@ -199,6 +199,14 @@ TEST(SoluteWaters, WellAtRest) {
         continue;
       }
       last = C;
+      if (method == "ELLAM") {  // spreads a little from layer to layer; what went into the well comes out all the same
+        const std::vector<double> mass = plume.budget("MULTI-NODE WELLS");
+        EXPECT_NEAR(mass.at(0), crossed, 0.1 * crossed);
+        EXPECT_NEAR(mass.at(0) + mass.at(1), 0, 0.02 * crossed);
+        const std::string listing = plume.listing(), external = "out of aquifer by MNWs = ";
+        EXPECT_NEAR(std::stod(listing.substr(listing.rfind(external) + external.size())), 0, 1e-6);
+        continue;
+      }
       EXPECT_EQ(C.at(1), 1) << method;
       EXPECT_GT(C.at(4), 0.3) << method;
       EXPECT_NEAR(plume.budget("MULTI-NODE WELLS").at(0), crossed, 1);
@@ -215,10 +223,31 @@ TEST(SoluteWaters, WellAtRest) {
   }
 }
 
+// PTOB writes the particles in the cells of a well, and what the well takes of each. Weighted ones lose it before they
+// move.
+TEST(SoluteWaters, ParticlesAtAWell) {
+  for (const std::string method : {"MOC", "MOCWT"}) {
+    Model m = twoAquifers("particles-at-a-well", "10. 1 1. SS");
+    m.package("MNW2", "1 51 1\nW1 2\nTHIEM 0 0 0 0\n.2\n1 1 2\n2 1 2\n1\nW1 -100 0\n");
+    Plume plume(m, saltAboveFresh(method));
+    plume.file("PTOB", "0 1\nw1 46\n").entry("DATA 46 particles.txt REPLACE");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    const std::string text = m.read("particles.txt");
+    const std::string row = method == "MOC"
+        ? "   2   1   1    1.0000000000E+01     NA      1.0000E+00 -1.2081E+02  0.0000E+00     NA         NA      after_advection\n"
+        : "   2   1   1    1.0000000000E+01  6.2500E+03  1.0000E+00  0.0000E+00 -1.2081E+02  3.0202E+02  3.0202E+02 "
+          "before_advection\n";
+    std::size_t rows = 0;  // a particle in each quarter of the upper cell: the well takes nothing from the other one
+    for (std::size_t at = 0; (at = text.find(row, at)) != text.npos; at += row.size()) ++rows;
+    EXPECT_EQ(rows, 4u) << text;
+    EXPECT_EQ(text.find("_advection", text.rfind(row) + row.size()), text.npos) << text;
+  }
+}
+
 // Where there is nothing for them to cross, wells are wells; a drain that returns nothing is a drain, and
 // evapotranspiration has the same straight line in two packages.
 TEST(SoluteWaters, OneThingInSeveralPackages) {
-  const auto run = [](const std::string& type, const std::string& text) {
+  const auto run = [](const std::string& method, const std::string& type, const std::string& text) {
     Model m("one-thing-as-" + type);
     m.package("DIS", "1 3 9 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n60 3 1 SS\n")
         .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 7*1 -1\n-1 7*1 -1\n-1 7*1 -1\n-999\nINTERNAL 1 (FREE) -1\n"
@@ -227,7 +256,7 @@ TEST(SoluteWaters, OneThingInSeveralPackages) {
         .package("PCG", "200 30 1\n1e-12 1e-12 1. 0 0 1 1.\n")
         .package(type, text);
     if (type != "WEL" && !type.starts_with("MNW")) m.package("WEL", "1 0 CBC AUX CONC\n1\n1 2 3 5 7\n");
-    Plume plume(m, {.subgrid = "1 1 1 3 1 9", .zones = "1\n-1 1"});
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 3 1 9", .zones = "1\n-1 1"});
     EXPECT_EQ(plume.run(), 0) << type << m.screen << plume.listing();
     return plume.last();
   };
@@ -237,14 +266,17 @@ TEST(SoluteWaters, OneThingInSeveralPackages) {
        "1 0 0 1\n1 1 1 0\nCONSTANT 12\nCONSTANT .01\nCONSTANT 4\n"},
       {"WEL", "2 0 CBC AUX CONC\n2\n1 2 3 5 7\n1 2 6 -9 0\n", "MNW2",
        "2 0 0\nIN 1\nTHIEM 0 0 0 0\n.2\n1 2 3\nOUT 1\nTHIEM 0 0 0 0\n.2\n1 2 6\n2\nIN 5 7\nOUT -9 0\n"},
+      {"WEL", "1 0 CBC AUX CONC\n1\n1 2 3 5 7\n", "MNW2", "1 0 0\nIN 1\nTHIEM 0 0 0 0\n.2\n1 2 3\n1\nIN 5 7\n"},
       {"WEL", "2 0 CBC AUX CONC\n2\n1 2 3 5 7\n1 2 6 -9 0\n", "MNW1", "9 0 0\nSKIN\n2\n1 2 3 5 7 .2 0\n1 2 6 -9 -1 .2 0\n"}};
-  for (const auto& c : cases) {
-    const std::vector<double> one = run(c.type, c.text), other = run(c.otherType, c.otherText);
-    ASSERT_EQ(one.size(), 27u);
-    ASSERT_EQ(other.size(), 27u);
-    EXPECT_GT(one[14], 1.1) << c.type;
-    for (std::size_t n = 0; n < one.size(); ++n) EXPECT_NEAR(one[n], other[n], 1e-12) << c.otherType << n;
-  }
+  for (const std::string method : {"MOC", "MOCWT"})
+    for (const auto& c : cases) {
+      if (method == "MOCWT" && c.otherText.find("OUT") != std::string::npos) continue;  // these take their water before particles move
+      const std::vector<double> one = run(method, c.type, c.text), other = run(method, c.otherType, c.otherText);
+      ASSERT_EQ(one.size(), 27u);
+      ASSERT_EQ(other.size(), 27u);
+      EXPECT_GT(one[14], 1.1) << c.type;
+      for (std::size_t n = 0; n < one.size(); ++n) EXPECT_NEAR(one[n], other[n], 1e-12) << method << c.otherType << n;
+    }
 }
 
 namespace {
@@ -300,7 +332,7 @@ Model valley(const std::string& name, const std::string& C) {
 
 // Where all water has the same concentration, it stays so, whatever the water does.
 TEST(SoluteWaters, UniformWaterStaysUniform) {
-  for (const std::string method : {"MOC", "MOCIMP"})
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI"})
     for (const std::string columns : {"1 10", "2 9"}) {
       Model m = valley("uniform-valley", "7");
       const std::string two = "CONSTANT 0\nCONSTANT 0";
@@ -315,12 +347,12 @@ TEST(SoluteWaters, UniformWaterStaysUniform) {
       std::size_t moves = 0;
       std::istringstream lake(m.read("lake.txt"));
       for (std::string line; std::getline(lake, line); ++moves)
-        if (line.find('"') == line.npos) EXPECT_EQ(std::stod(line.substr(42, 12)), 7) << line;
+        if (line.find('"') == line.npos) EXPECT_NEAR(std::stod(line.substr(42, 12)), 7, 1e-10) << line;
       for (const char* stream : {"outlet.txt", "end.txt"}) {
         const auto gage = numbersOf(m.read(stream));
         EXPECT_EQ(gage.size() + 3, moves);  // the lake has two headings and the time 0
         for (const std::vector<double>& r : gage) {
-          EXPECT_EQ(r.at(gage[0].size() == 11 ? 9 : 3), 7);
+          EXPECT_NEAR(r.at(gage[0].size() == 11 ? 9 : 3), 7, 1e-10);
           if (r.size() == 11) EXPECT_NEAR(r[10] / (7 * r[2]), 1, 1e-3);  // the load
         }
       }

@@ -170,19 +170,14 @@ TEST(TransportInput, FirstRecords) {
   expectIn(in.listing(), " DECAY HALF LIFE (T), THALF= 6.9315    \n NO MOLECULAR DIFFUSION\n");
 }
 
-// Their input is read; the run stops before solute moves.
-TEST(TransportInput, MethodsToCome) {
-  const struct { std::string method, records, told; } cases[] = {
-      {"ELLAM", "13 0 0 0", "EXPONENTS CAN BE 12 AT THE MOST"},
-      {"ELLAM", "7 7 7 0", "EXPONENTS CAN BE 12 AT THE MOST"},
-  };
+TEST(TransportInput, PartsOfEllam) {
+  const struct { std::string records, told; } cases[] = {
+      {"0 0 0 0", ""}, {"13 0 0 0", "EXPONENTS CAN BE 12 AT THE MOST"}, {"7 7 7 0", "EXPONENTS CAN BE 12 AT THE MOST"}};
   for (const auto& c : cases) {
     Input in(5, 4, 1);
-    in.file(c.method + " 21", "title\nsecond title\n1 1 1 4 1 5\n1 0 0\n" + c.records + "\n");
-    std::string told = in.define();
-    if (told.empty()) told = in.told([&] { requireBuilt(*in.qsl, in.units); });
-    expectIn(told, c.told);
-    if (c.records == "0 0 0 0") expectIn(in.listing(), "  NSC, NSR, NSL,  NT (CALCULATED)\n    4    4    2    4\n");
+    in.file("ELLAM 21", "title\nsecond title\n1 1 1 4 1 5\n1 0 0\n" + c.records + "\n");
+    expectIn(in.define(), c.told);
+    if (c.told.empty()) expectIn(in.listing(), "  NSC, NSR, NSL,  NT (CALCULATED)\n    4    4    2    4\n");
   }
 }
 

@@ -160,10 +160,8 @@ void moveEllam(Transport& t, Units& units) {
 void QSL1BDELL(Transport& t) {
   t.budget.dissolved.present = t.ellam->stored.dissolved;
   t.budget.sorbed.present = t.ellam->stored.sorbed;
-  std::vector<double> ofSinks(static_cast<std::size_t>(t.subgrid.nodes()));
-  for (const Ellam::Sink& sink : t.ellam->sinks) ofSinks[sink.cell] = sink.CONC;
   accountSources(t, [&](const SourceTerm& s) {
-    if (s.term != SoluteTerm::Evapotranspiration) return ofSinks[s.cell];
+    if (s.term != SoluteTerm::Evapotranspiration) return t.ellam->ofSink(s.cell);
     return t.options.AGER ? double{t.solute.CONCOLD[s.cell]} : 0;
   });
   for (const Water::BoundaryFace& b : t.water.boundary)

@@ -1,4 +1,6 @@
 #pragma once
+#include <algorithm>
+
 #include "transport/ellam/arrivals.h"
 #include "transport/ellam/gmres.h"
 #include "transport/transport.h"
@@ -33,7 +35,11 @@ struct Ellam {
     double before, after;
     double CONC = 0;  // of all that it takes in the present move
   };
-  std::vector<Sink> sinks;
+  std::vector<Sink> sinks;  // in the order of their cells
+  double ofSink(int cell) const {  // the concentration of what it has taken
+    const auto sink = std::ranges::lower_bound(sinks, cell, {}, &Sink::cell);
+    return sink != sinks.end() && sink->cell == cell ? sink->CONC : 0;
+  }
 
   // In each move:
   NodeValues leaving;          // concentrations that water takes along

@@ -186,19 +186,6 @@ std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& g
   return qsl;
 }
 
-void requireBuilt(const Qsl& qsl, Units& units) {
-  const TransportOptions& options = qsl.options;
-  const auto refuseIf = [&](bool wanted, std::string_view what) {
-    if (!wanted) return;
-    units.write(units.IOUTQSL, "(/,1X,A,' IS NOT AVAILABLE IN THIS VERSION')"_f, what);
-    USTOP();
-  };
-  const FlowTypes& types = options.flowTypes;
-  if (options.method == Method::ELLAM || options.PTWTFLAG())
-    refuseIf(types.SFR || types.LAK || types.MNW1 || types.MNW2,
-             "SOLUTE IN STREAMS, LAKES AND MULTI-NODE WELLS WITH THIS METHOD");
-}
-
 void QSL1REWIND(const QslFiles& files, Units& units) {
   std::string line;
   for (const QslFiles::Mark& mark : files.marks) {

@@ -12,9 +12,6 @@
 // Reads it, opens what it lists, and reads the first records of the main input and of the option files.
 std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& grid, const Time& time, Units& units);
 
-// Stops the run when it wants something of transport that this version hasn't got.
-void requireBuilt(const Qsl& qsl, Units& units);
-
 // Counts the room for its arrays.
 void QSL1BASAL(const Qsl& qsl, const Grid& grid, Space& space, Units& units);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "transport/ellam/ellam.h"
 #include "transport/weighted/weighted.h"
 
 // ---- Account of a move ----
@@ -41,6 +42,14 @@ void decay(const Transport& t, SoluteBudget& budget) {
   }
 }
 
+// What sinks have taken from the particles of a cell, for each unit of water.
+double takenFromParticles(int n, Leaves leaves, const Transport& t) {
+  const WeightedParticles& w = *t.weighted;
+  const bool ahead = leaves == Leaves::AsBefore;
+  const double Q = ahead ? w.SNKMNW[n] : w.carryingSinks(n, t.sources, t.options);
+  return Q < 0 ? (ahead ? w.SNKMASMNW : w.SNKMASINT)[n] / (Q * t.moves.TIMV) : 0;
+}
+
 // With weighted particles the account is of what they have brought, carried away and lost.
 void accountWeights(const Transport& t, SoluteBudget& budget) {
   const WeightedParticles& w = *t.weighted;
@@ -57,11 +66,8 @@ void accountWeights(const Transport& t, SoluteBudget& budget) {
       budget[SoluteTerm::SubgridBoundary].in += b.flow * t.sources.CPRIME(b.cell, b.side, t.subgrid) * TIMV;
   for (const SourceTerm& s : t.sources.terms) {
     SoluteBudget::Term& term = budget[s.term];
-    const int n = s.cell;
     if (s.flow > 0) term.in += s.flow * s.concentration * TIMV;
-    else if (s.flow == 0 || s.leaves == Leaves::Clean) continue;
-    else if (s.term == SoluteTerm::MultiNodeWells) term.out += s.flow / w.SNKMNW[n] * w.SNKMASMNW[n];
-    else term.out += s.flow / w.carryingSinks(n, t.sources, t.options) * w.SNKMASINT[n];
+    else term.out += s.flow * leavingConcentration(s.cell, s.leaves, t) * TIMV;
   }
 }
 
@@ -69,6 +75,8 @@ void accountWeights(const Transport& t, SoluteBudget& budget) {
 
 double leavingConcentration(int n, Leaves leaves, const Transport& t) {
   if (leaves == Leaves::Clean) return 0;
+  if (t.weighted) return takenFromParticles(n, leaves, t);
+  if (t.ellam) return t.ellam->ofSink(n);
   const double before = t.solute.CONCOLD[n];
   const bool asBefore = leaves == Leaves::WithCell ? t.options.QSLMETHOD() == 1 : leaves == Leaves::AsBefore;
   return asBefore ? before : (before + t.solute.CONC[n]) / 2;
@@ -85,7 +93,8 @@ void QSL1BDMOC(Transport& t) {
   decay(t, t.budget);
   accountSources(t, [&](const SourceTerm& s) { return leavingConcentration(s.cell, s.leaves, t); });
   for (const Water::BoundaryFace& b : t.water.boundary) {
-    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid) : leavingConcentration(b.cell, Leaves::WithCell, t);
+    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid)
+                                   : leavingConcentration(b.cell, Leaves::WithCell, t);
     t.budget[SoluteTerm::SubgridBoundary].add(b.flow * CONC * t.moves.TIMV);
   }
 }

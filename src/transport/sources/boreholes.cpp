@@ -165,11 +165,12 @@ void QSL1MNW1BD(Mnw1& mnw1, const Time& time, Transport& t, Units& units) {
     if (time.KSTP > 1) continue;
     if (!headed) printHeading(units);
     headed = true;
-    int k = first;
+    int k = first - 1;
     for (const WellNode& n : nodes) {
+      ++k;
       if (cellOf(n, t) < 0) continue;
       const std::string source = n.QNODE > 0 ? formatText("(1P,E12.4)"_f, Cp) : std::string(12, ' ');
-      units.write(IOUT, "(1X,I6,3I8,2X,1P,E12.4,A,4X,A)"_f, k++, n.place.layer, n.place.row, n.place.column, n.QNODE,
+      units.write(IOUT, "(1X,I6,3I8,2X,1P,E12.4,A,4X,A)"_f, k, n.place.layer, n.place.row, n.place.column, n.QNODE,
                   source, mnw1.rowOf(n).site);
     }
   }
@@ -179,13 +180,26 @@ void QSL1MNW1BD(Mnw1& mnw1, const Time& time, Transport& t, Units& units) {
 
 namespace {
 
+// Calls work(well, nodes, Cinj, concentration of the well, leaves) for each well that solute passes.
+template <class Work>
+void forAllWells(Transport& t, Work work) {
+  if (Mnw1* mnw1 = t.others.mnw1)
+    for (Mnw1::Well& w : mnw1->wells) {
+      const auto nodes = mnw1->nodesOf(w);
+      if (w.routed) work(w, nodes, mnw1->rowOf(nodes[0]).QWVAL, w.quality, leavingBy(nodes));
+    }
+  if (Mnw2* mnw2 = t.others.mnw2)
+    for (Mnw2::Well& w : mnw2->wells)
+      if (w.active && w.routed) work(w, mnw2->nodesOf(w), w.Cinj, w.concentration, Leaves::AsBefore);
+}
+
 // What a well has taken out of the aquifer, below 0, and what it has brought.
 struct Passed {
   double taken = 0, brought = 0;
   double net() const { return taken + brought; }
 };
 
-Passed account(std::span<const WellNode> nodes, Leaves leaves, Transport& t) {
+Passed passedBy(std::span<const WellNode> nodes, Leaves leaves, const Transport& t) {
   Passed mass;
   for (const WellNode& node : nodes) {
     const int n = cellOf(node, t);
@@ -193,8 +207,6 @@ Passed account(std::span<const WellNode> nodes, Leaves leaves, Transport& t) {
     if (node.QNODE < 0) mass.taken += t.moves.TIMV * node.QNODE * leavingConcentration(n, leaves, t);
     else mass.brought += t.moves.TIMV * node.QNODE * node.concentration;
   }
-  t.budget[SoluteTerm::ExternalMultiNodeWells].add(mass.net());
-  t.budget.MNWBH += std::min(-mass.taken, mass.brought);
   return mass;
 }
 
@@ -202,23 +214,42 @@ void add(double mass, Mnw2::Mass& sum) {
   sum.present = mass;
   sum.total += mass;
 }
+void note(const Passed& mass, Mnw2::Well& w) {
+  add(mass.net(), w.net);
+  add(mass.taken, w.intoBorehole);
+  add(mass.brought, w.outOfBorehole);
+}
+void note(const Passed&, const Mnw1::Well&) {}
 
 }  // namespace
 
+void MNWROUTE(Transport& t) {
+  forAllWells(t, [&](WellFlow& w, std::span<WellNode> nodes, double, double, Leaves) {
+    double Q = 0;
+    for (const WellNode& n : nodes) Q += std::max(n.QNODE, 0.);
+    if (w.underway == 0 || Q == 0) return;
+    for (WellNode& n : nodes)
+      if (n.QNODE > 0) n.concentration = std::max(n.concentration + w.underway / (Q * t.moves.TIMV), 0.);
+  });
+}
+
 void MNWENDMOVE(Transport& t) {
+  forAllWells(t, [&](auto& w, std::span<WellNode> nodes, double Cinj, double CONC, Leaves leaves) {
+    const Passed mass = passedBy(nodes, leaves, t);
+    double external = mass.net();
+    if (crosses(nodes)) {
+      const double Qact = dischargeOf(nodes);
+      external = Qact * t.moves.TIMV * (Qact > 0 ? Cinj : CONC);
+      w.underway += external - mass.net();
+    }
+    t.budget[SoluteTerm::ExternalMultiNodeWells].add(external);
+    t.budget.MNWBH += std::min(-mass.taken, mass.brought);
+    note(mass, w);
+  });
   if (Mnw1* mnw1 = t.others.mnw1)
-    for (Mnw1::Well& w : mnw1->wells) {
-      if (!w.routed) continue;
-      account(mnw1->nodesOf(w), leavingBy(mnw1->nodesOf(w)), t);
-      mixMnw1Well(*mnw1, w, t);
-    }
+    for (Mnw1::Well& w : mnw1->wells)
+      if (w.routed) mixMnw1Well(*mnw1, w, t);
   if (Mnw2* mnw2 = t.others.mnw2)
-    for (Mnw2::Well& w : mnw2->wells) {
-      if (!w.active || !w.routed) continue;
-      const Passed mass = account(mnw2->nodesOf(w), Leaves::AsBefore, t);
-      add(mass.net(), w.net);
-      add(mass.taken, w.intoBorehole);
-      add(mass.brought, w.outOfBorehole);
-      w.concentration = mixWell(mnw2->nodesOf(w), w.Cinj, t);
-    }
+    for (Mnw2::Well& w : mnw2->wells)
+      if (w.active && w.routed) w.concentration = mixWell(mnw2->nodesOf(w), w.Cinj, t);
 }

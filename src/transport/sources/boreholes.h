@@ -12,5 +12,9 @@
 // the cells, by node.
 void MNWROUTEWELL(std::span<WellNode> nodes, std::size_t pump, double Cinj, std::span<const double> CONC);
 
+// At the start of a move: what went into boreholes is known only when a move has ended, and methods find more or less than
+// the concentrations before it let expect. The rest follows now.
+void MNWROUTE(Transport& transport);
+
 // At the end of a move: accounts for what has passed through wells, and finds their new concentrations.
 void MNWENDMOVE(Transport& transport);

@@ -52,7 +52,7 @@ class LakesInMove {
         done(lak.NLAKES) {}
 
   void release(Lake& lake) const {
-    const Masses m = massesOf(lake);
+    const Masses m = massesOf(lake, true);
     lake.released = isFlushed(lake) ? flushed(lake, m) : lake.LAKCONC;
   }
 
@@ -64,7 +64,7 @@ class LakesInMove {
     for (const int n : group) {
       Lake& lake = lak.lakes[n];
       done[n] = true;
-      masses[n] = massesOf(lake);
+      masses[n] = massesOf(lake, false);
       const double left = masses[n].LAKMASS + masses[n].received() - masses[n].given(), V = volumeAfter(lake, t.moves.IMOV);
       lake.LAKCONCOLD = lake.LAKCONC;
       lake.LAKCONC = isFlushed(lake) ? flushed(lake, masses[n]) : V > 0 ? left / V : 0;
@@ -109,7 +109,8 @@ class LakesInMove {
     return (m.LAKMASS + m.received()) / (volumeAfter(lake, t.moves.IMOV) + leaving(lake));
   }
 
-  Masses massesOf(const Lake& lake) const {
+  // When the move begins, as far as can be told.
+  Masses massesOf(const Lake& lake, bool begins) const {
     const Lak::Flows& Q = lake.rates;
     Masses m{.LAKMASS = lake.LAKCONC * volumeBefore(lake) + lake.residue};
     m.LAKPPTMASS = TIMV * Q.precipitation * lake.CPPT;
@@ -120,14 +121,15 @@ class LakesInMove {
     for (const int n : lake.interfaces) {
       const Lak::Interface& f = lak.interfaces[n];
       if (f.seepage > 0) m.LAKGWOUTMASS += TIMV * f.seepage * lake.released;
-      else m.LAKGWINMASS -= TIMV * f.seepage * groundWater(f, lake);
+      else m.LAKGWINMASS -= TIMV * f.seepage * groundWater(f, lake, begins);
     }
     return m;
   }
   // Nobody knows what comes from outside of the subgrid: it doesn't change the lake.
-  double groundWater(const Lak::Interface& f, const Lake& lake) const {
+  double groundWater(const Lak::Interface& f, const Lake& lake, bool begins) const {
     const int n = t.subgrid.cell(grid.place(f.ground));
-    return n < 0 ? lake.LAKCONC : leavingConcentration(n, Leaves::WithMean, t);
+    if (n < 0) return lake.LAKCONC;
+    return begins ? double{t.solute.CONC[n]} : leavingConcentration(n, Leaves::WithMean, t);
   }
 
   // Lakes of a system that stand above the sills between them, or have spilled over them in this time step.

@@ -28,7 +28,7 @@ void QSL1SGBSRC(const Subgrid& subgrid, const Water& water, const Sources& sourc
 void sumWells(const Sources& sources, Cells<double>& SNKMNW) {
   SNKMNW.fill(0);
   for (const SourceTerm& s : sources.terms)
-    if (s.term == SoluteTerm::MultiNodeWells && s.flow < 0) SNKMNW[s.cell] += s.flow;
+    if (s.leaves == Leaves::AsBefore && s.flow < 0) SNKMNW[s.cell] += s.flow;
 }
 
 // ---- Strong sources ----
