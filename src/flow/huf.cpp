@@ -387,8 +387,4 @@ void GWF1HUF2LVDA1RPGD(Huf& huf, bool sensitivities, Parameters& parameters, Uni
       USTOP();
     }
   }
-  if (!SEN || std::ranges::none_of(huf.LTHUF, [](int type) { return type != 0; })) return;
-  units.writeFree(units.GLOBAL, " LVDA cannot calculate sensitivities for convertible layers!");
-  units.writeFree(units.GLOBAL, " STOP EXECUTION - GWF1HUF2LVDA1RPGD");
-  USTOP();
 }

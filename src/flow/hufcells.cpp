@@ -268,7 +268,7 @@ void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
     const auto lowerEnd = [&](double waterTop) {
       return waterTop == SaturatedLayer::NOTHING ? waterTop : waterTop < between ? between : (between + next.BOT[t]) / 2;
     };
-    const double upper = (top + between) / 2, lower = lowerEnd(next.waterTop(t));
+    const double lower = lowerEnd(next.waterTop(t));
     if (top == huf.waterTop[n] && lower == lowerEnd(huf.waterTop[below])) continue;
     huf.VRES[n] = 0;
     if (top == SaturatedLayer::NOTHING || lower == SaturatedLayer::NOTHING) continue;
@@ -349,7 +349,7 @@ void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units
     if (touched(k)) findResistances(huf, k, flow, units);
   }
   for (int k = 1; k <= NLAY; ++k) {
-    const Saturated layer(huf, k, flow);
+    const SaturatedLayer layer(huf, k, flow);
     if (changed(k))
       for (int t = 0, n = huf.grid.cell(1, 1, k); t < huf.grid.plane(); ++t, ++n) huf.waterTop[n] = layer.waterTop(t);
   }

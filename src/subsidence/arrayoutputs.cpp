@@ -54,7 +54,7 @@ void ArrayOutputs::readRecords(int count, int IN, const Time& time, Units& units
   }
   for (std::size_t m = 0; m < formats.size(); ++m)
     for (std::size_t at = 2 * m + 1; at < wanted.size() && formats[m].unit > 0; at += flags)
-      if (wanted[at]) units.resultUnits[formats[m].unit] = formats[m].what;
+      if (wanted[at]) units.resultUnits[formats[m].unit] = {std::string(formats[m].what)};
 }
 
 bool ArrayOutputs::wants(int flag, const Time& time) const {

@@ -65,7 +65,7 @@ void readFlags(Ibs& ibs, const Time& time, Units& units) {
           {ibs.subsidence, flags[3], "SUBSIDENCE"}, {ibs.compaction, flags[4], "COMPACTION"},
           {ibs.criticalHead, flags[5], "CRITICAL HEADS"}};
       for (const auto& [format, flag, what] : saved)
-        if (flag > 0 && format.unit > 0) units.resultUnits[format.unit] = what;
+        if (flag > 0 && format.unit > 0) units.resultUnits[format.unit] = {std::string(what)};
     }
 }
 
