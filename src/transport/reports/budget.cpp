@@ -206,7 +206,8 @@ Balance balanceOf(const Transport& t) {
   sum.tiny = passes && 1e-7 * b.dissolved.present > std::abs(sum.stored);
   sum.fluxIsIn = out < in;
   const double flux = sum.fluxIsIn ? sum.in : sum.out;
-  if (passes && !sum.tiny && flux != 0) sum.ofFlux = 100 * sum.residual / flux;
+  const bool isRounding = std::abs(flux) < 1e-15 * sum.initial;  // as at the far edge of a plume
+  if (passes && !sum.tiny && flux != 0 && !isRounding) sum.ofFlux = 100 * sum.residual / flux;
   if (b.dissolved.initial != 0 && (!passes || sum.tiny || std::max(in, out) / sum.initial < 0.5))
     sum.ofInitial = 100 * sum.residual / sum.initial;
   return sum;
