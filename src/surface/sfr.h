@@ -110,6 +110,7 @@ struct Sfr {
   int SFROUTUNIT = 0;              // above 0 the reaches are printed there; below 0 their outflows are saved there
   int ISFROPT = 0;                 // 1 to 3 give the bed by reach, 0, 4 and 5 by segment; 2 to 5 have soils, too
   bool solute = false;             // segments have concentrations
+  bool lakes = false;              // the run has a file of lakes
   bool UZACTIVE = false;           // leakage is followed through unsaturated ground
   int NTRAILWAVES = 0;             // waves that one fall of the infiltration makes
   int NUZCELLS = 0;                // subcells beneath a cross section
