@@ -134,6 +134,7 @@ std::unique_ptr<Sfr> GWF1SFR2AL(int IN, bool lakes, bool solute, Space& space, U
   auto sfr = std::make_unique<Sfr>();
   sfr->IN = IN;
   sfr->solute = solute;
+  sfr->lakes = lakes;
   readFirstRecord(*sfr, units);
   if (sfr->NSFRPAR < 1) sfr->NSFRPAR = sfr->NPARSEG = 0;
   sfr->NPARSEG = std::max(sfr->NPARSEG, 0);

@@ -110,6 +110,7 @@ struct Sfr {
   int SFROUTUNIT = 0;              // above 0 the reaches are printed there; below 0 their outflows are saved there
   int ISFROPT = 0;                 // 1 to 3 give the bed by reach, 0, 4 and 5 by segment; 2 to 5 have soils, too
   bool solute = false;             // segments have concentrations
+  bool lakes = false;              // the run has a file of lakes
   bool UZACTIVE = false;           // leakage is followed through unsaturated ground
   int NTRAILWAVES = 0;             // waves that one fall of the infiltration makes
   int NUZCELLS = 0;                // subcells beneath a cross section
@@ -143,8 +144,8 @@ std::unique_ptr<Sfr> GWF1SFR2AL(int IN, bool lakes, bool solute, Space& space, U
 void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Grid& grid, const Time& time, int ITERP,
                   const Flow& flow, Parameters& parameters, Units& units);
 void GWF1SFR2RPSS(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow, Parameters& parameters, Units& units);
-// Stops a run that asks for sensitivities which streams can't give. ISENS has a flag for each parameter.
-void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const int> ISENS, Units& units);
+// Stops a run that asks for sensitivities which streams can't give. IESTLIST has the positions of their parameters.
+void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const int> IESTLIST, Units& units);
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
 // BUDPRFLAG: the budget table is printed in this time step.
 void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, const Flow& flow, Budget& budget,

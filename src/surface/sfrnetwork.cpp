@@ -206,7 +206,7 @@ void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Grid
   units.write(units.LIST, "(/)"_f);
 }
 
-void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const int> ISENS, Units& units) {
+void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const int> IESTLIST, Units& units) {
   const int IOUT = units.GLOBAL;
   const auto isCurved = [](const Sfr::SegmentRecord& s) { return s.channel.ICALC > 1; };
   const bool curved = std::ranges::any_of(sfr.segments, isCurved) || std::ranges::any_of(sfr.defined, isCurved);
@@ -214,9 +214,8 @@ void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const i
     units.write(IOUT, "(1X,/,1X,'ERROR: The current version of the SFR Package is incompatible with the',/,"
                       "' Sensitivity Process when ICALC for any segment has a value other than 0 or 1',/,"
                       "' -- STOP EXECUTION (GWF1SFR2SEN)')"_f);
-  bool wanted = false;
-  for (std::size_t n = 0; n < std::min(ISENS.size(), parameters.table.size()); ++n)
-    wanted |= ISENS[n] > 0 && sameName(parameters.table[n].PARTYP, "SFR", 4);
+  const bool wanted =
+      std::ranges::any_of(IESTLIST, [&](int i) { return sameName(parameters.table[i].PARTYP, "SFR", 4); });
   if (wanted)
     units.write(IOUT, "(1X,/,1X,'ERROR: The current version of AQUILEX-2000 does not support calculation of',/,"
                       "' sensitivities for parameters defined in the SFR Package',/,"

@@ -70,6 +70,8 @@ void linkSegments(Sfr& sfr, Units& units) {
     else if (to > 0) warn(s.NSEG, "FLOWS INTO", to, ", WHICH IS A DIVERSION: ITS WATER LEAVES THE STREAMS");
     if (from > sfr.NSS) warn(s.NSEG, "IS DIVERTED FROM", from, ", WHICH DOES NOT EXIST: IT GETS NO WATER");
     else if (from > 0) sfr.segments[from].diversions.push_back(s.NSEG);
+    if (!sfr.lakes && (to < 0 || from < 0))
+      units.warn(units.LIST, "('STREAM SEGMENT',I6,' IS JOINED WITH A LAKE, BUT THE RUN HAS NO LAKES (LAK)')"_f, s.NSEG);
 
     constexpr std::string_view numbers = ": WATER SHOULD RUN TO HIGHER NUMBERS";
     if (to > 0 && to <= s.NSEG) warn(s.NSEG, "FLOWS INTO", to, numbers);

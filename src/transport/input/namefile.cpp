@@ -132,6 +132,8 @@ void checkTypes(const QslFiles& files, Method method, Units& units) {
     units.writeFree(IOUT, "***WARNING*** VBAL PACKAGE ONLY COMPATIBLE WITH MOCWT OR MOCWTI OPTIONS.");
     units.writeFree(IOUT, "VBAL PACKAGE WILL BE IGNORED.");
   }
+  if (!weighted && (files.has("MBRP") || files.has("MBIT")))
+    units.warn(IOUT, "('FILES OF TYPE MBRP AND MBIT STAY EMPTY: ONLY MOCWT AND MOCWTI WRITE THEM')"_f);
   refuseIf(!weighted && (files.has("IPDL") || files.has("IPDA")),
            " IPDL AND IPDA PACKAGES ONLY COMPATIBLE WITH MOCWT OR MOCWTI OPTIONS.");
   refuseIf(files.has("IPDL") && files.has("IPDA"), " IPDL AND IPDA PACKAGES CANNOT BE USED SIMULTANEOUSLY.");
