@@ -109,7 +109,8 @@ TEST(SoluteWaters, RiverAndAquiferAgree) {
   Model m("river-and-aquifer");
   std::string reaches;
   for (int n = 1; n <= 11; ++n)
-    reaches += "1 2 " + std::to_string(n) + " 1 " + std::to_string(n) + " 10 " + std::to_string(12 - .1 * n) + " .01 1 .1\n";
+    reaches += "1 2 " + std::to_string(n) + " 1 " + std::to_string(n) + " 10 " + std::to_string(12 - .1 * n) +
+               " .01 1 .1\n";
   m.package("DIS", "1 3 11 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n20000 10 1 SS\n")
       .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 11\n")
       .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 5\nCONSTANT 1\n")
@@ -234,7 +235,8 @@ TEST(SoluteWaters, ParticlesAtAWell) {
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
     const std::string text = m.read("particles.txt");
     const std::string row = method == "MOC"
-        ? "   2   1   1    1.0000000000E+01     NA      1.0000E+00 -1.2081E+02  0.0000E+00     NA         NA      after_advection\n"
+        ? "   2   1   1    1.0000000000E+01     NA      1.0000E+00 -1.2081E+02  0.0000E+00     NA         NA      "
+          "after_advection\n"
         : "   2   1   1    1.0000000000E+01  6.2500E+03  1.0000E+00  0.0000E+00 -1.2081E+02  3.0202E+02  3.0202E+02 "
           "before_advection\n";
     std::size_t rows = 0;  // a particle in each quarter of the upper cell: the well takes nothing from the other one
@@ -267,10 +269,12 @@ TEST(SoluteWaters, OneThingInSeveralPackages) {
       {"WEL", "2 0 CBC AUX CONC\n2\n1 2 3 5 7\n1 2 6 -9 0\n", "MNW2",
        "2 0 0\nIN 1\nTHIEM 0 0 0 0\n.2\n1 2 3\nOUT 1\nTHIEM 0 0 0 0\n.2\n1 2 6\n2\nIN 5 7\nOUT -9 0\n"},
       {"WEL", "1 0 CBC AUX CONC\n1\n1 2 3 5 7\n", "MNW2", "1 0 0\nIN 1\nTHIEM 0 0 0 0\n.2\n1 2 3\n1\nIN 5 7\n"},
-      {"WEL", "2 0 CBC AUX CONC\n2\n1 2 3 5 7\n1 2 6 -9 0\n", "MNW1", "9 0 0\nSKIN\n2\n1 2 3 5 7 .2 0\n1 2 6 -9 -1 .2 0\n"}};
+      {"WEL", "2 0 CBC AUX CONC\n2\n1 2 3 5 7\n1 2 6 -9 0\n", "MNW1",
+       "9 0 0\nSKIN\n2\n1 2 3 5 7 .2 0\n1 2 6 -9 -1 .2 0\n"}};
   for (const std::string method : {"MOC", "MOCWT"})
     for (const auto& c : cases) {
-      if (method == "MOCWT" && c.otherText.find("OUT") != std::string::npos) continue;  // these take their water before particles move
+      // These take their water before weighted particles move.
+      if (method == "MOCWT" && c.otherText.find("OUT") != std::string::npos) continue;
       const std::vector<double> one = run(method, c.type, c.text), other = run(method, c.otherType, c.otherText);
       ASSERT_EQ(one.size(), 27u);
       ASSERT_EQ(other.size(), 27u);
@@ -338,7 +342,8 @@ TEST(SoluteWaters, UniformWaterStaysUniform) {
       const std::string two = "CONSTANT 0\nCONSTANT 0";
       Plume plume(m, {.method = method, .subgrid = "1 2 1 2 " + columns, .reactions = "0 0 0", .particles = "0 8",
                       .reports = "1 0 0 0 0 0 0",
-                      .inactive = "7", .concentrations = "CONSTANT 7\nCONSTANT 7", .boundary = columns == "1 10" ? "" : "CONSTANT 7",
+                      .inactive = "7", .concentrations = "CONSTANT 7\nCONSTANT 7",
+                      .boundary = columns == "1 10" ? "" : "CONSTANT 7",
                       .strong = two, .dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1",
                       .retardation = "CONSTANT 1", .porosity = "CONSTANT .25\nCONSTANT .25"});
       ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
