@@ -12,13 +12,14 @@ namespace {
 Model pond(const std::string& name, const std::string& times, const std::string& head, const std::string& leakance,
            const std::string& lak) {
   const std::string storage = times.find("TR") != std::string::npos ? "CONSTANT 0\n" : "";
+  const auto periods = std::to_string(1 + std::count(times.begin(), times.end(), '\n'));
   Model m(name);
-  m.package("DIS", "2 3 3 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" + times + "\n")
+  m.package("DIS", "2 3 3 " + periods + " 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" + times + "\n")
       .package("BAS6", "FREE\nCONSTANT 0\nCONSTANT 1\n-999\nCONSTANT " + head + "\nCONSTANT " + head + "\n")
       .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .1\n" + storage +
                           "CONSTANT 1\nCONSTANT .1\n" + storage)
       .package("PCG", "200 50 1\n1e-10 1e-9 1. 0 0 1 1.\n")
-      .package("GHB", "1 51 CBC AUX CONC\n1\n2 2 2 " + head + " 1e6 0\n")
+      .package("GHB", "1 51 CBC AUX CONC\n1\n2 2 2 " + head + " 1e6 0\n-1\n")
       .package("LAK", "1 51\n" + lak.substr(0, lak.find('|')) +
                           "1 1 0\nINTERNAL 1 (FREE) -1\n0 0 0\n0 1 0\n0 0 0\nCONSTANT 0\nCONSTANT " + leakance +
                           "\nCONSTANT 0\n0\n" + lak.substr(lak.find('|') + 1))
@@ -79,6 +80,17 @@ TEST(SoluteWaters, LakeIsDiluted) {
   ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
   for (std::size_t n = 0; n <= 10; ++n)
     EXPECT_NEAR(numbersOf(m.read("lake.txt"))[n][3], 1 - std::pow(11, -double(n)), 2e-6);
+}
+
+// A salt lake dries, and its salt stays. When rain comes, it is there again.
+TEST(SoluteWaters, DryLakeKeepsItsSalt) {
+  Model m = pond("salt-lake", "10 10 1 TR\n5 5 1 TR", "10", "0", "1\n13 1\n|0 .4 0 0\n0 0\n-1 1 0\n.1 0 0 0\n0 0\n");
+  Plume plume(m, twoLayers());
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  const auto gage = numbersOf(m.read("lake.txt"));
+  EXPECT_NEAR(gage.at(7).at(3), 300 / 20., 1e-3);
+  EXPECT_EQ(gage.at(10).at(3), 0);
+  EXPECT_NEAR(gage.at(15).at(3), 300 / 50., 1e-3);
 }
 
 // What seeps out of a lake is what the aquifer gets, and what seeps into it is what the aquifer loses, in many moves and
