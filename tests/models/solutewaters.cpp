@@ -12,13 +12,14 @@ namespace {
 Model pond(const std::string& name, const std::string& times, const std::string& head, const std::string& leakance,
            const std::string& lak) {
   const std::string storage = times.find("TR") != std::string::npos ? "CONSTANT 0\n" : "";
+  const auto periods = std::to_string(1 + std::count(times.begin(), times.end(), '\n'));
   Model m(name);
-  m.package("DIS", "2 3 3 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" + times + "\n")
+  m.package("DIS", "2 3 3 " + periods + " 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" + times + "\n")
       .package("BAS6", "FREE\nCONSTANT 0\nCONSTANT 1\n-999\nCONSTANT " + head + "\nCONSTANT " + head + "\n")
       .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .1\n" + storage +
                           "CONSTANT 1\nCONSTANT .1\n" + storage)
       .package("PCG", "200 50 1\n1e-10 1e-9 1. 0 0 1 1.\n")
-      .package("GHB", "1 51 CBC AUX CONC\n1\n2 2 2 " + head + " 1e6 0\n")
+      .package("GHB", "1 51 CBC AUX CONC\n1\n2 2 2 " + head + " 1e6 0\n-1\n")
       .package("LAK", "1 51\n" + lak.substr(0, lak.find('|')) +
                           "1 1 0\nINTERNAL 1 (FREE) -1\n0 0 0\n0 1 0\n0 0 0\nCONSTANT 0\nCONSTANT " + leakance +
                           "\nCONSTANT 0\n0\n" + lak.substr(lak.find('|') + 1))
@@ -81,6 +82,17 @@ TEST(SoluteWaters, LakeIsDiluted) {
     EXPECT_NEAR(numbersOf(m.read("lake.txt"))[n][3], 1 - std::pow(11, -double(n)), 2e-6);
 }
 
+// A salt lake dries, and its salt stays. When rain comes, it is there again.
+TEST(SoluteWaters, DryLakeKeepsItsSalt) {
+  Model m = pond("salt-lake", "10 10 1 TR\n5 5 1 TR", "10", "0", "1\n13 1\n|0 .4 0 0\n0 0\n-1 1 0\n.1 0 0 0\n0 0\n");
+  Plume plume(m, twoLayers());
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  const auto gage = numbersOf(m.read("lake.txt"));
+  EXPECT_NEAR(gage.at(7).at(3), 300 / 20., 1e-3);
+  EXPECT_EQ(gage.at(10).at(3), 0);
+  EXPECT_NEAR(gage.at(15).at(3), 300 / 50., 1e-3);
+}
+
 // What seeps out of a lake is what the aquifer gets, and what seeps into it is what the aquifer loses, in many moves and
 // while the lake falls or rises.
 TEST(SoluteWaters, LakeAndAquiferAgree) {
@@ -109,7 +121,8 @@ TEST(SoluteWaters, RiverAndAquiferAgree) {
   Model m("river-and-aquifer");
   std::string reaches;
   for (int n = 1; n <= 11; ++n)
-    reaches += "1 2 " + std::to_string(n) + " 1 " + std::to_string(n) + " 10 " + std::to_string(12 - .1 * n) + " .01 1 .1\n";
+    reaches += "1 2 " + std::to_string(n) + " 1 " + std::to_string(n) + " 10 " + std::to_string(12 - .1 * n) +
+               " .01 1 .1\n";
   m.package("DIS", "1 3 11 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n20000 10 1 SS\n")
       .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 11\n")
       .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 5\nCONSTANT 1\n")
@@ -234,7 +247,8 @@ TEST(SoluteWaters, ParticlesAtAWell) {
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
     const std::string text = m.read("particles.txt");
     const std::string row = method == "MOC"
-        ? "   2   1   1    1.0000000000E+01     NA      1.0000E+00 -1.2081E+02  0.0000E+00     NA         NA      after_advection\n"
+        ? "   2   1   1    1.0000000000E+01     NA      1.0000E+00 -1.2081E+02  0.0000E+00     NA         NA      "
+          "after_advection\n"
         : "   2   1   1    1.0000000000E+01  6.2500E+03  1.0000E+00  0.0000E+00 -1.2081E+02  3.0202E+02  3.0202E+02 "
           "before_advection\n";
     std::size_t rows = 0;  // a particle in each quarter of the upper cell: the well takes nothing from the other one
@@ -267,10 +281,12 @@ TEST(SoluteWaters, OneThingInSeveralPackages) {
       {"WEL", "2 0 CBC AUX CONC\n2\n1 2 3 5 7\n1 2 6 -9 0\n", "MNW2",
        "2 0 0\nIN 1\nTHIEM 0 0 0 0\n.2\n1 2 3\nOUT 1\nTHIEM 0 0 0 0\n.2\n1 2 6\n2\nIN 5 7\nOUT -9 0\n"},
       {"WEL", "1 0 CBC AUX CONC\n1\n1 2 3 5 7\n", "MNW2", "1 0 0\nIN 1\nTHIEM 0 0 0 0\n.2\n1 2 3\n1\nIN 5 7\n"},
-      {"WEL", "2 0 CBC AUX CONC\n2\n1 2 3 5 7\n1 2 6 -9 0\n", "MNW1", "9 0 0\nSKIN\n2\n1 2 3 5 7 .2 0\n1 2 6 -9 -1 .2 0\n"}};
+      {"WEL", "2 0 CBC AUX CONC\n2\n1 2 3 5 7\n1 2 6 -9 0\n", "MNW1",
+       "9 0 0\nSKIN\n2\n1 2 3 5 7 .2 0\n1 2 6 -9 -1 .2 0\n"}};
   for (const std::string method : {"MOC", "MOCWT"})
     for (const auto& c : cases) {
-      if (method == "MOCWT" && c.otherText.find("OUT") != std::string::npos) continue;  // these take their water before particles move
+      // These take their water before weighted particles move.
+      if (method == "MOCWT" && c.otherText.find("OUT") != std::string::npos) continue;
       const std::vector<double> one = run(method, c.type, c.text), other = run(method, c.otherType, c.otherText);
       ASSERT_EQ(one.size(), 27u);
       ASSERT_EQ(other.size(), 27u);
@@ -338,7 +354,8 @@ TEST(SoluteWaters, UniformWaterStaysUniform) {
       const std::string two = "CONSTANT 0\nCONSTANT 0";
       Plume plume(m, {.method = method, .subgrid = "1 2 1 2 " + columns, .reactions = "0 0 0", .particles = "0 8",
                       .reports = "1 0 0 0 0 0 0",
-                      .inactive = "7", .concentrations = "CONSTANT 7\nCONSTANT 7", .boundary = columns == "1 10" ? "" : "CONSTANT 7",
+                      .inactive = "7", .concentrations = "CONSTANT 7\nCONSTANT 7",
+                      .boundary = columns == "1 10" ? "" : "CONSTANT 7",
                       .strong = two, .dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1",
                       .retardation = "CONSTANT 1", .porosity = "CONSTANT .25\nCONSTANT .25"});
       ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();

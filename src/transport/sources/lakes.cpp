@@ -65,7 +65,8 @@ class LakesInMove {
       Lake& lake = lak.lakes[n];
       done[n] = true;
       masses[n] = massesOf(lake, false);
-      const double left = masses[n].LAKMASS + masses[n].received() - masses[n].given(), V = volumeAfter(lake, t.moves.IMOV);
+      const double left = masses[n].LAKMASS + masses[n].received() - masses[n].given();
+      const double V = volumeAfter(lake, t.moves.IMOV);
       lake.LAKCONCOLD = lake.LAKCONC;
       lake.LAKCONC = isFlushed(lake) ? flushed(lake, masses[n]) : V > 0 ? left / V : 0;
       lake.residue = left - lake.LAKCONC * V;

@@ -88,7 +88,8 @@ void printStreams(const Sfr& sfr, const Grid& grid, Units& units) {
   const int IOUT = units.IOUTQSL;
   units.write(IOUT, "(///,6X,'STREAM PACKAGE INFORMATION: ',/,/,"
                     "11X,'LAYER',5X,'ROW',4X,'COLUMN',3X,'STREAM',3X,'REACH',5X,'FLOW INTO',4X,'FLOW OUT OF',4X,"
-                    "'CONC. OUT OF',/,37X,'NUMBER',3X,'NUMBER',3X,'STREAM REACH',2X,'STREAM REACH',3X,'STREAM REACH',/)"_f);
+                    "'CONC. OUT OF',/,"
+                    "37X,'NUMBER',3X,'NUMBER',3X,'STREAM REACH',2X,'STREAM REACH',3X,'STREAM REACH',/)"_f);
   for (const Reach& r : sfr.reaches) {
     const Place p = grid.place(r.cell);
     units.write(IOUT, "(6X,5I9,5X,1P,E10.3,4X,E10.3,5X,E10.3)"_f, p.layer, p.row, p.column, r.segment, r.number,
