@@ -33,6 +33,29 @@ class Advection {
       : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
         particles(particles), units(units), tracker(subgrid, options, water, moves, particles.S) {}
 
+  // When a well that has pumped, or a constant head that has taken water, begins to give some, the particles there have
+  // gathered where the water stood still, or come from elsewhere, and are never replaced. So the cell begins anew. No
+  // solute moves by that: all particles there have the concentration of the cell.
+  void renewSources() {
+    Cells<char> begins = subgrid.cells<char>();
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      const bool gives = water.IBOUND[n] != 0 && createsAndRemoves(n) && sources.SRCFLO[n] > 0 && !swallows(n);
+      begins[n] = gives && !particles.settled[n];
+      particles.settled[n] = gives;
+    }
+    if (std::ranges::count(begins.all(), 1) == 0) return;
+
+    particles.unlisted = 0;
+    for (int ip = 0; ip < particles.NP(); ++ip)
+      if (!particles.table[ip].vacant() && begins[particles.table[ip].cell]) particles.vacate(ip);
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      if (!begins[n]) continue;
+      particles.NPOLD[n] = particles.startsWith(n);
+      for (int i = 0; i < particles.NPOLD[n]; ++i)
+        if (!append(n, i, true, solute.CONC[n])) return;
+    }
+  }
+
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                     "'REGENERATING PARTICLES',/)"_f))
@@ -235,7 +258,9 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
           Units& units) {
   prepareCells(subgrid, options, water, moves, dk, solute, particles);
-  Advection(files, subgrid, options, water, sources, moves, solute, particles, units).carryAll();
+  Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
+  if (moves.IMOV == 1) advection.renewSources();
+  advection.carryAll();
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
               moves.IMOV);
 
