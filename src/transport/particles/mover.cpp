@@ -6,6 +6,7 @@
 #include "transport/particles/boundary.h"
 #include "transport/particles/start.h"
 #include "transport/particles/track.h"
+#include "transport/reactions/age.h"
 
 void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                   const Dk* dk, const Solute& solute, Particles& particles) {
@@ -163,7 +164,8 @@ class Advection {
     if (inflow.Q == 0) return true;
     if (particles.NPOLD[from] >= static_cast<int>(particles.pattern.size())) return true;  // it has more than at first
     const double REMAINS = particles.REMAINS[from];
-    const double PCONC = inflow.alone ? std::sqrt(REMAINS) * inflow.mass / inflow.Q : REMAINS * solute.CONC[from];
+    const double PCONC = inflow.alone ? std::sqrt(REMAINS) * inflow.mass / inflow.Q + agedOnEntry(options, moves)
+                                      : REMAINS * solute.CONC[from];
     count(from, PCONC, 1);
     if (!append(from, gone.IPTPND, true, PCONC)) return false;
     // It has come in as far as the other one has gone on.
@@ -237,8 +239,12 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
     double SRCFLO = sources.SRCFLO[n], SRCMASS = sources.SRCMASS[n];
     if (water.IBOUND[n] != 0 && subgrid.atBoundary(n)) {
       const BoundaryWater inflow = boundaryWater(n, subgrid, water, sources);
-      if (!inflow.alone) SRCFLO += inflow.Q, SRCMASS += inflow.mass;
-      else budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;  // particles have brought it
+      if (inflow.alone) {  // particles have brought it
+        budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;
+        budget.SRCTERMAGE += agedOnEntry(options, moves) * inflow.Q * moves.TIMV;
+      } else {
+        SRCFLO += inflow.Q, SRCMASS += inflow.mass;
+      }
     }
     if (water.IBOUND[n] == 0 || (SRCFLO == 0 && SNKFLO == 0 && ET == 0)) continue;
     const double CAVG = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
@@ -273,8 +279,10 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
               const Moves& moves, Solute& solute, SoluteBudget& budget) {
-  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double) {
-    solute.DCONC[n] += mass * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+  const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
+  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
+    budget.SRCTERMAGE += aged * dilution * moves.TIMV;
+    solute.DCONC[n] += (mass + aged * dilution) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
   });
 }
 
