@@ -245,8 +245,5 @@ TEST(Solute, ExamplesOfReactions) {
 
   const double filled = 10 * 0.2 / 0.001 / 365.25;  // years that the rain needs
   const auto ages = run("spring");
-  for (double age : ages.at(0)) {
-    EXPECT_NEAR(age, 5.4, 0.005);
-    EXPECT_NEAR(age, filled, 0.08);  // half a move
-  }
+  for (double age : ages.at(0)) EXPECT_NEAR(age, filled, 0.005);
 }
