@@ -25,15 +25,50 @@ MainInput within(int cells) {
 
 }  // namespace
 
-// Water enters with age 0, and what was there at the start is as old as the simulation.
+// Water enters with age 0, and what was there at the start is as old as the simulation. Where the ground holds ages back,
+// they grow there all the same.
 TEST(Solute, Age) {
-  Model m = row("age", 42, "20 1 1");
-  Plume plume(m, within(42));
-  plume.file("AGE", "1.0\n");
-  ASSERT_EQ(plume.run(), 0) << m.screen;
-  const std::vector<double> age = plume.last();
-  for (int j = 0; j < 40; ++j) EXPECT_NEAR(age[j], std::min(j + 0.5, 20.), 0.5) << j;
-  EXPECT_NEAR(plume.budget("AGE-MASS INCREASE").at(0), 20 * 10, 1e-3);  // all water, each day
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "ELLAM"})
+    for (const int RF : {1, 2}) {
+      Model m = row("age", 42, "20 1 1");
+      MainInput input = within(42);
+      input.method = method;
+      input.retardation = "CONSTANT " + std::to_string(RF);
+      if (method == "MOCIMP") input.reactions = "0 0 0", input.dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0";
+      Plume plume(m, input);
+      plume.file("AGE", "1.0\n");
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      const std::vector<double> age = plume.last();
+      double late = 0;
+      for (int j = 0; j < 16 / RF; ++j) {
+        EXPECT_NEAR(age[j], RF * (j + 0.5), 0.25 * RF) << method << RF << ' ' << j;
+        late += age[j] - RF * (j + 0.5);
+      }
+      EXPECT_LT(std::abs(late), 0.1 * 16) << method << RF;
+      EXPECT_NEAR(age[39], 20, 1e-6);
+      EXPECT_NEAR(plume.budget("AGE-MASS INCREASE").at(0), 20 * 10 * RF, 1e-3);  // all of it, each day
+      EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 0.03 * 20 * 10 * RF);
+    }
+}
+
+// A tank of 250 is fed with 5 a day. Its water is 50 days old, and what enters and leaves adds up.
+TEST(Solute, AgeOfATank) {
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT"}) {
+    Model m("tank");
+    m.package("DIS", "1 1 1 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 7.5\n1000 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 10\n")
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package("GHB", "1 0 CBC AUX CONC\n1\n1 1 1 20 10 0\n")
+        .package("WEL", "1 0 CBC\n1\n1 1 1 -5\n")
+        .package("SIP", "500 5\n1 1e-10 0 .001 0\n");
+    MainInput input{.method = method, .subgrid = "1 1 1 1 1 1", .particles = "0 1", .porosity = "CONSTANT 1"};
+    if (method == "MOCIMP") input.reactions = "0 0 0", input.dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0";
+    Plume plume(m, input);
+    plume.file("AGE", "1.0\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NEAR(plume.last().at(0), 50, 1e-4) << method;
+    EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 1e-3) << method;
+  }
 }
 
 // The same rate for all, once in the main input and once by cell; retardation likewise.
@@ -210,8 +245,5 @@ TEST(Solute, ExamplesOfReactions) {
 
   const double filled = 10 * 0.2 / 0.001 / 365.25;  // years that the rain needs
   const auto ages = run("spring");
-  for (double age : ages.at(0)) {
-    EXPECT_NEAR(age, 5.4, 0.005);
-    EXPECT_NEAR(age, filled, 0.08);  // half a move
-  }
+  for (double age : ages.at(0)) EXPECT_NEAR(age, filled, 0.005);
 }

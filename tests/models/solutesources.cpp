@@ -90,6 +90,39 @@ TEST(SoluteSources, ConstantHeadsBringSolute) {
   }
 }
 
+// A well takes all the water that comes to its cell across both ends of the subgrid: no particle leaves. A fifth of the
+// water is new after each move.
+TEST(SoluteSources, BoundaryWaterEndsInAWell) {
+  for (const std::string strong : {"0", "1"}) {
+    Model m("pumped");
+    m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n50 5 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT 11\n")
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package("WEL", "1 0 CBC\n1\n1 1 2 -5\n")
+        .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+    Plume plume(m, {.subgrid = "1 1 1 1 2 2", .particles = "0 1", .moves = "0.5 0.05 1", .boundary = "CONSTANT 1",
+                    .strong = "CONSTANT " + strong});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NEAR(plume.last().at(0), 1 - std::pow(0.8, 5), 1e-9) << strong;
+    EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 1e-9) << strong;
+  }
+}
+
+// A well that has pumped for a year stores water in the next one. What it puts into the ground fills the cells around.
+TEST(SoluteSources, WellTurnsRound) {
+  Model m("store");
+  m.package("DIS", "1 1 21 2 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n365 1 1 SS\n365 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 19*1 -1\n-999\nCONSTANT 10\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 100\nCONSTANT 1\n")
+      .package("WEL", "1 0 CBC AUX CONC\n1\n1 1 11 -5 0\n1\n1 1 11 5 1\n")
+      .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+  Plume plume(m, {.subgrid = "1 1 1 1 1 21", .moves = "0.5 0.2 1", .strong = "INTERNAL 1 (FREE) -1\n10*0 1 10*0"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  const std::vector<double> C = plume.last();
+  for (int j = 8; j <= 12; ++j) EXPECT_GT(C[j], 0.9) << j;  // 1825 of water fill 7.3 cells
+  EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 0.05 * 1825);
+}
+
 // A row of cells whose water has a concentration of 1. In the middle a ditch takes most of it, or all, from its cell or
 // through its bed, and a little rain falls there. Marked as a strong sink or not, it has nearly the same concentration.
 TEST(SoluteSources, RainOnADitch) {

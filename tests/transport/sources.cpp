@@ -24,7 +24,8 @@ struct Packages : testing::Test {
   }
 };
 
-// Of a cell in the middle, the neighbours to the left and at the back are inactive. A well takes 40 there.
+// Of a cell in the middle, the neighbours to the left and at the back are inactive. A well takes 40 there. The cell is 3
+// long from the back to the front, and 1 wide.
 TEST_F(Packages, WaterTakesTheFacesThatTheUserNames) {
   const struct { const char* IFACE; double left, back, top; const char* warning; } cases[] = {
       {"0", 0, 0, 0, ""},
@@ -33,12 +34,13 @@ TEST_F(Packages, WaterTakesTheFacesThatTheUserNames) {
       {"4", 0, -40, 0, ""},
       {"6", 0, 0, -40, ""},
       {"7", 0, 0, 0, ""},
-      {"-1", -20, -20, 0, ""},
-      {"-4", -20, -20, 0, ""}};
+      {"-1", -30, -10, 0, ""},
+      {"-4", -30, -10, 0, ""}};
   for (const auto& c : cases) {
     Block b(3, 3, 1);
     const int middle = 4;
     b.flow.IBOUND[middle - 1] = b.flow.IBOUND[middle - 3] = 0;
+    b.transport.subgrid.DELC = Numbered<Real>(3, 3);
     bring(b, std::string("1 0 CBC AUX IFACE\n1\n1 2 2 -40 ") + c.IFACE + "\n");
     const auto& q = b.transport.water.flows[middle];
     EXPECT_EQ(q[COLUMN].low, c.left) << c.IFACE;

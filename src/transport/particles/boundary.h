@@ -5,21 +5,24 @@
 
 // Water that enters a cell across the boundary of the subgrid, where the flow grid goes on.
 //
-// When hardly any other water comes into the cell, it drives the particles before it, and new ones follow with its
-// concentration: a front that enters stays sharp. Where it is one inflow among others, its solute mixes with that of the
+// When hardly any other water comes into the cell, and hardly any stays or vanishes there, it drives the particles before
+// it, and new ones follow with its concentration: a front that enters stays sharp. Else its solute mixes with that of the
 // cell as a source's does, and new particles only keep the cell from running empty.
 struct BoundaryWater {
   double Q = 0, mass = 0;  // length³/time, and its solute
-  bool alone = false;      // hardly any other water comes
+  bool alone = false;      // it drives the particles
   Side main{};             // where most of it enters
 };
 
 inline BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, const Water& water, const Sources& sources) {
   BoundaryWater b;
-  double others = sources.SRCFLO[cell], largest = 0;
+  double others = sources.SRCFLO[cell], goesOn = 0, largest = 0;
   for (Side side : SIDES) {
     const double Q = water.inflow(cell, side);
-    if (Q <= 0) continue;
+    if (Q <= 0) {
+      goesOn -= Q;
+      continue;
+    }
     if (subgrid.has(cell, side)) others += Q;
     else if (subgrid.opensTo(side)) {
       b.Q += Q;
@@ -27,6 +30,6 @@ inline BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, const Water
       if (Q > largest) largest = Q, b.main = side;
     }
   }
-  b.alone = others < 0.1 * b.Q;
+  b.alone = others < 0.1 * b.Q && goesOn > 0.9 * b.Q;
   return b;
 }

@@ -6,6 +6,7 @@
 #include "transport/particles/boundary.h"
 #include "transport/particles/start.h"
 #include "transport/particles/track.h"
+#include "transport/reactions/age.h"
 
 void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                   const Dk* dk, const Solute& solute, Particles& particles) {
@@ -32,6 +33,29 @@ class Advection {
             const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
       : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
         particles(particles), units(units), tracker(subgrid, options, water, moves, particles.S) {}
+
+  // When a well that has pumped, or a constant head that has taken water, begins to give some, the particles there have
+  // gathered where the water stood still, or come from elsewhere, and are never replaced. So the cell begins anew. No
+  // solute moves by that: all particles there have the concentration of the cell.
+  void renewSources() {
+    Cells<char> begins = subgrid.cells<char>();
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      const bool gives = water.IBOUND[n] != 0 && createsAndRemoves(n) && sources.SRCFLO[n] > 0 && !swallows(n);
+      begins[n] = gives && !particles.settled[n];
+      particles.settled[n] = gives;
+    }
+    if (std::ranges::count(begins.all(), 1) == 0) return;
+
+    particles.unlisted = 0;
+    for (int ip = 0; ip < particles.NP(); ++ip)
+      if (!particles.table[ip].vacant() && begins[particles.table[ip].cell]) particles.vacate(ip);
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      if (!begins[n]) continue;
+      particles.NPOLD[n] = particles.startsWith(n);
+      for (int i = 0; i < particles.NPOLD[n]; ++i)
+        if (!append(n, i, true, solute.CONC[n])) return;
+    }
+  }
 
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
@@ -140,7 +164,8 @@ class Advection {
     if (inflow.Q == 0) return true;
     if (particles.NPOLD[from] >= static_cast<int>(particles.pattern.size())) return true;  // it has more than at first
     const double REMAINS = particles.REMAINS[from];
-    const double PCONC = inflow.alone ? std::sqrt(REMAINS) * inflow.mass / inflow.Q : REMAINS * solute.CONC[from];
+    const double PCONC = inflow.alone ? std::sqrt(REMAINS) * inflow.mass / inflow.Q + agedOnEntry(options, moves)
+                                      : REMAINS * solute.CONC[from];
     count(from, PCONC, 1);
     if (!append(from, gone.IPTPND, true, PCONC)) return false;
     // It has come in as far as the other one has gone on.
@@ -214,8 +239,12 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
     double SRCFLO = sources.SRCFLO[n], SRCMASS = sources.SRCMASS[n];
     if (water.IBOUND[n] != 0 && subgrid.atBoundary(n)) {
       const BoundaryWater inflow = boundaryWater(n, subgrid, water, sources);
-      if (!inflow.alone) SRCFLO += inflow.Q, SRCMASS += inflow.mass;
-      else budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;  // particles have brought it
+      if (inflow.alone) {  // particles have brought it
+        budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;
+        budget.SRCTERMAGE += agedOnEntry(options, moves) * inflow.Q * moves.TIMV;
+      } else {
+        SRCFLO += inflow.Q, SRCMASS += inflow.mass;
+      }
     }
     if (water.IBOUND[n] == 0 || (SRCFLO == 0 && SNKFLO == 0 && ET == 0)) continue;
     const double CAVG = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
@@ -235,7 +264,9 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
           Units& units) {
   prepareCells(subgrid, options, water, moves, dk, solute, particles);
-  Advection(files, subgrid, options, water, sources, moves, solute, particles, units).carryAll();
+  Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
+  if (moves.IMOV == 1) advection.renewSources();
+  advection.carryAll();
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
               moves.IMOV);
 
@@ -248,8 +279,10 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
               const Moves& moves, Solute& solute, SoluteBudget& budget) {
-  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double) {
-    solute.DCONC[n] += mass * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+  const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
+  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
+    budget.SRCTERMAGE += aged * dilution * moves.TIMV;
+    solute.DCONC[n] += (mass + aged * dilution) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
   });
 }
 

@@ -23,7 +23,7 @@ void QSL1AGEMOC(double increment, const Subgrid& subgrid, const Water& water, So
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     solute.CONC[n] += increment;
-    budget[SoluteTerm::AgeMass].in += increment * water.poreVolume(n, subgrid);
+    budget[SoluteTerm::AgeMass].in += increment * solute.RF[n] * water.poreVolume(n, subgrid);
   }
 }
 

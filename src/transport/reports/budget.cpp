@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "transport/ellam/ellam.h"
+#include "transport/reactions/age.h"
 #include "transport/weighted/weighted.h"
 
 // ---- Account of a move ----
@@ -78,8 +79,10 @@ double leavingConcentration(int n, Leaves leaves, const Transport& t) {
   if (t.weighted) return takenFromParticles(n, leaves, t);
   if (t.ellam) return t.ellam->ofSink(n);
   const double before = t.solute.CONCOLD[n];
-  const bool asBefore = leaves == Leaves::WithCell ? t.options.QSLMETHOD() == 1 : leaves == Leaves::AsBefore;
-  return asBefore ? before : (before + t.solute.CONC[n]) / 2;
+  if (leaves == Leaves::AsBefore) return before;
+  const bool isExplicit = t.options.QSLMETHOD() == 1;
+  const double C = leaves == Leaves::WithCell && isExplicit ? before : (before + t.solute.CONC[n]) / 2;
+  return isExplicit ? C + agedOnEntry(t.options, t.moves) : C;
 }
 
 void accountSources(Transport& t, const std::function<double(const SourceTerm&)>& leaving) {

@@ -24,8 +24,8 @@ std::string_view placeOnFaces(int IFACE, int cell, double Q, const Subgrid& subg
   const auto weight = [&](Side side) -> double {
     const Axis axis = axisOf(side);
     if (count[axis] < 2 || !isNoFlowFace(cell, side, subgrid, grid, flow)) return 0;
-    if (IFACE == -1) return axis == COLUMN ? width : axis == ROW ? length : 0;
-    return axis == COLUMN ? width * b : axis == ROW ? length * b : width * length;
+    if (IFACE == -1) return axis == COLUMN ? length : axis == ROW ? width : 0;
+    return axis == COLUMN ? length * b : axis == ROW ? width * b : width * length;
   };
   double sum = 0;
   for (Side side : SIDES) sum += weight(side);

@@ -11,8 +11,8 @@
 //
 //   0 or above 6  none
 //   1 to 6        the face toward the column before, the next column, the next row, the row before, downward, upward
-//   -1            all lateral faces
-//   -2            all faces
+//   -1            all lateral faces, each as much as it is long
+//   -2            all faces, as much as they are large
 //
 // Only faces that lead to no other cell can have it: through the rest flows the water of the aquifer.
 

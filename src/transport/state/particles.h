@@ -66,6 +66,7 @@ struct Particles {
   // By cell: 1 when particles are created and removed there as water comes and goes, not only diluted. Users say so for
   // strong sources and sinks.
   Cells<int> ISRCFLAG;
+  Cells<char> settled;  // among these, the sources whose particles lie as they began there; at first all cells
 
   // What a move needs of each cell, made anew at its start:
   Cells<double> S;       // rate of solute, in cells/time, for a unit of flow through a face
@@ -74,7 +75,8 @@ struct Particles {
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
       : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMMASS(subgrid.cells<double>()),
-        ISRCFLAG(subgrid.cells<int>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
+        ISRCFLAG(subgrid.cells<int>()), settled(subgrid.cells<char>(1)), S(subgrid.cells<double>()),
+        REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
 

@@ -1,16 +1,20 @@
 // Water that sources bring in a move, and water that is taken before particles travel.
 #include <cmath>
 
+#include "transport/reactions/age.h"
 #include "transport/weighted/weightedmove.h"
 
-// Solute that enters in the course of the move decays for half of it, on average (QSL1DKAD).
+// Solute that enters in the course of the move decays for half of it, on average (QSL1DKAD). Water from across the
+// boundary grows older; what comes inside a cell mixes with all of its water, and leaves with the new age.
 void WeightedMove::bringSourceWater() {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const double Q = sources.SRCFLO[n] + w.BDYSRC[n];
     if (Q <= 0 || water.IBOUND[n] == 0) continue;
     const double mass = (sources.SRCMASS[n] + w.BDYMAS[n]) * TIMV, stays = std::sqrt(particles.REMAINS[n]);
+    const double aged = agedOnEntry(options, t.moves) * w.BDYSRC[n] * TIMV;
     cells[n].SRCWT = Q * TIMV;
-    cells[n].SRCMASS = mass * stays;
+    cells[n].SRCMASS = mass * stays + aged;
+    t.budget.SRCTERMAGE += aged;
     t.budget.SRCTERMDECAY += mass * (stays - 1);
   }
 }
