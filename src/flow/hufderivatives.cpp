@@ -187,10 +187,10 @@ std::vector<Lvda::Tensor> SGWF1HUF2LVDA1DA(const Huf& huf, const Parameters::Par
   const Grid& grid = huf.grid;
   std::vector<Lvda::Tensor> LVDADTENS = huf.lvda->LVDATENS;
   const bool turns = parameter.PARTYP == "LVDA";
-  Cells<Real> angle = huf.lvda->LVDAANGLE;
+  std::vector<double> turn(grid.nodes());
   if (turns)
     forClusters(parameter, parameters, [&](int k, const ClusterFactor& factor) {
-      for (int t = 0; t < grid.plane(); ++t) angle.layer(k)[t] += factor[t] * step;
+      for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) turn[n] += factor[t] * step;
     });
   const PartChange parts(parameter, parameters, huf);
   for (int k = 1; k <= grid.NLAY; ++k) {
@@ -203,9 +203,8 @@ std::vector<Lvda::Tensor> SGWF1HUF2LVDA1DA(const Huf& huf, const Parameters::Par
         T.alongRow += dT.alongRow, T.alongColumn += dT.alongColumn;
       });
       const Place at = grid.place(n);
-      const Lvda::Tensor tensor =
-          tensorOf(T.alongRow, T.alongColumn, angle[n], double{grid.DELC[at.row]} / grid.DELR[at.column]);
-      LVDADTENS[n] = tensor;
+      LVDADTENS[n] = tensorOf(T.alongRow, T.alongColumn, huf.lvda->LVDAANGLE[n] + turn[n],
+                              double{grid.DELC[at.row]} / grid.DELR[at.column]);
     }
   }
   return LVDADTENS;
@@ -213,15 +212,14 @@ std::vector<Lvda::Tensor> SGWF1HUF2LVDA1DA(const Huf& huf, const Parameters::Par
 
 }  // namespace
 
-// The tensors follow from the parameter in ways of their own, so a difference has to do: of a tenth of its value, or of 15
-// degrees.
+// The tensors follow from the parameter in ways of their own, so a difference has to do. Tensors are doubles in both
+// programs, so it can be small: one of 15 degrees would be wrong by half for an angle near 0.
 void Huf::crossFlowsByParameter(const Parameters::Parameter& parameter, double usual, const Parameters& parameters,
                                 const Flow& flow, FaceValues& change) const {
   const bool turns = parameter.PARTYP == "LVDA";
   if (!lvda || (!turns && !isHorizontal(parameter.PARTYP))) return;
-  double step = 0.1 * parameter.B;
-  if (turns && std::abs(step) < 1e-6) step = 15;
-  if (step == 0) step = 0.1 * (usual > 0 ? usual : 1);
+  double step = turns ? 1e-3 : 1e-5 * parameter.B;
+  if (step == 0) step = 1e-5 * (usual > 0 ? usual : 1);
   const std::vector<Lvda::Tensor> LVDADTENS = SGWF1HUF2LVDA1DA(*this, parameter, step, parameters, flow);
   for (int n = 0; n < grid.nodes(); ++n) {
     const FaceFlows dq = SGWF1HUF2LVDA1DF(*lvda, LVDADTENS, n, grid, flow.HNEW);

@@ -28,7 +28,7 @@ SquareMatrix inverse(const SquareMatrix& factors) {
     std::vector<double> unit(static_cast<std::size_t>(A.size));
     unit[j] = 1;
     const std::vector<double> column = solve(factors, std::move(unit));
-    for (int i = 0; i < A.size; ++i) A(i, j) = column[i];
+    for (int i = j; i < A.size; ++i) A(i, j) = A(j, i) = column[i];
   }
   return A;
 }

@@ -198,17 +198,13 @@ TEST(ObservationSensitivities, HeadsAndFlowsOfUnits) {
   plain.expectDifferences("units", 18, 2e-3, 5e-5, 1e-9);
 }
 
-// The tensors grow with the conductivity, and so does the difference from which their change is taken.
 TEST(ObservationSensitivities, AnisotropyThatTurns) {
   Plain plain;
-  const std::string one = "0 0 0\n0 0 0\n", all = " 4 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\n";
   plain.withUnits().observe = measureHeadsAndFlows;
-  plain.flow = "0 -999 3 5 0 0\n" + one + plain.flow.substr(plain.flow.find("A\nCONSTANT"));
-  plain.flow = plain.flow.substr(0, plain.flow.find("HK1 HK")) + "HK1 HK" + all + "HANI HANI 2 3" + all.substr(4) +
-               "VK VK 1 2\nA NONE ALL\nC NONE ALL\nVANI VANI 1 1\nB NONE ALL\nSS SS" + all;
-  plain.KDEP.clear();
-  plain.LVDA = "1\nTURN LVDA 30 2\n1 NONE EAST 1\n2 NONE ALL\n";
-  plain.leaveOut({"HK2", "HANI", "SY", "DEPTH"});
+  plain.flow.replace(plain.flow.find("1 1 0\n"), 6, "0 0 0\n");
+  plain.LVDA = "1\nTURN LVDA 1 2\n1 NONE EAST 1\n2 NONE ALL\n";
+  plain.leaveOut({"SY"});
+  plain.values.push_back({"TURN", 30});
   plain.expectDifferences("turning", 18, 2e-3, 1e-4, 1e-9);
 }
 
