@@ -73,8 +73,9 @@ class Changes:
 
     def deck(self, deck):
         files = dict(deck.files)
+        listed = [name for name in files if name in deck.types]  # others can be results of an earlier run
         for _ in range(self.r.choice([1, 1, 1, 2, 3, 6])):
-            name = self.r.choice(sorted(files))
+            name = self.r.choice(listed if listed and self.r.random() < 0.9 else sorted(files))
             if isinstance(files[name], bytes):
                 change = self.r.choices([self.word, self.line, self.swap, self.file], [66, 22, 7, 5])[0]
                 files[name] = change(files[name], deck.types.get(name))
