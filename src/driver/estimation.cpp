@@ -1,5 +1,8 @@
 // One simulation after another, until the values of the parameters fit what was measured.
 
+#include <algorithm>
+#include <cmath>
+
 #include "driver/phases.h"
 #include "driver/sensitivityoutput.h"
 #include "sen/estimationdatasets.h"
@@ -38,9 +41,18 @@ void explainFailure(Run& r) {
   if (r.pes && !r.pes->IPES) SPES1BAS6SETERR(*r.sen, r.parameters, r.pass->ITERP - 1, r.units);
 }
 
+namespace {
+
+// Other heads tell observations nothing, and the next values would be none, either.
+bool hasFiniteHeads(const Flow& flow) {
+  return std::ranges::all_of(flow.HNEW.all(), [](double h) { return std::isfinite(static_cast<Real>(h)); });
+}
+
+}  // namespace
+
 bool goesOnUnconverged(Run& r) {
   if (r.sen || r.observations) SSEN1BAS6NCWARN(r, nullptr);
-  if (!r.pes) return false;
+  if (!r.pes || !hasFiniteHeads(r.pass->flow)) return false;
   r.pass->headsConverged = false;
   SPES1BAS6SETWARN(*r.pes, r.pass->ITERP, r.pass->time, r.grid, r.pass->flow, r.units);
   return true;

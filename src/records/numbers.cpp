@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <limits>
 #include <string>
 
 namespace {
@@ -253,11 +254,10 @@ bool getInteger(std::string_view field, bool blankZero, int& value) {
     if (c < '0' || c > '9') return false;
     any = true;
     n = 10 * n + (c - '0');
-    if (n > 2147483648LL) return false;
+    if (n > std::numeric_limits<int>::max()) return false;
   }
-  if (negative) n = -n;
-  if (!any || n > 2147483647LL) return false;
-  value = static_cast<int>(n);
+  if (!any) return false;
+  value = static_cast<int>(negative ? -n : n);
   return true;
 }
 

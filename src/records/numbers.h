@@ -16,7 +16,8 @@ void putFree(char* field, double value);
 void putFree(char* field, float value);
 
 // False when the text is no such number, or one that the type can't hold. Blanks inside a number are passed over, or
-// are zeros where the format says BZ. A blank text is 0.
+// are zeros where the format says BZ. A blank text is 0. Integers reach as far below 0 as above it: many mean something
+// else with the other sign, and so whoever reads one can turn it.
 bool getInteger(std::string_view field, bool blankZero, int& value);
 // `digits` stand behind the point of a number that is written without one; a number without an exponent is divided by
 // 10 to the power `scale`.

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "records/numbers.h"
 
@@ -434,6 +435,7 @@ class FreeReader {
     T number;
     const auto [stop, error] = std::from_chars(at, end, number);
     if (error != std::errc() || (stop < end && !isSeparator(*stop))) return false;
+    if (std::is_integral_v<T> && number == std::numeric_limits<T>::min()) return false;  // see getInteger
     v = number;
     at = stop;
     comma = false;

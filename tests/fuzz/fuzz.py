@@ -40,12 +40,20 @@ class Deck:
     def __init__(self, folder):
         self.name = folder.name
         self.names = min(p.name for p in folder.glob('*.nam'))
-        entries = re.findall(r'(?m)^ *([^\s#]\S*) +\d+ +(\S+)(.*)', (folder / self.names).read_text('latin-1'))
-        self.types = {file: type.upper() for type, file, _ in entries}
+        entries = self.entries(folder / self.names)
+        for _, file, _ in [e for e in entries if e[0] == 'QSL']:  # transport has a name file of its own
+            entries += [('QSL ' + type, file, rest) for type, file, rest in self.entries(folder / file)]
+        self.types = {file: type for type, file, _ in entries}
         written = {file for type, file, rest in entries
-                   if type.upper() in ('LIST', 'GLOBAL') or 'REPLACE' in rest.upper()}
+                   if type in ('LIST', 'GLOBAL', 'QSL CLST') or 'REPLACE' in rest.upper()}
         written |= {'screen.txt', 'typed.txt', 'aqlxerr.p00', 'aquilex.bf'}
         self.files = {p.name: p.read_bytes() for p in sorted(folder.iterdir()) if p.is_file() and p.name not in written}
+
+    @staticmethod
+    def entries(names):
+        text = names.read_text('latin-1') if names.is_file() else ''
+        return [(type.upper(), file, rest)
+                for type, file, rest in re.findall(r'(?m)^ *([^\s#]\S*) +\d+ +(\S+)(.*)', text)]
 
 
 def decks_in(folders):
@@ -65,8 +73,9 @@ class Changes:
 
     def deck(self, deck):
         files = dict(deck.files)
+        listed = [name for name in files if name in deck.types]  # others can be results of an earlier run
         for _ in range(self.r.choice([1, 1, 1, 2, 3, 6])):
-            name = self.r.choice(sorted(files))
+            name = self.r.choice(listed if listed and self.r.random() < 0.9 else sorted(files))
             if isinstance(files[name], bytes):
                 change = self.r.choices([self.word, self.line, self.swap, self.file], [66, 22, 7, 5])[0]
                 files[name] = change(files[name], deck.types.get(name))
@@ -199,6 +208,7 @@ def main():
     options.add_argument('--decks', nargs='+', required=True)
     options.add_argument('--first', type=int, default=int(time.time()))
     options.add_argument('--cases', type=int, default=10000)
+    options.add_argument('--jobs', type=int, default=os.cpu_count())
     options.add_argument('--work', default='fuzz')
     o = options.parse_args()
     decks = list(decks_in(o.decks))
@@ -228,7 +238,7 @@ def main():
 
     print(f'Cases {o.first} to {o.first + o.cases - 1}, from {len(decks)} decks', flush=True)
     bad = 0
-    with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
+    with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
         for found in pool.map(lambda n: list(faults(n)), range(o.first, o.first + o.cases)):
             bad += len(found)
             for fault in found:

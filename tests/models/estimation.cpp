@@ -176,6 +176,16 @@ TEST(Estimation, GoesOnWithoutConvergence) {
               {"*** WARNING: FOR PARAMETER SET NUMBER    3, SOLUTION DID NOT CONVERGE", "RESULTS MAY BE UNRELIABLE"});
 }
 
+// Recharge without any outlet: the heads grow beyond all numbers, and no values of parameters follow from them.
+TEST(Estimation, StopsWhenHeadsAreNoNumbers) {
+  Deck d;
+  d.iterations = "10 2.0 -1. .01";
+  Model m = d.model("flood");
+  m.file("bas6.txt", "FREE\nCONSTANT 1\n999.\nCONSTANT 105.\n");
+  EXPECT_EQ(m.run("simulator-r4"), 1) << m.screen;
+  EXPECT_NE(m.screen.find("did not converge"), std::string::npos);
+}
+
 // A second run simulates the sets of values that the first one has written.
 TEST(Estimation, Replay) {
   Deck d = withWell();
