@@ -143,7 +143,8 @@ std::unique_ptr<Sfr> GWF1SFR2AL(int IN, bool lakes, bool solute, Space& space, U
 void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Grid& grid, const Time& time, int ITERP,
                   const Flow& flow, Parameters& parameters, Units& units);
 void GWF1SFR2RPSS(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow, Parameters& parameters, Units& units);
-// Stops a run that asks for sensitivities which streams can't give. ISENS has a flag for each parameter.
+// Stops a run that asks for sensitivities which streams can't give. ISENS has a flag for each parameter: above 0 they are
+// computed.
 void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const int> ISENS, Units& units);
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
 // BUDPRFLAG: the budget table is printed in this time step.
