@@ -309,6 +309,12 @@ void SEN1BAS6CP(const Sen& sen, const Parameters& parameters, const std::string&
   USTOP();
 }
 
+std::vector<int> Sen::ISENS() const {
+  std::vector<int> flags;
+  for (const Listed& p : list) flags.push_back(p.ISENS);
+  return flags;
+}
+
 // ---- Arrays of a pass ----
 
 HeadSensitivities::HeadSensitivities(const Sen& sen, const Grid& grid, const Time& time, Units& units)

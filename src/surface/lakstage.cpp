@@ -18,12 +18,14 @@ double inflowOfStreams(const Lake& lake, const Sfr* sfr) {
   return sum;
 }
 
-// What runs out at a stage. Streams that get a specified flow take no more.
-LakeOutflow outflowAt(double stage, const Lake& lake, const Sfr* sfr) {
+// What runs out at a stage. Streams that get a specified flow take no more. A steady-state lake that can't give all of it
+// is dry, and remains so while less comes than they ask for.
+LakeOutflow outflowAt(double stage, const Lake& lake, const Sfr* sfr, bool steady) {
   LakeOutflow sum;
   for (const int n : lake.LAKSEGOUT) {
     const Sfr::Segment& s = sfr->segments[n];
-    const LakeOutflow out = s.LAKSPECOUT > 0 ? LakeOutflow{.flow = s.LAKSPECOUT} : lakeOutflow(*sfr, s, stage);
+    const double specified = steady ? double{s.QINFLOW} : s.LAKSPECOUT;
+    const LakeOutflow out = specified > 0 ? LakeOutflow{.flow = specified} : lakeOutflow(*sfr, s, stage);
     sum.flow += out.flow, sum.slope += out.slope;
   }
   return sum;
@@ -109,7 +111,7 @@ Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, Units&
   const double weight = lak.weight(time), fromStreams = inflowOfStreams(lake, sfr);
   const auto excess = [&](double stage) {
     const LakeWater w = waterAt(stage, lake, weight, lak);
-    const LakeOutflow out = outflowAt(stage, lake, sfr);
+    const LakeOutflow out = outflowAt(stage, lake, sfr, steady);
     Excess x{.flow = out.flow - fromStreams - w.rates.gain(), .slope = out.slope - w.slope};
     if (steady) return x;
     x.flow += (w.volume - lake.LAKVOLOLD) / time.DELT;
@@ -133,7 +135,7 @@ Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, Units&
   if (lake.isDry()) {
     Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, weight, lak).rates;
     rates.fromStreams = fromStreams;
-    rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr).flow;
+    rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr, steady).flow;
     supply = rates.received();
     lake.share = ration(rates, steady ? 0 : lake.LAKVOLOLD / time.DELT);
   }

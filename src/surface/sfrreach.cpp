@@ -67,8 +67,8 @@ Search crossing(F f, double a, double fa, double spread, Closure closure) {
     a = b, fa = fb;
     b = fa > 0 ? a / (1 + spread) : a * (1 + spread);
     fb = f(b);
-    if (std::abs(b - a) < closure() || b < 1e-30) return {};
-    if (!(b < 1e30)) return {.closed = false, .step = b - a};  // a bed without room, or no number
+    if (fa > 0 && (a - b < closure() || b < 1e-30)) return {};  // it runs dry
+    if (!(b < 1e30)) return {.closed = false, .step = b - a};   // a bed without room, or no number
   }
   Search s;
   for (int pass = 1; pass <= 100; ++pass) {

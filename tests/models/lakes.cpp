@@ -148,8 +148,8 @@ namespace {
 // A pond without seepage, with a stream that ends in it and one that begins in it, at 11. In Manning's equation the
 // depth there is flow^0.6.
 Model millpond(const std::string& times, const std::string& stages, const std::string& inflow,
-               const std::string& release) {
-  Model m = pond("millpond", programs[0], times, "11", stages + cell("0", "0 0 0 0"));
+               const std::string& release, const std::string& rates = "0 0 0 0") {
+  Model m = pond("millpond", programs[0], times, "11", stages + cell("0", rates));
   m.package("SFR", "2 2 0 0 1.0 1e-8 51 60\n2 1 1 1 1 10\n2 3 3 2 1 10\n2 0 0\n1 0 -1 0 " + inflow +
                        " 0 0 0\n0 1 14 1 1\n0 1 13 1 1\n2 1 0 -1 " + release +
                        " 0 0 0 .1\n0 1 11 1\n0 1 10.9 1\n")
@@ -169,6 +169,12 @@ TEST(Lakes, FeedStreams) {
     EXPECT_NEAR(m.flowRecords().back().entries.at(0).value, 0, 1e-12);
     const std::string reaches = m.read("reaches.txt");
     EXPECT_NE(reaches.find("2     1    1.0000E+00  0.0000E+00   1.0000E+00"), std::string::npos) << reaches;
+  }
+  // It can't give more than comes in, from above and from the user.
+  for (const char* brought : {"-.19", "-.07", "-.01"}) {
+    Model dry = millpond("1 1 1 SS", "1 0 0\n13 10 20\n", "3.48", "4.48", "0 0 0 " + std::string(brought));
+    ASSERT_EQ(dry.run(), 0) << dry.screen << dry.listing();
+    EXPECT_NEAR(stage(dry, 1), 10, 1e-7);
   }
   Model m = millpond("900 9 1 TR", "1\n13\n", "0", "0.4");
   ASSERT_EQ(m.run(), 0) << m.screen << m.listing();

@@ -27,18 +27,24 @@ std::vector<Row> reachRows(const Model& m) {
   return rows;
 }
 
-// One reach in the middle of three cells, each 100 wide. It has the conductance 0.1 to a bed from 8 to 10, and
-// Manning's equation gives it a depth of flow^0.6. GHB ties the middle cell to a head.
-Model pond(const std::string& ghb, const std::string& sfr) {
-  Model m("stream-reach");
+// Three cells, each 100 wide.
+Model threeCells(const std::string& name) {
+  Model m(name);
   m.package("DIS", "1 1 3 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT -10\n1 1 1 SS\n")
       .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 9\n")
       .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
       .package("PCG", "200 50 1\n1e-12 1e-12 1 0 0 1 1\n")
-      .package("GHB", "1 51\n1\n1 1 2 " + ghb + " 1\n")
-      .package("SFR", "1 1 0 0 1.0 1.0E-6 51 60\n1 1 2 1 1 100.0\n1 0 0\n" + sfr)
-      .entry("DATA 60 reaches.txt REPLACE")
       .saveAll();
+  return m;
+}
+
+// One reach in the middle of them. It has the conductance 0.1 to a bed from 8 to 10, and Manning's equation gives it a
+// depth of flow^0.6. GHB ties the middle cell to a head.
+Model pond(const std::string& ghb, const std::string& sfr) {
+  Model m = threeCells("stream-reach");
+  m.package("GHB", "1 51\n1\n1 1 2 " + ghb + " 1\n")
+      .package("SFR", "1 1 0 0 1.0 1.0E-6 51 60\n1 1 2 1 1 100.0\n1 0 0\n" + sfr)
+      .entry("DATA 60 reaches.txt REPLACE");
   return m;
 }
 const std::string ends = "2.0E-4 2.0 10.005\n2.0E-4 2.0 9.995\n";
@@ -70,6 +76,26 @@ TEST(StreamflowRouting, ReachByHand) {
       EXPECT_NEAR(r.depth, c.outflow > 0 ? 1 : 0, 1e-3);
       EXPECT_LT(m.worstBalance(), 1e-9);
     }
+}
+
+// Streams take part in a run with sensitivities, but give none themselves, and only simple channels can be there.
+TEST(StreamflowRouting, SensitivitiesWithStreams) {
+  const std::string wide = "1 1 0 0 1.1 0 0 0 0.1\n2.0E-4 2.0 10.005 10.0\n2.0E-4 2.0 9.995 10.0\n",
+                    powers = "1 3 0 0 1.1 0 0 0 1.0 0.6 10.0 0.0\n" + ends;
+  const struct { std::string segment; int ISENS; std::string refusal; } cases[] = {
+      {wide, 0, ""},
+      {wide, 1, "does not support calculation of\n sensitivities for parameters defined in the SFR Package"},
+      {powers, 0, "Sensitivity Process when ICALC for any segment has a value other than 0 or 1"}};
+  for (const auto& c : cases) {
+    Model m = threeCells("stream-sensitivities");
+    m.package("GHB", "PARAMETER 1 1\n1 51\nSPRING GHB 1. 1\n1 1 2 8.8 1\n0 1\nSPRING\n")
+        .package("SFR", "1 1 1 1 1.0 1.0E-6 51 0\n1 1 2 1 1 100.0\nBED SFR 1. 1\n" + c.segment + "0 1 0 1\nBED\n")
+        .package("SEN", "2 0 0 2\n1 0 61 0\nSPRING 1 0 1. 0 1 1E-20\nBED " + std::to_string(c.ISENS) +
+                            " 0 1. 0 1 1E-20\n")
+        .entry("DATA 61 sensitivities.txt REPLACE");
+    EXPECT_EQ(m.run(), c.refusal.empty() ? 0 : 1) << m.screen << m.listing();
+    EXPECT_TRUE(m.lists(c.refusal)) << m.listing();
+  }
 }
 
 // A stream over a valley whose head falls from 22 to 12: it is fed by the aquifer first, and then loses water, at last

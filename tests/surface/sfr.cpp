@@ -104,6 +104,22 @@ TEST(StreamflowRouting, BalanceOfEveryReach) {
   }
 }
 
+// The search for the depth begins with that of the last time, however little it was.
+TEST(StreamflowRouting, FillsABedThatWasNearlyDry) {
+  for (const std::string channel : {"1 1 0 0 1e-12 0 0 0 .03\n1e-3 1 10.05 5\n1e-3 1 9.95 5\n",
+                                    "1 3 0 0 1e-12 0 0 0 .5 .4 3 .3\n1e-3 1 10.05\n1e-3 1 9.95\n",
+                                    "1 4 0 0 3 1e-12 0 0 0\n1e-3 1 10.05\n1e-3 1 9.95\n.1 1 20\n.1 .5 2\n1 3 6\n"}) {
+    Valley v("1 1 0 0 1 1e-4 0 0\n1 1 1 1 1 50\n1 1 0\n" + channel);
+    v.run();
+    Sfr::Segment& s = v.sfr->segments[1];
+    s.QINFLOW = 5;
+    v.formulate();
+    const Sfr::Reach& r = s.reaches.front();
+    const double carried = waterAt(r.stage - r.top, s.channel, std::sqrt(r.slope), r.WIDTH).flow;
+    EXPECT_NEAR(carried, (r.inflow + r.outflow) / 2, 0.01) << channel;
+  }
+}
+
 // Segments can have any numbers: water that runs from 3 to 2 to 1, and back from there into 3.
 TEST(StreamflowRouting, FollowsTheWater) {
   const std::string list = "3 3 0 0 1 1e-6 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n1 1 3 3 1 2\n3 0 0\n";
