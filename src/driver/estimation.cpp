@@ -50,12 +50,13 @@ namespace {
 
 // Takes the files back to their beginning.
 void rewindFiles(Run& r, int ITERP) {
-  std::vector<int> ISENS;
-  for (const Sen::Listed& listed : r.sen->list) ISENS.push_back(listed.ISENS);
-  SGLO1BAS6REWIND(
-      r.names,
-      {.iteration = r.pes->ITERPE, .pass = ITERP, .final = r.pes->IFO >= 1, .LASTX = r.pes->LASTX > 0, .ISENS = ISENS},
-      r.parameters, r.units);
+  SGLO1BAS6REWIND(r.names,
+                  {.iteration = r.pes->ITERPE,
+                   .pass = ITERP,
+                   .final = r.pes->IFO >= 1,
+                   .LASTX = r.pes->LASTX > 0,
+                   .ISENS = r.sen->ISENS()},
+                  r.parameters, r.units);
 }
 
 // Tables of the last simulation, with the parameters as they are now.

@@ -1,6 +1,7 @@
 #include "driver/phases.h"
 #include "driver/solute.h"
 #include "links/hyd.h"
+#include "sen/sen.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -39,6 +40,7 @@ void preparePeriod(Run& r) {
   if (p.str) GWF1STR6RPSS(*p.str, r.grid, r.parameters, units);
   if (p.chd) GWF1CHD6RPSS(*p.chd, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.sfr) GWF1SFR2RPSS(*p.sfr, r.grid, p.time, p.flow, r.parameters, units);
+  if (p.sfr && r.sen && r.sen->computes()) GWF1SFR2SEN(*p.sfr, r.parameters, r.sen->ISENS(), units);
   if (p.lak) GWF1LAK3RPS(*p.lak, *p.flowPackage, r.grid, p.time, p.flow, units);
   if (p.lak && p.sfr) GWF1LAK3SFR2RPS(*p.lak, *p.sfr, units);
   if (p.gage && p.time.KPER == 1) GWF1GAGELOC(*p.gage, p.sfr.get(), p.lak.get(), r.grid, units);

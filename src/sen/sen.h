@@ -38,6 +38,11 @@ struct Sen {
     double HCLOSES = 0, RCLOSES = 0;     // closure criteria of its equation
   };
   std::vector<Listed> list;
+  std::vector<int> ISENS() const {
+    std::vector<int> flags;
+    for (const Listed& listed : list) flags.push_back(listed.ISENS);
+    return flags;
+  }
   std::vector<int> IESTLIST;  // those with ISENS above 0: positions in the list, from 0
   int NPE() const { return static_cast<int>(IESTLIST.size()); }
 

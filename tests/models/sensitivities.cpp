@@ -231,3 +231,22 @@ TEST(Sensitivities, NeedNoTimeAfterTheLastObservation) {
     }
   }
 }
+
+// A file that only gives values can serve a model with fewer packages. Sensitivities to nothing are a mistake.
+TEST(Sensitivities, ListedParameterThatNoPackageDefines) {
+  for (const int ISENALL : {-1, 1}) {
+    Model m("undefined-parameter");
+    m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 10.\nCONSTANT 0.\n1. 1 1. SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n999.\nCONSTANT 10.\n")
+        .package("LPF", "0 -999. 1\n0\n0\n1.\n0\n0\nK HK 1. 1\n1 NONE ALL\n0\nCONSTANT 1.\n")
+        .package("PCG", "50 30 1\n1E-9 1E-7 1. 2 0 0 1.\n")
+        .package("WEL", "1 0\n1\n1 1 2 -100.\n")
+        .package("SEN", senFile({{"K", 5}, {"RAIN", 1e-3}}, ISENALL))
+        .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+        .saveAll();
+    EXPECT_EQ(m.run(), ISENALL < 0 ? 0 : 1) << m.screen;
+    EXPECT_EQ(m.lists("PARAMETER \"RAIN      \" IS LISTED IN THE SEN FILE BUT IS NOT DEFINED"), ISENALL > 0);
+    if (ISENALL > 0) continue;
+    EXPECT_NEAR(m.heads().at(1), 9, 1e-7);  // with K = 5
+  }
+}

@@ -72,6 +72,22 @@ TEST(StreamflowRouting, ReachByHand) {
     }
 }
 
+// Sensitivities know streams only whose width doesn't follow their flow, and none of their parameters.
+TEST(StreamflowRouting, SensitivitiesBesideStreams) {
+  const struct { const char *segment, *stop; } cases[] = {
+      {"1 1 0 0 1.1 0 0 0 0.1\n2.0E-4 2.0 10.005 10.0\n2.0E-4 2.0 9.995 10.0\n", ""},
+      {"1 3 0 0 1.1 0 0 0 1.0 0.6 10.0 0.0\n2.0E-4 2.0 10.005\n2.0E-4 2.0 9.995\n", "incompatible with the"},
+  };
+  for (const auto& [segment, stop] : cases) {
+    Model m = pond("8.8", segment);
+    m.package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1E-6 1\nNONE ALL\n1\nRAIN\n");
+    m.package("SEN", "1 1 0 1\n0 0 0 0\nRAIN 1 0 1E-6 1E-9 1 1E-9\n");
+    EXPECT_EQ(m.run(), *stop ? 1 : 0) << m.screen << m.listing();
+    EXPECT_EQ(m.lists("STOP EXECUTION (GWF1SFR2SEN)"), *stop != 0);
+    EXPECT_TRUE(m.lists(stop));
+  }
+}
+
 // A stream over a valley whose head falls from 22 to 12: it is fed by the aquifer first, and then loses water, at last
 // to a water table below its bed. Other packages can describe the same water.
 namespace {
