@@ -170,16 +170,9 @@ void open(const NameFile::Entry& entry, Words& words, NameFile& names, Units& un
 void checkType(const std::string& type, Units& units) {
   for (const char* known : {"LIST", "BAS6", "DATA", "DATA(BINARY)", "DATAGLO", "DATAGLO(BINARY)"})
     if (type == known) return;
-  const std::size_t row = rowOf(type);
-  if (row == CUNIT.size()) {
-    units.write(units.GLOBAL, "(1X,'ILLEGAL FILE TYPE IN NAME FILE: ',A)"_f, type);
-    USTOP();
-  }
-  if (!CUNIT[row].built) {
-    units.write(units.GLOBAL, "(1X,'FILE TYPE ',A,' IS NOT AVAILABLE IN THIS VERSION',"
-                              "' -- STOP EXECUTION (SGLO1BAS6OPEN)')"_f, type);
-    USTOP();
-  }
+  if (rowOf(type) < CUNIT.size()) return;
+  units.write(units.GLOBAL, "(1X,'ILLEGAL FILE TYPE IN NAME FILE: ',A)"_f, type);
+  USTOP();
 }
 
 // A model has a grid, one package that computes the flow between its cells, and a solver for the heads.

@@ -28,7 +28,7 @@ struct NameFile {
 };
 
 // Reads the name file, which is open on Units::NAMEUNIT, opens every listed file and writes the headings of the listings.
-// Stops the run when a type isn't known or not built yet, and when the layer flow package or the solver is missing.
+// Stops the run when a type isn't known, and when the layer flow package or the solver is missing.
 void SGLO1BAS6OPEN(NameFile& names, Units& units);
 
 // What the head of the listing says about a pass of the parameter estimation.

@@ -118,7 +118,8 @@ namespace {
 
 SoughtParameter soughtParameter(const Run& r, int IP) {
   const auto n = static_cast<std::size_t>(r.sen->IESTLIST[static_cast<std::size_t>(IP)]);
-  return {&r.parameters.table[n], r.sen->list[n].LN > 0, r.sen->list[n].BSCAL};
+  return {&r.parameters.table[n], r.sen->list[n].LN > 0, r.sen->list[n].BSCAL,
+          static_cast<int>(n) + 1};
 }
 
 }  // namespace

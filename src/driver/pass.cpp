@@ -85,6 +85,13 @@ void readAquifer(Run& r, Pass& p) {
   if (p.bcf) GWF1BCF6RP(*p.bcf, r.grid, p.time, p.flow, r.units);
 }
 
+// A SEN file that only gives values may list parameters of packages that the run doesn't use.
+void checkParameters(Run& r, const Pass& p) {
+  const bool allUsed = r.sen && (r.sen->computes() || r.pes);
+  GLO1BAS6CK(r.units.LIST, allUsed, r.parameters, r.units);
+  if (allUsed) SEN1BAS6CP(*r.sen, r.parameters, p.output.CHEDFM, r.units);
+}
+
 void readPackages(Run& r, Pass& p) {
   Units& units = r.units;
   const ReadingPhase reading(units);
@@ -109,8 +116,7 @@ void readPackages(Run& r, Pass& p) {
   if (p.ets) GWF1ETS1RPPA(*p.ets, r.grid, ITERP, r.parameters, units);
   if (p.drt) GWF1DRT1RPPA(*p.drt, r.grid, ITERP, r.parameters, units);
   if (p.gage) GWF1GAGERP(*p.gage, units);
-  if (ITERP == 1) GLO1BAS6CK(units.LIST, r.parameters, units);
-  if (ITERP == 1 && r.sen) SEN1BAS6CP(*r.sen, r.parameters, p.output.CHEDFM, units);
+  if (ITERP == 1) checkParameters(r, p);
   if (p.hyd) GWF1HYDBASRP(*p.hyd, r.grid, p.flow, units);
   if (p.hyd && p.ibs) GWF1HYDIBSRP(*p.hyd, *p.ibs, r.grid, units);
 }

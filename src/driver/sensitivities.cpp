@@ -144,8 +144,8 @@ void announce(const Run& r, const Parameter& parameter) {
   const std::string name = nameColumns(parameter.PARNAM);
   UPROGRESS("SOLVING PARAMETER SENSITIVITY FOR ", name, r.units);
   if (r.names.SHOWPROGFLAG)
-    r.units.write(0, "('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,A,' Sensitivity')"_f, r.pass->time.KPER,
-                  r.pass->time.KSTP, name);
+    r.units.showProgress(formatText("('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,A,' Sensitivity')"_f,
+                                    r.pass->time.KPER, r.pass->time.KSTP, name));
 }
 
 void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {

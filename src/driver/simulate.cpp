@@ -18,8 +18,9 @@ namespace {
 void announceStep(const Run& r) {
   UPROGRESS("SOLVING FOR HEAD", " ", r.units);
   if (!r.names.SHOWPROGFLAG) return;
-  r.units.write(0, "('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,'Ground-Water Flow Eqn.')"_f,
-                r.pass->time.KPER, r.pass->time.KSTP);
+  r.units.showProgress(
+      formatText("('+Solving:  Stress period: ',I5,4X,'Time step: ',I5,4X,'Ground-Water Flow Eqn.')"_f,
+                 r.pass->time.KPER, r.pass->time.KSTP));
 }
 
 [[noreturn]] void stopUnconverged(const Run& r) {
@@ -73,7 +74,6 @@ void runPass(Run& r, int ITERP) {
   }
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);
   if (r.pass->mnw1) GWF1MNW1SITEOT(*r.pass->mnw1, r.units);
-  if (r.names.SHOWPROGFLAG) r.units.write(0, "('+',77X)"_f);  // over the last progress line
 }
 
 void simulate(const std::string& nameFile, Units& units) {

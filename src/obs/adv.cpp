@@ -59,17 +59,16 @@ class PathWriter {
   void beginSensitivities(std::string_view HGU) {
     const SoughtParameter& sought = sensitivities->now.sought;
     const std::string type = typeColumns(sought.parameter->PARTYP);
-    const int number = sensitivities->now.IP + 1;
     units.write(units.LIST,
                 "(/,/,' ADVECTIVE-TRANSPORT OBSERVATION NUMBER',I4,'     PARAMETER #:',I4,' TYPE: ',A,/,"
                 "'  PARTICLE TRACKING LOCATIONS, TIMES, AND SENSITIVITIES:')"_f,
-                particle, number, type);
+                particle, sought.number, type);
     if (isScaled())
       units.write(units.LIST, "(A)"_f, sought.usesBSCAL() ? " SENSITIVITIES ARE SCALED USING ALTERNATE SCALING FACTOR"
                                                           : "     SENSITIVITIES ARE SCALED BY B*(WT**.5)");
     units.write(units.LIST, "(1X,'LAYER ROW  COL',2X,'X-SENSIVITY',2X,'Y-SENSIVITY',2X,'Z-SENSIVITY',5X,'TIME',A,/,"
                             "1X,80('-'))"_f, HGU);
-    if (paths.IADVOUT > 0) units.writeFree(paths.IADVOUT, number, type);
+    if (paths.IADVOUT > 0) units.writeFree(paths.IADVOUT, sought.number, type);
   }
 
   // What stands in the columns x, y, z of the listing.

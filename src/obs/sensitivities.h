@@ -20,6 +20,7 @@ struct SoughtParameter {
   const Parameters::Parameter* parameter;
   bool LN = false;  // with respect to its logarithm
   Real BSCAL = 0;   // stands for its value in scaled sensitivities where that is smaller
+  int number = 0;   // its place in the SEN file, from 1
 
   bool usesBSCAL() const { return !LN && std::abs(parameter->B) < BSCAL; }
   double scale() const { return LN ? 1 : std::max(std::abs(double{parameter->B}), double{BSCAL}); }

@@ -115,7 +115,6 @@ Pen& Units::penOf(File& f) {
     heard = false;
     told = f.unit;
   }
-  if (f.isScreen()) inProgress = false;
   if (f.isWriting()) return f.pen;
   if (const std::string why = obstacle(f); !why.empty()) throw BadRecord{why};
   f.written = true;
@@ -480,7 +479,9 @@ void Units::showPart(const std::string& text) {
   });
 }
 void Units::showProgress(std::string_view line) {
-  showPart('\r' + std::string(line));
+  std::string text(line);
+  text.resize(std::max<std::size_t>(text.size(), 78), ' ');  // over the whole of the line before
+  showPart('\r' + text);
   inProgress = true;
 }
 void Units::endProgress() {
@@ -488,12 +489,14 @@ void Units::endProgress() {
 }
 
 void Units::put(int unit, const Format& f, std::span<const OutItem> items) {
+  if (unit == 0) endProgress();
   recording(unit, Form::Formatted, [&](File& file) {
     writeRecords(penOf(file), f, items);
     if (unit == 0) show();
   });
 }
 void Units::putFree(int unit, std::span<const OutItem> items) {
+  if (unit == 0) endProgress();
   recording(unit, Form::Formatted, [&](File& file) {
     writeFreeRecord(penOf(file), items);
     if (unit == 0) show();

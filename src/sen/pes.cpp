@@ -131,6 +131,7 @@ void countSpace(const Pes& pes, int NPLIST, Space& space, Units& units) {
 
 int SPES1BAS6DEFAULTS(int IN, Units& units) {
   if (IN == 0) return 0;
+  const ReadingPhase reading(units);
   const int MAXITER = Words(UREADCOMMENT(IN, 0, units), IN, units.GLOBAL, units).integer();
   units.rewind(IN);
   return MAXITER;

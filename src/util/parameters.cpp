@@ -94,7 +94,7 @@ void UINSRP(Parameter& parameter, int instance, int ITERP, int IN, int IOUT, Uni
   USTOP();
 }
 
-void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units) {
+void GLO1BAS6CK(int IOUT, bool allUsed, Parameters& parameters, Units& units) {
   parameters.PARCHECKED = true;
   const int NPARDEF = static_cast<int>(parameters.table.size());
   if (NPARDEF == 0) return;
@@ -103,7 +103,7 @@ void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units) {
 
   bool missing = false;
   for (const Parameter& p : parameters.table) {
-    if (p.PARINST != -99) continue;
+    if (!allUsed || p.PARINST != -99) continue;
     units.write(IOUT, "(/,' *** ERROR: PARAMETER \"',A,'\" IS LISTED IN THE SEN FILE BUT IS NOT DEFINED')"_f,
                 nameColumns(p.PARNAM));
     missing = true;

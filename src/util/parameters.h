@@ -58,8 +58,8 @@ struct Parameters {
   void deactivate(std::string_view type);   // at the start of a period's input: PARINST = 0
 };
 
-// Called once, after every package has defined its parameters.
-void GLO1BAS6CK(int IOUT, Parameters& parameters, Units& units);
+// Called once, after every package has defined its parameters. allUsed: those that the SEN file lists must be among them.
+void GLO1BAS6CK(int IOUT, bool allUsed, Parameters& parameters, Units& units);
 
 // ---- What the definitions of array and list parameters have in common ----
 

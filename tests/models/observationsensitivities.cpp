@@ -77,6 +77,18 @@ struct Plain {
     return *this;
   }
 
+  Plain& withTurningUnits() {
+    const std::string one = "0 0 0\n0 0 0\n", all = " 4 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\n";
+    withUnits();
+    flow = "0 -999 3 5 0 0\n" + one + flow.substr(flow.find("A\nCONSTANT"));
+    flow = flow.substr(0, flow.find("HK1 HK")) + "HK1 HK" + all + "HANI HANI 2 3" + all.substr(4) +
+           "VK VK 1 2\nA NONE ALL\nC NONE ALL\nVANI VANI 1 1\nB NONE ALL\nSS SS" + all;
+    KDEP.clear();
+    LVDA = "1\nTURN LVDA 30 2\n1 NONE EAST 1\n2 NONE ALL\n";
+    leaveOut({"HK2", "HANI", "SY", "DEPTH"});
+    return *this;
+  }
+
   void leaveOut(const std::vector<std::string>& names) {
     std::erase_if(values, [&](const Value& v) { return std::ranges::find(names, v.name) != names.end(); });
   }
@@ -210,11 +222,14 @@ TEST(ObservationSensitivities, AnisotropyThatTurns) {
 
 // Particles in three dimensions: they cross cells of other conductivity and porosity, some come to rest at the constant heads.
 TEST(ObservationSensitivities, Paths) {
-  const struct { const char* name; bool units, followUnits; } ways[] = {
-      {"paths-in-layers", false, false}, {"paths-in-cells-of-units", true, false}, {"paths-in-units", true, true}};
-  for (const auto& [name, units, followUnits] : ways) {
+  const struct { const char* name; Plain& (Plain::*flow)(); bool followUnits; } ways[] = {
+      {"paths-in-layers", &Plain::withLayers, false},
+      {"paths-in-cells-of-units", &Plain::withUnits, false},
+      {"paths-in-units", &Plain::withUnits, true},
+      {"paths-that-turn", &Plain::withTurningUnits, false}};
+  for (const auto& [name, flow, followUnits] : ways) {
     Plain plain;
-    units ? plain.withUnits() : plain.withLayers();
+    (plain.*flow)();
     plain.values.push_back({"PORES", .25});
     plain.values.push_back({"CLAY", .1});
     // These have no part in the first period, whose water moves the particles.

@@ -232,26 +232,21 @@ TEST(Sensitivities, NeedNoTimeAfterTheLastObservation) {
   }
 }
 
-// Streams can't tell what they change with their parameters, nor with heads where their channel is curved.
-TEST(Sensitivities, NotOfCurvedChannelsAndTheirParameters) {
-  const std::string ends = "2E-4 2. 10.005\n2E-4 2. 9.995\n", straight = "1 1 0 0 1. 0. 0. 0. .1\n2E-4 2. 10.005 10.\n2E-4 2. 9.995 10.\n";
-  const struct { std::string first, period, parameter, said; } cases[] = {
-      {"1 1 0 0", "1 0 0\n" + straight, "K", ""},
-      {"1 1 0 0", "1 0 0\n1 3 0 0 1. 0. 0. 0. 1. .6 10. 0.\n" + ends, "K", "when ICALC for any segment"},
-      {"1 1 1 1", "0 0 0 1\nBED\n", "BED", "parameters defined in the SFR Package"},
-  };
-  for (const auto& c : cases) {
-    Model m("stream-sensitivities");
-    m.package("DIS", "1 1 3 1 0 0\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 20.\nCONSTANT -10.\n1. 1 1. SS\n")
-        .package("BAS6", "FREE\nCONSTANT 1\n-999.\nCONSTANT 9.\n")
-        .package("LPF", "0 -888. 1\n0\n0\n1.\n0\n0\nK HK 10. 1\n1 NONE ALL\n0\nCONSTANT 1.\n")
-        .package("PCG", "200 50 1\n1E-9 1E-9 1. 2 0 0 1.\n")
-        .package("GHB", "1 0\n1\n1 1 2 8.8 1.\n")
-        .package("SFR", c.first + " 1. 1E-6 0 0\n1 1 2 1 1 100.\n" +
-                            (c.parameter == "BED" ? "BED SFR 1. 1\n" + straight : "") + c.period)
-        .package("SEN", senFile({{c.parameter, c.parameter == "K" ? 10. : 1.}}, 1))
-        .entry("DATA(BINARY) 60 sensitivities.bin REPLACE");
-    EXPECT_EQ(m.run() == 0, c.said.empty()) << m.screen << m.listing();
-    EXPECT_TRUE(m.lists(c.said)) << m.listing();
+// A file that only gives values can serve a model with fewer packages. Sensitivities to nothing are a mistake.
+TEST(Sensitivities, ListedParameterThatNoPackageDefines) {
+  for (const int ISENALL : {-1, 1}) {
+    Model m("undefined-parameter");
+    m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 10.\nCONSTANT 0.\n1. 1 1. SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n999.\nCONSTANT 10.\n")
+        .package("LPF", "0 -999. 1\n0\n0\n1.\n0\n0\nK HK 1. 1\n1 NONE ALL\n0\nCONSTANT 1.\n")
+        .package("PCG", "50 30 1\n1E-9 1E-7 1. 2 0 0 1.\n")
+        .package("WEL", "1 0\n1\n1 1 2 -100.\n")
+        .package("SEN", senFile({{"K", 5}, {"RAIN", 1e-3}}, ISENALL))
+        .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+        .saveAll();
+    EXPECT_EQ(m.run(), ISENALL < 0 ? 0 : 1) << m.screen;
+    EXPECT_EQ(m.lists("PARAMETER \"RAIN      \" IS LISTED IN THE SEN FILE BUT IS NOT DEFINED"), ISENALL > 0);
+    if (ISENALL > 0) continue;
+    EXPECT_NEAR(m.heads().at(1), 9, 1e-7);  // with K = 5
   }
 }

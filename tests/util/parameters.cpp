@@ -145,7 +145,7 @@ TEST(Parameters, AreLimitedTo500) {
   for (int n = 1; n <= 501; ++n) definitions += "P" + std::to_string(n) + " HK 1 0\n";
   Plane p(definitions);
   for (int n = 1; n <= 500; ++n) p.define(true, false);
-  EXPECT_NO_THROW(GLO1BAS6CK(10, p.parameters, p.files.units));
+  EXPECT_NO_THROW(GLO1BAS6CK(10, true, p.parameters, p.files.units));
   EXPECT_THROW(p.define(true, false), Stop);
   EXPECT_NE(p.files.listing().find(" The number of parameters has exceeded the maximum\n"), std::string::npos);
 }
