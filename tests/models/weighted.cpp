@@ -335,6 +335,20 @@ TEST(WeightedParticles, ListedSourcesAreStrong) {
   EXPECT_EQ(strong[1], strong[0] + 1);
 }
 
+// Beside a strong source light particles become one. A DATA file on unit 55 is told; other files may have that unit, too.
+TEST(WeightedParticles, LumpedParticlesAreTold) {
+  for (const std::string type : {"DATA", "VBAL"}) {
+    Model m = field("lumped", 2, "5 1 1 SS");
+    m.file("55.txt", "0\n");
+    MainInput input = inField("MOCWT");
+    input.weights = "0.1 0 0 1";
+    Plume plume(m, input);
+    plume.entry(type + " 55 55.txt" + (type == "DATA" ? " REPLACE" : ""));
+    ASSERT_EQ(plume.run(), 0) << type << m.screen;
+    EXPECT_EQ(m.read("55.txt").find("pt lumped in cell") != std::string::npos, type == "DATA");
+  }
+}
+
 // Particles without weights can be observed, too: 4 of them in a cell at any time, since each that leaves is followed by
 // another.
 TEST(WeightedParticles, ObservedWithoutWeights) {

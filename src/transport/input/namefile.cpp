@@ -55,7 +55,9 @@ Entry describe(const std::string& type, int unit, QslFiles& files, Method& metho
       entry.status = Status::Old;
       entry.action = Action::Read;
     }
-  } else if (type != "DATA") {
+  } else if (type == "DATA") {
+    files.tellsLumped |= unit == QslFiles::LUMPED;
+  } else {
     units.write(units.IOUTQSL, "(1X,'ILLEGAL FILE TYPE IN NAME FILE: ',A)"_f, type);
     USTOP();
   }

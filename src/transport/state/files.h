@@ -25,6 +25,10 @@ struct QslFiles {
   int INQSLBAS = 0;                            // unit of the main input
   std::array<int, QSLTYPES.size()> QSLUNIT{};  // unit of each type, 0 when it isn't listed. PRTP has no file.
 
+  // Weighted particles that become one are told on unit 55 when that is a DATA file of transport, which nothing else uses.
+  static constexpr int LUMPED = 55;
+  bool tellsLumped = false;
+
   int unit(QslType type) const { return QSLUNIT[type.slot]; }
   bool has(QslType type) const { return unit(type) > 0; }
 

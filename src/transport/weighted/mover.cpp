@@ -104,7 +104,6 @@ void WeightedMove::lump() {
     const auto at = std::ranges::lower_bound(crowded, n);
     return at != crowded.end() && *at == n ? static_cast<int>(at - crowded.begin()) : -1;
   };
-  const bool told = units.isOpen(55);
   for (int ip = 0; ip < particles.NP(); ++ip) {
     const Particle& particle = particles.table[ip];
     const int n = particle.cell;
@@ -113,7 +112,8 @@ void WeightedMove::lump() {
     if (i < 0 || ++lumps[i].candidates % 2 == 1) continue;
     Lump& lump = lumps[i];
     const Place p = subgrid.own(n);
-    if (told) units.writeFree(55, "pt lumped in cell is,ks,imov", p.row, p.layer, t.moves.IMOV);
+    if (t.files.tellsLumped)
+      units.writeFree(QslFiles::LUMPED, "pt lumped in cell is,ks,imov", p.row, p.layer, t.moves.IMOV);
     ++lump.number;
     lump.weight += particle.PTWT;
     lump.mass += particle.PTWT * particle.PCONC;
