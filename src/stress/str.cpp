@@ -251,6 +251,7 @@ void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& uni
   }
 
   str.active.clear();
+  str.segments = {};
   str.named.clear();
   str.order.clear();
   if (named) {
@@ -403,7 +404,7 @@ void keepDecisions(const Str::Segment&, bool) {}
 
 // Tells where that isn't what anybody would expect.
 void noteSwings(const Str& str, int& NOTICECOUNT, Units& units) {
-  for (int n = 1; n <= str.NSTRSEG; ++n) {
+  for (int n = 1; n <= str.segments.size(); ++n) {
     const Str::Segment& s = str.segments[n];
     if (!s.refused || wantedBy(str, s) > str.segments[s.source].outflow) continue;
     ++NOTICECOUNT;

@@ -90,6 +90,15 @@ class Changes:
                 return self.r.choice(REAL)
         return self.r.choice(WHOLE + REAL + OTHER)
 
+    def near(self, word):
+        """Another number that may well be meant: the run gets far with it."""
+        try:
+            if re.fullmatch(rb'\d+', word):
+                return b'%d' % self.r.choice([0, 0, max(0, int(word) - 1), int(word) + 1, int(word) + 2])
+            return b'%.4g' % (float(word) * self.r.choice([0, .01, .1, .5, .9, 1.1, 2, 10, 100, -1]))
+        except ValueError:
+            return self.odd(word)
+
     def word(self, text, _):
         lines = [m.span() for m in re.finditer(rb'.*\S.*', text)]
         if not lines:
@@ -98,9 +107,9 @@ class Changes:
         start, end = words[min(self.r.randrange(len(words)), self.r.randrange(len(words)))]  # comments stand at the end
         old = text[start:end]
         others = self.r.choice(list(self.r.choice(self.decks).files.values())).split() or [b'']
-        new = self.r.choices([self.odd(old), self.r.choice(others), b'-' + old,
+        new = self.r.choices([self.odd(old), self.near(old), self.r.choice(others), b'-' + old,
                               old + self.r.choice([b'0', b'000000', b'e9', b'e-9', b'.', b'x', b' ', b'\n'])],
-                             [65, 15, 10, 10])[0]
+                             [40, 30, 12, 9, 9])[0]
         return text[:start] + new + text[end:]
 
     def line(self, text, _):
@@ -143,7 +152,8 @@ class Run:
         limits = f'ulimit -c 0 -t {CPU_SECONDS} -f {FILE_MB * 1024}; trap "" XFSZ; '
         if not sanitized:
             limits += f'ulimit -v {MEMORY_MB * 1024}; '
-        env = {**os.environ, 'ASAN_OPTIONS': f'max_allocation_size_mb={MEMORY_MB}:quarantine_size_mb=1'}
+        # Leaks are for the tests to find: looking for them takes half the time.
+        env = {**os.environ, 'ASAN_OPTIONS': f'max_allocation_size_mb={MEMORY_MB}:quarantine_size_mb=1:detect_leaks=0'}
         with open(folder / 'screen.txt', 'wb') as screen:
             p = subprocess.Popen(['bash', '-c', limits + 'exec "$0" "$1"', program, names], cwd=folder, env=env,
                                  stdin=subprocess.DEVNULL, stdout=screen, stderr=subprocess.STDOUT)
@@ -197,7 +207,7 @@ class Run:
 
 def asks_for_long_run(deck, files):
     """Do the time steps or the solver's iterations have a number of many digits?"""
-    types = ('DIS', 'SIP', 'DE4', 'SOR', 'PCG', 'GMG')
+    types = ('DIS', 'SIP', 'DE4', 'SOR', 'PCG', 'GMG', 'PES')
     return any(text and deck.types.get(name) in types and re.search(rb'(?<!\S)\d{5,}(?!\S)', text)
                for name, text in files.items())
 

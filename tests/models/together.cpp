@@ -36,7 +36,7 @@ void aquifer(Model& m) {
       .package("BAS6", "FREE\n" + array(repeat(3, row) + repeat(3, shore) + repeat(3, row)) + array(repeat(ROWS, row)) +
                            array(repeat(ROWS, row)) + "-999\n" + heads + heads + heads)
       .package("HUF2", "51 -888 2 6 0 0\n1 0 0\n0 0 0\nSAND\n" + all("110") + all("15") + "ROCK\n" + all("95") + all("20") +
-                           "ALL 1 0\nHKS HK 15 1\nSAND NONE ALL\nHKR HK 8 1\nROCK NONE ALL\nVKS VK 1.5 1\nSAND NONE ALL\n"
+                           "ALL 1 0\nHKS HK 24 1\nSAND NONE ALL\nHKR HK 8 1\nROCK NONE ALL\nVKS VK 1.5 1\nSAND NONE ALL\n"
                            "VKR VK .8 1\nROCK NONE ALL\nSS SS 1E-5 2\nSAND NONE ALL\nROCK NONE ALL\n"
                            "SY SY .15 2\nSAND NONE ALL\nROCK NONE ALL\n")
       .package("KDEP", "1 0\nLAMBDA KDEP .002 1\nROCK NONE ALL\n")
@@ -191,11 +191,11 @@ TEST(Together, EstimationAndBatchLeaveNothingBehind) {
     if (program == "simulator") expectBalances(m, method);
     const auto once = resultsOf(m);
 
-    // One iteration that changes the values by nothing, and a last simulation.
+    // An estimation that begins with 16, may add half of that, and is content then. Its last simulation has 24, too.
     m.file("once.nam", m.read("model.nam"));
     m.entry("SEN 86 sen.txt").entry("PES 87 pes.txt");
-    m.file("sen.txt", "3 0 0 3\n0 0 0 0\nHKS 1 0 15 1 100 .1\nRAIN 1 0 5E-4 1E-5 1E-2 1E-5\nHKR 1 0 8 1 100 .1\n")
-        .file("pes.txt", "1 1E-30 1E30 0\n0 -1 0 0 0 0 .001 1.5 0\n1 0 0\n.08 0 0\n0 0 0\n");
+    m.file("sen.txt", "1 0 0 1\n0 0 0 0\nHKS 1 0 16 1 100 .1\n")
+        .file("pes.txt", "3 .5 100 0\n0 -1 0 0 0 0 .001 1.5 0\n1 0 0\n.08 0 0\n0 0 0\n");
     ASSERT_EQ(m.run(program), 0) << method << m.screen;
     EXPECT_TRUE(m.lists("ITERATION    2 OF PARAMETER-ESTIMATION LOOP"));
     expectSame(once, resultsOf(m), "estimation with " + method);

@@ -95,6 +95,18 @@ TEST(Streams, LoseAllOfIt) {
   EXPECT_EQ(v.flow.RIGHTSIDE[0], -5);
 }
 
+// A stress period may have no streams: the first one, or one behind others.
+TEST(Streams, PeriodsWithoutReaches) {
+  Valley v(first({"1", "1"}) + first({"0"}) + first({"1"}) + reach(1, 1, 1, "1.") + first({"0"}));
+  v.define();
+  for (const int reaches : {0, 1, 0}) {
+    v.readPeriod();
+    v.formulate();
+    v.account();
+    EXPECT_EQ(v.budget.BUDVAL[0].rateIn, reaches);
+  }
+}
+
 // Segments without leakage, one reach each but the first, which has two. The last one takes what segment 1 brings to
 // its end, the others are diverted there.
 TEST(Streams, DiversionsLoseNoWater) {
