@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "subsidence/interbeds.h"
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
 #include "util/sheets.h"
@@ -35,23 +34,13 @@ std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space,
   for (int k = 1; k <= grid.NLAY; ++k)
     if (IBLAYFLAG[k] > 0) IBLAYLIST.push_back(k);
   units.write(IOUT, "(1X,'INTERBED STORAGE IN LAYER(S) ',80I2)"_f, std::span<const int>(IBLAYLIST));
-  for (int k : IBLAYLIST) ibs->layers.push_back({k, {}, {}, {}, {}, {}});
+  for (int k : IBLAYLIST) ibs->layers.emplace_back().layer = k;
 
   const long elements = 4L * grid.plane() * std::max<long>(1, static_cast<long>(IBLAYLIST.size()));
   space.RX += elements;
   units.write(IOUT, "(1X,I8,' ELEMENTS OF X ARRAY USED FOR INTERBED STORAGE')"_f, elements);
   return ibs;
 }
-
-namespace {
-
-// Interbeds can't remember to have borne less than the head they have.
-void lowerCriticalHeads(Ibs::Interbeds& i, const FlowPackage& package, const Flow& flow) {
-  for (int t = 0, n = package.grid.cell(1, 1, i.layer); t < package.grid.plane(); ++t, ++n)
-    if (const auto h = headOfInterbeds(n, package, flow)) i.IBCRIT[t] = std::min<double>(i.IBCRIT[t], *h);
-}
-
-}  // namespace
 
 namespace {
 
@@ -74,18 +63,12 @@ void readFlags(Ibs& ibs, const Time& time, Units& units) {
 void GWF1IBS6RP(Ibs& ibs, const FlowPackage& package, const Time& time, const Flow& flow, Units& units) {
   const Grid& grid = package.grid;
   const int IOUT = units.LIST;
-  for (Ibs::Interbeds& i : ibs.layers) {
+  for (Interbeds& i : ibs.layers) {
     const auto read = [&](std::vector<Real>& A, std::string_view LABEL) {
       A.resize(grid.plane());
       UREAD2DREAL(A, LABEL, grid.NROW, grid.NCOL, i.layer, ibs.IN, IOUT, units);
     };
-    read(i.IBCRIT, "   PRECONSOLIDATION HEAD");
-    read(i.IBELAST, "ELASTIC INTERBED STORAGE");
-    read(i.IBVIRGIN, " VIRGIN INTERBED STORAGE");
-    read(i.IBCOMP, "     STARTING COMPACTION");
-    multiplyByArea(i.IBELAST, grid);
-    multiplyByArea(i.IBVIRGIN, grid);
-    i.flow.resize(grid.plane());
+    readInterbeds(i, read, grid);
     lowerCriticalHeads(i, package, flow);
   }
   if (!ibs.IBOCFLAG) return;
@@ -109,42 +92,22 @@ void GWF1IBS6RPSS(Ibs& ibs, const FlowPackage& package, const Time& time, const 
     USTOP();
   }
   if (time.KPER != 2 || time.SSFLAG[1] == 0) return;
-  for (Ibs::Interbeds& i : ibs.layers) lowerCriticalHeads(i, package, flow);
+  for (Interbeds& i : ibs.layers) lowerCriticalHeads(i, package, flow);
 }
-
-namespace {
-
-Inflow released(const Ibs::Interbeds& i, int t, int n, double RATE, const Flow& flow) {
-  return releasedByInterbeds(i.IBELAST[t] * RATE, i.IBVIRGIN[t] * RATE, i.IBCRIT[t], flow.HOLD[n], flow.HNEW[n]);
-}
-
-}  // namespace
 
 void GWF1IBS6FM(const Ibs& ibs, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  const double RATE = 1.0 / time.DELT;
-  for (const Ibs::Interbeds& i : ibs.layers)
-    for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0) addInflow(released(i, t, n, RATE, flow), n, flow);
+  for (const Interbeds& i : ibs.layers) formulateInterbeds(i, grid, time, flow);
 }
 
 void GWF1IBS6BD(Ibs& ibs, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   constexpr auto TEXT = "INTERBED STORAGE";
-  const double RATE = time.steady() ? 0 : 1.0 / time.DELT;
   Rates rates;
-  for (Ibs::Interbeds& i : ibs.layers)
-    for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n) {
-      i.flow[t] = 0;
-      if (flow.IBOUND[n] <= 0 || time.steady()) continue;
-      const double Q = released(i, t, n, RATE, flow).at(flow.HNEW[n]);
-      i.flow[t] = Q;
-      i.IBCOMP[t] += Q * time.DELT / grid.areaOf(t);
-      i.IBCRIT[t] = std::min<double>(i.IBCRIT[t], flow.HNEW[n]);
-      rates.add(Q);
-    }
+  if (!time.steady())
+    for (Interbeds& i : ibs.layers) compress(i, grid, time, flow, rates);
   if (FlowOutput(ibs.IBCBUNIT, budget.saving).saves()) {
     Cells<Real> all = grid.cells<Real>();
-    for (const Ibs::Interbeds& i : ibs.layers) std::ranges::copy(i.flow, all.layer(i.layer).begin());
+    for (const Interbeds& i : ibs.layers) std::ranges::copy(i.flow, all.layer(i.layer).begin());
     UBUDSV(TEXT, ibs.IBCBUNIT, all.all(), grid, time, units);
   }
   budget.add(TEXT, rates, time.DELT);
@@ -175,12 +138,12 @@ void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units) {
   }
   if (flags[0] > 0 || flags[3] > 0) {
     std::vector<Real> sum(grid.plane());
-    for (const Ibs::Interbeds& i : ibs.layers)
+    for (const Interbeds& i : ibs.layers)
       for (std::size_t t = 0; t < sum.size(); ++t) sum[t] += i.IBCOMP[t];
     show(ibs.subsidence, "      SUBSIDENCE", 1, sum, flags[0] > 0, flags[3] > 0, grid, time, units);
   }
-  for (const Ibs::Interbeds& i : ibs.layers)
+  for (const Interbeds& i : ibs.layers)
     show(ibs.compaction, "      COMPACTION", i.layer, i.IBCOMP, flags[1] > 0, flags[4] > 0, grid, time, units);
-  for (const Ibs::Interbeds& i : ibs.layers)
+  for (const Interbeds& i : ibs.layers)
     show(ibs.criticalHead, "   CRITICAL HEAD", i.layer, i.IBCRIT, flags[2] > 0, flags[5] > 0, grid, time, units);
 }
