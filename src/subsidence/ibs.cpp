@@ -4,7 +4,6 @@
 
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
-#include "util/sheets.h"
 
 std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space, int& NOTICECOUNT, Units& units) {
   const int IOUT = units.LIST;
@@ -50,7 +49,7 @@ void readFlags(Ibs& ibs, const Time& time, Units& units) {
     for (int s = 0; time.SSFLAG[p] == 0 && s < time.NSTEP[p]; ++s) {
       std::array<int, 6>& flags = ibs.flags.emplace_back();
       units.read(ibs.IN, "(6I10)"_f, std::span<int>(flags));
-      const struct { const Ibs::Format& format; int flag; std::string_view what; } saved[] = {
+      const struct { const ArrayFormat& format; int flag; std::string_view what; } saved[] = {
           {ibs.subsidence, flags[3], "SUBSIDENCE"}, {ibs.compaction, flags[4], "COMPACTION"},
           {ibs.criticalHead, flags[5], "CRITICAL HEADS"}};
       for (const auto& [format, flag, what] : saved)
@@ -113,20 +112,6 @@ void GWF1IBS6BD(Ibs& ibs, const Grid& grid, const Time& time, const Flow& flow, 
   budget.add(TEXT, rates, time.DELT);
 }
 
-namespace {
-
-void show(Ibs::Format& format, std::string_view TEXT, int layer, std::span<const Real> values, bool print, bool save,
-          const Grid& grid, const Time& time, Units& units) {
-  const Sheet sheet{TEXT, grid.NCOL, grid.NROW, layer};
-  if (print) printSheet(format.code, sheet, values, time, units);
-  if (!save) return;
-  if (format.unit > 0) return saveSheet({format.unit, ""}, sheet, values, time, units);
-  if (!format.told) units.warn(units.LIST, "('NO UNIT IS GIVEN ON WHICH \"',A,'\" COULD BE SAVED')"_f, TEXT);
-  format.told = true;
-}
-
-}  // namespace
-
 void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units) {
   if (time.steady()) return;
   std::array<int, 6> flags{time.lastStep()};
@@ -136,14 +121,15 @@ void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units) {
                             "'   ISUBPR    ICOMPR    IHCPR     ISUBSV    ICOMSV    IHCSV   ',/,1X,60('-'),/,I6,5I10)"_f,
                 std::span<const int>(flags));
   }
+  const auto show = [&](ArrayFormat& format, std::string_view TEXT, int layer, const std::vector<Real>& values, int m) {
+    format.show({TEXT, grid.NCOL, grid.NROW, layer}, values, flags[m] > 0, flags[m + 3] > 0, time, units);
+  };
   if (flags[0] > 0 || flags[3] > 0) {
     std::vector<Real> sum(grid.plane());
     for (const Interbeds& i : ibs.layers)
       for (std::size_t t = 0; t < sum.size(); ++t) sum[t] += i.IBCOMP[t];
-    show(ibs.subsidence, "      SUBSIDENCE", 1, sum, flags[0] > 0, flags[3] > 0, grid, time, units);
+    show(ibs.subsidence, "      SUBSIDENCE", 1, sum, 0);
   }
-  for (const Interbeds& i : ibs.layers)
-    show(ibs.compaction, "      COMPACTION", i.layer, i.IBCOMP, flags[1] > 0, flags[4] > 0, grid, time, units);
-  for (const Interbeds& i : ibs.layers)
-    show(ibs.criticalHead, "   CRITICAL HEAD", i.layer, i.IBCRIT, flags[2] > 0, flags[5] > 0, grid, time, units);
+  for (const Interbeds& i : ibs.layers) show(ibs.compaction, "      COMPACTION", i.layer, i.IBCOMP, 1);
+  for (const Interbeds& i : ibs.layers) show(ibs.criticalHead, "   CRITICAL HEAD", i.layer, i.IBCRIT, 2);
 }

@@ -7,6 +7,7 @@
 #include "records/units.h"
 #include "state/budget.h"
 #include "state/space.h"
+#include "subsidence/arrayoutputs.h"
 #include "subsidence/interbeds.h"
 
 // Interbed storage: one set of interbeds in a layer, which give water as soon as the head falls. SUB does the same and more.
@@ -19,8 +20,7 @@ struct Ibs {
   std::size_t shown = 0;  // steps
   std::vector<Interbeds> layers;
 
-  struct Format { int code = 0, unit = 0; bool told = false; };  // how an array is printed, and where it is saved
-  Format subsidence, compaction, criticalHead;
+  ArrayFormat subsidence, compaction, criticalHead;
 };
 
 std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space, int& NOTICECOUNT, Units& units);

@@ -38,5 +38,5 @@ void lowerCriticalHeads(Interbeds& i, const FlowPackage& package, const Flow& fl
 
 // Adds what they release to the flow equation of a transient time step.
 void formulateInterbeds(const Interbeds& i, const Grid& grid, const Time& time, Flow& flow);
-// Finds what they have released in a time step, and how far that compressed them. Nothing in steady state.
+// Finds what they have released in a time step, and how far that compressed them. In steady state they only bear the heads.
 void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow, Rates& rates);

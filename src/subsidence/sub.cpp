@@ -391,8 +391,7 @@ struct Show {
   const Time& time;
   Units& units;
   void operator()(int m, std::string_view TEXT, int layer, int number, const std::vector<Real>& values) const {
-    if (sub.outputs.prints(m, time)) sub.outputs.print(m, TEXT, layer, values, grid, time, units);
-    if (sub.outputs.saves(m, time)) sub.outputs.save(m, TEXT, number, values, grid, time, units);
+    sub.outputs.show(m, TEXT, layer, number, values, grid, time, units);
   }
 };
 
