@@ -1,10 +1,10 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <string_view>
 
 #include "flow/huf.h"
+#include "flow/saturatedlayer.h"
 
 // How the parts of hydrogeologic units in a cell add up to what it conducts and stores. The cells of the model are built
 // from this, and so is what they change with a parameter.
@@ -36,23 +36,6 @@ inline double valueOf(const Huf& huf, int u, Huf::Property m, int t) {
   const std::vector<Real>& A = huf.values[u].of[static_cast<std::size_t>(m)];
   return A.empty() ? 0 : A[t];
 }
-
-// What a head leaves of a layer's cells.
-struct SaturatedLayer {
-  static constexpr double NOTHING = -std::numeric_limits<double>::infinity();
-
-  SaturatedLayer(const Huf& huf, int k, const Flow& flow)
-      : TOP(huf.grid.top(k).data()), BOT(huf.grid.bottom(k).data()), HNEW(flow.HNEW.layer(k).data()),
-        IBOUND(flow.IBOUND.layer(k).data()), convertible(huf.LTHUF[k] != 0) {}
-  double waterTop(int t) const { return IBOUND[t] != 0 ? top(t) : NOTHING; }
-  bool hasWaterTable(int t) const { return convertible && HNEW[t] < TOP[t]; }
-  double top(int t) const { return hasWaterTable(t) ? HNEW[t] : TOP[t]; }
-  double thickness(int t) const { return top(t) - BOT[t]; }
-  const Real *TOP, *BOT;
-  const double* HNEW;
-  const int* IBOUND;
-  bool convertible;
-};
 
 inline double decayOf(const Huf& huf, const Huf::Part& p, int t, double top, double bottom) {
   if (p.decay == 0) return 1;

@@ -5,6 +5,7 @@
 #include "flow/flowterms.h"
 #include "flow/interblock.h"
 #include "flow/lpf.h"
+#include "flow/saturatedlayer.h"
 #include "util/parameterarrays.h"
 
 namespace {
@@ -21,27 +22,12 @@ Plane factorsIn(int k, const Parameters::Parameter& p, const Parameters& paramet
   return F;
 }
 
-// The water in the cells of a layer.
-struct Saturated {
-  Saturated(const Lpf& lpf, int k, const Flow& flow)
-      : TOP(lpf.grid.top(k).data()), BOT(lpf.grid.bottom(k).data()), HNEW(flow.HNEW.layer(k).data()),
-        IBOUND(flow.IBOUND.layer(k).data()), convertible(lpf.LAYTYP[k] != 0) {}
-  bool hasWaterTable(int t) const { return convertible && IBOUND[t] != 0 && HNEW[t] < TOP[t]; }
-  double thickness(int t) const {  // 0 in cells without flow
-    return IBOUND[t] == 0 ? 0 : (hasWaterTable(t) ? HNEW[t] : TOP[t]) - BOT[t];
-  }
-  const Real *TOP, *BOT;
-  const double* HNEW;
-  const int* IBOUND;
-  bool convertible;
-};
-
 double anisotropy(const Lpf& lpf, int k, int t) { return lpf.CHANI[k] > 0 ? lpf.CHANI[k] : lpf.HANI[k][t]; }
 
 void differentiateHorizontal(const Lpf& lpf, int k, const std::string& type, const Plane& F, const Flow& flow,
                              FaceValues& change) {
   const Grid& grid = lpf.grid;
-  const Saturated water(lpf, k, flow);
+  const SaturatedLayer water(lpf, k, flow);
   ChangingTransmissivity rows(grid.plane()), columns(grid.plane());
   for (int t = 0; t < grid.plane(); ++t) {
     const double b = water.thickness(t), A = anisotropy(lpf, k, t), K = std::max(0.0, double{lpf.HK[k][t]});
@@ -63,7 +49,7 @@ void addResistance(double resistance, int upper, const Grid& grid, const Flow& f
 void differentiateVertical(const Lpf& lpf, int k, const std::string& type, const Plane& F, const Flow& flow,
                            FaceValues& change) {
   const Grid& grid = lpf.grid;
-  const Saturated water(lpf, k, flow);
+  const SaturatedLayer water(lpf, k, flow);
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     if (F[t] == 0 || flow.IBOUND[n] == 0) continue;
     if (type == "VKCB") {
@@ -99,7 +85,7 @@ void Lpf::conductancesByParameter(const Parameters::Parameter& p, const Paramete
 void Lpf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const {
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (LAYTYP[k] == 0) continue;
-    const Saturated water(*this, k, flow);
+    const SaturatedLayer water(*this, k, flow);
     const bool ownMean = LAYAVG[k] == 2;  // thickness has a mean of its own
     ChangingWithHead rows(grid.plane()), columns(grid.plane());
     Plane b(static_cast<std::size_t>(grid.plane()));

@@ -161,7 +161,7 @@ void GWF1HYDIBSRP(Hyd& hyd, const Ibs& ibs, const Grid& grid, Units& units) {
     Hyd::Point p{labelOf(r), sum ? Hyd::Kind::Subsidence : r.type == "HC" ? Hyd::Kind::CriticalHead : Hyd::Kind::Compaction,
                  r.number, nodesOf(r, grid, units)};
     if (p.nodes.empty()) return;
-    if (!sum && std::ranges::none_of(ibs.layers, [&](const Ibs::Interbeds& i) { return i.layer == p.layer; }))
+    if (!sum && std::ranges::none_of(ibs.layers, [&](const Interbeds& i) { return i.layer == p.layer; }))
       return ignore(r.text, " No interbeds are in the layer of the following record:", units);
     add(hyd, std::move(p), units);
   });
@@ -205,7 +205,7 @@ double valueOf(const Hyd::Point& p, const Ibs* ibs, const Grid& grid, const Flow
   if (p.kind == Hyd::Kind::Head) return mean(head);
   if (p.kind == Hyd::Kind::Drawdown) return p.start - mean(head);
   double sum = 0;
-  for (const Ibs::Interbeds& i : ibs->layers) {
+  for (const Interbeds& i : ibs->layers) {
     if (p.kind == Hyd::Kind::Subsidence ? i.layer > p.layer : i.layer != p.layer) continue;
     sum += mean([&](int spot) { return (p.kind == Hyd::Kind::CriticalHead ? i.IBCRIT : i.IBCOMP)[spot]; });
   }

@@ -2,8 +2,16 @@
 
 #include <algorithm>
 
-#include "util/sheets.h"
 #include "util/words.h"
+
+void ArrayFormat::show(const Sheet& sheet, std::span<const Real> values, bool print, bool save, const Time& time,
+                       Units& units) {
+  if (print) printSheet(code, sheet, values, time, units);
+  if (!save) return;
+  if (unit > 0) return saveSheet({unit, ""}, sheet, values, time, units);
+  if (!told) units.warn(units.LIST, "('NO UNIT IS GIVEN ON WHICH \"',A,'\" COULD BE SAVED')"_f, sheet.TEXT);
+  told = true;
+}
 
 ArrayOutputs::ArrayOutputs(const Time& time, int arrays, int flags)
     : formats(static_cast<std::size_t>(arrays)), STEPBASE(time.NPER), flags(static_cast<std::size_t>(flags)) {
@@ -61,15 +69,9 @@ bool ArrayOutputs::wants(int flag, const Time& time) const {
   return wanted[column(time.KPER, time.KSTP) * flags + static_cast<std::size_t>(flag) - 1];
 }
 
-void ArrayOutputs::print(int m, std::string_view TEXT, int number, std::span<const Real> values, const Grid& grid,
-                         const Time& time, Units& units) const {
-  printSheet(formats[static_cast<std::size_t>(m) - 1].code, {TEXT, grid.NCOL, grid.NROW, number}, values, time, units);
-}
-
-void ArrayOutputs::save(int m, std::string_view TEXT, int number, std::span<const Real> values, const Grid& grid,
-                        const Time& time, Units& units) {
+void ArrayOutputs::show(int m, std::string_view TEXT, int layer, int number, std::span<const Real> values,
+                        const Grid& grid, const Time& time, Units& units) {
   Format& format = formats[static_cast<std::size_t>(m) - 1];
-  if (format.unit > 0) return saveSheet({format.unit, ""}, {TEXT, grid.NCOL, grid.NROW, number}, values, time, units);
-  if (!format.told) units.warn(units.LIST, "('NO UNIT IS GIVEN ON WHICH \"',A,'\" COULD BE SAVED')"_f, TEXT);
-  format.told = true;
+  format.show({TEXT, grid.NCOL, grid.NROW, layer}, values, prints(m, time), false, time, units);
+  format.show({TEXT, grid.NCOL, grid.NROW, number}, values, false, saves(m, time), time, units);
 }

@@ -7,6 +7,14 @@
 #include "records/units.h"
 #include "state/grid.h"
 #include "state/time.h"
+#include "util/sheets.h"
+
+// How an array is printed, and where it is saved.
+struct ArrayFormat {
+  int code = 0, unit = 0;
+  bool told = false;  // that no unit is given
+  void show(const Sheet& sheet, std::span<const Real> values, bool print, bool save, const Time& time, Units& units);
+};
 
 // Which arrays a subsidence package prints and saves, and in which time steps. Its records name spans of periods and steps;
 // later ones prevail, flag by flag.
@@ -26,14 +34,12 @@ class ArrayOutputs {
   bool saves(int m, const Time& time) const { return wants(2 * m, time); }
   bool shows(int m, const Time& time) const { return prints(m, time) || saves(m, time); }
 
-  // Shows a layer, or what else has a number, of array m. A unit that isn't given is told once.
-  void print(int m, std::string_view TEXT, int number, std::span<const Real> values, const Grid& grid, const Time& time,
-             Units& units) const;
-  void save(int m, std::string_view TEXT, int number, std::span<const Real> values, const Grid& grid, const Time& time,
-            Units& units);
+  // Shows a layer of array m, or what else has a number there: that is saved with it.
+  void show(int m, std::string_view TEXT, int layer, int number, std::span<const Real> values, const Grid& grid,
+            const Time& time, Units& units);
 
  private:
-  struct Format { std::string what; int code = 0, unit = 0; bool told = false; };
+  struct Format : ArrayFormat { std::string what; };
   std::size_t column(int KPER, int KSTP) const { return static_cast<std::size_t>(STEPBASE[KPER] + KSTP - 1); }
   std::vector<Format> formats;               // by array
   Numbered<int> STEPBASE;                    // by period: time steps of all periods before it

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 
-#include "subsidence/interbeds.h"
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
-#include "util/sheets.h"
 
 std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space, int& NOTICECOUNT, Units& units) {
   const int IOUT = units.LIST;
@@ -35,7 +33,7 @@ std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space,
   for (int k = 1; k <= grid.NLAY; ++k)
     if (IBLAYFLAG[k] > 0) IBLAYLIST.push_back(k);
   units.write(IOUT, "(1X,'INTERBED STORAGE IN LAYER(S) ',80I2)"_f, std::span<const int>(IBLAYLIST));
-  for (int k : IBLAYLIST) ibs->layers.push_back({k, {}, {}, {}, {}, {}});
+  for (int k : IBLAYLIST) ibs->layers.emplace_back().layer = k;
 
   const long elements = 4L * grid.plane() * std::max<long>(1, static_cast<long>(IBLAYLIST.size()));
   space.RX += elements;
@@ -45,23 +43,13 @@ std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space,
 
 namespace {
 
-// Interbeds can't remember to have borne less than the head they have.
-void lowerCriticalHeads(Ibs::Interbeds& i, const FlowPackage& package, const Flow& flow) {
-  for (int t = 0, n = package.grid.cell(1, 1, i.layer); t < package.grid.plane(); ++t, ++n)
-    if (const auto h = headOfInterbeds(n, package, flow)) i.IBCRIT[t] = std::min<double>(i.IBCRIT[t], *h);
-}
-
-}  // namespace
-
-namespace {
-
 // All of them before the first time step, so that the user hears then what is in the way of the results.
 void readFlags(Ibs& ibs, const Time& time, Units& units) {
   for (int p = 1; p <= time.NPER; ++p)
     for (int s = 0; time.SSFLAG[p] == 0 && s < time.NSTEP[p]; ++s) {
       std::array<int, 6>& flags = ibs.flags.emplace_back();
       units.read(ibs.IN, "(6I10)"_f, std::span<int>(flags));
-      const struct { const Ibs::Format& format; int flag; std::string_view what; } saved[] = {
+      const struct { const ArrayFormat& format; int flag; std::string_view what; } saved[] = {
           {ibs.subsidence, flags[3], "SUBSIDENCE"}, {ibs.compaction, flags[4], "COMPACTION"},
           {ibs.criticalHead, flags[5], "CRITICAL HEADS"}};
       for (const auto& [format, flag, what] : saved)
@@ -74,18 +62,12 @@ void readFlags(Ibs& ibs, const Time& time, Units& units) {
 void GWF1IBS6RP(Ibs& ibs, const FlowPackage& package, const Time& time, const Flow& flow, Units& units) {
   const Grid& grid = package.grid;
   const int IOUT = units.LIST;
-  for (Ibs::Interbeds& i : ibs.layers) {
+  for (Interbeds& i : ibs.layers) {
     const auto read = [&](std::vector<Real>& A, std::string_view LABEL) {
       A.resize(grid.plane());
       UREAD2DREAL(A, LABEL, grid.NROW, grid.NCOL, i.layer, ibs.IN, IOUT, units);
     };
-    read(i.IBCRIT, "   PRECONSOLIDATION HEAD");
-    read(i.IBELAST, "ELASTIC INTERBED STORAGE");
-    read(i.IBVIRGIN, " VIRGIN INTERBED STORAGE");
-    read(i.IBCOMP, "     STARTING COMPACTION");
-    multiplyByArea(i.IBELAST, grid);
-    multiplyByArea(i.IBVIRGIN, grid);
-    i.flow.resize(grid.plane());
+    readInterbeds(i, read, grid);
     lowerCriticalHeads(i, package, flow);
   }
   if (!ibs.IBOCFLAG) return;
@@ -109,60 +91,26 @@ void GWF1IBS6RPSS(Ibs& ibs, const FlowPackage& package, const Time& time, const 
     USTOP();
   }
   if (time.KPER != 2 || time.SSFLAG[1] == 0) return;
-  for (Ibs::Interbeds& i : ibs.layers) lowerCriticalHeads(i, package, flow);
+  for (Interbeds& i : ibs.layers) lowerCriticalHeads(i, package, flow);
 }
-
-namespace {
-
-Inflow released(const Ibs::Interbeds& i, int t, int n, double RATE, const Flow& flow) {
-  return releasedByInterbeds(i.IBELAST[t] * RATE, i.IBVIRGIN[t] * RATE, i.IBCRIT[t], flow.HOLD[n], flow.HNEW[n]);
-}
-
-}  // namespace
 
 void GWF1IBS6FM(const Ibs& ibs, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  const double RATE = 1.0 / time.DELT;
-  for (const Ibs::Interbeds& i : ibs.layers)
-    for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0) addInflow(released(i, t, n, RATE, flow), n, flow);
+  for (const Interbeds& i : ibs.layers) formulateInterbeds(i, grid, time, flow);
 }
 
 void GWF1IBS6BD(Ibs& ibs, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   constexpr auto TEXT = "INTERBED STORAGE";
-  const double RATE = time.steady() ? 0 : 1.0 / time.DELT;
   Rates rates;
-  for (Ibs::Interbeds& i : ibs.layers)
-    for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n) {
-      i.flow[t] = 0;
-      if (flow.IBOUND[n] <= 0 || time.steady()) continue;
-      const double Q = released(i, t, n, RATE, flow).at(flow.HNEW[n]);
-      i.flow[t] = Q;
-      i.IBCOMP[t] += Q * time.DELT / grid.areaOf(t);
-      i.IBCRIT[t] = std::min<double>(i.IBCRIT[t], flow.HNEW[n]);
-      rates.add(Q);
-    }
+  if (!time.steady())
+    for (Interbeds& i : ibs.layers) compress(i, grid, time, flow, rates);
   if (FlowOutput(ibs.IBCBUNIT, budget.saving).saves()) {
     Cells<Real> all = grid.cells<Real>();
-    for (const Ibs::Interbeds& i : ibs.layers) std::ranges::copy(i.flow, all.layer(i.layer).begin());
+    for (const Interbeds& i : ibs.layers) std::ranges::copy(i.flow, all.layer(i.layer).begin());
     UBUDSV(TEXT, ibs.IBCBUNIT, all.all(), grid, time, units);
   }
   budget.add(TEXT, rates, time.DELT);
 }
-
-namespace {
-
-void show(Ibs::Format& format, std::string_view TEXT, int layer, std::span<const Real> values, bool print, bool save,
-          const Grid& grid, const Time& time, Units& units) {
-  const Sheet sheet{TEXT, grid.NCOL, grid.NROW, layer};
-  if (print) printSheet(format.code, sheet, values, time, units);
-  if (!save) return;
-  if (format.unit > 0) return saveSheet({format.unit, ""}, sheet, values, time, units);
-  if (!format.told) units.warn(units.LIST, "('NO UNIT IS GIVEN ON WHICH \"',A,'\" COULD BE SAVED')"_f, TEXT);
-  format.told = true;
-}
-
-}  // namespace
 
 void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units) {
   if (time.steady()) return;
@@ -173,14 +121,15 @@ void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units) {
                             "'   ISUBPR    ICOMPR    IHCPR     ISUBSV    ICOMSV    IHCSV   ',/,1X,60('-'),/,I6,5I10)"_f,
                 std::span<const int>(flags));
   }
+  const auto show = [&](ArrayFormat& format, std::string_view TEXT, int layer, const std::vector<Real>& values, int m) {
+    format.show({TEXT, grid.NCOL, grid.NROW, layer}, values, flags[m] > 0, flags[m + 3] > 0, time, units);
+  };
   if (flags[0] > 0 || flags[3] > 0) {
     std::vector<Real> sum(grid.plane());
-    for (const Ibs::Interbeds& i : ibs.layers)
+    for (const Interbeds& i : ibs.layers)
       for (std::size_t t = 0; t < sum.size(); ++t) sum[t] += i.IBCOMP[t];
-    show(ibs.subsidence, "      SUBSIDENCE", 1, sum, flags[0] > 0, flags[3] > 0, grid, time, units);
+    show(ibs.subsidence, "      SUBSIDENCE", 1, sum, 0);
   }
-  for (const Ibs::Interbeds& i : ibs.layers)
-    show(ibs.compaction, "      COMPACTION", i.layer, i.IBCOMP, flags[1] > 0, flags[4] > 0, grid, time, units);
-  for (const Ibs::Interbeds& i : ibs.layers)
-    show(ibs.criticalHead, "   CRITICAL HEAD", i.layer, i.IBCRIT, flags[2] > 0, flags[5] > 0, grid, time, units);
+  for (const Interbeds& i : ibs.layers) show(ibs.compaction, "      COMPACTION", i.layer, i.IBCOMP, 1);
+  for (const Interbeds& i : ibs.layers) show(ibs.criticalHead, "   CRITICAL HEAD", i.layer, i.IBCRIT, 2);
 }

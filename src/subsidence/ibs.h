@@ -7,19 +7,11 @@
 #include "records/units.h"
 #include "state/budget.h"
 #include "state/space.h"
+#include "subsidence/arrayoutputs.h"
+#include "subsidence/interbeds.h"
 
 // Interbed storage: one set of interbeds in a layer, which give water as soon as the head falls. SUB does the same and more.
 struct Ibs {
-  // What a layer with interbeds has, by column and row.
-  struct Interbeds {
-    int layer;
-    std::vector<Real> IBCRIT;    // critical head, the lowest that they have borne
-    std::vector<Real> IBELAST;   // elastic storage coefficient × area
-    std::vector<Real> IBVIRGIN;  // inelastic storage coefficient × area
-    std::vector<Real> IBCOMP;    // compaction, length
-    std::vector<Real> flow;      // water that they release in this time step, length³/time
-  };
-
   int IN = 0;             // unit of the package's file
   int IBCBUNIT = 0;       // above 0 the unit that cell-by-cell flows are saved on
   bool IBOCFLAG = false;  // every transient time step has a record of output flags
@@ -28,8 +20,7 @@ struct Ibs {
   std::size_t shown = 0;  // steps
   std::vector<Interbeds> layers;
 
-  struct Format { int code = 0, unit = 0; bool told = false; };  // how an array is printed, and where it is saved
-  Format subsidence, compaction, criticalHead;
+  ArrayFormat subsidence, compaction, criticalHead;
 };
 
 std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space, int& NOTICECOUNT, Units& units);

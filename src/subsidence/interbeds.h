@@ -1,19 +1,42 @@
 #pragma once
 #include <optional>
+#include <vector>
 
 #include "flow/flowpackage.h"
-#include "state/inflow.h"
+#include "state/budget.h"
 
-// Interbeds of clay that give water as soon as the head falls. They do so elastically, with the storage coefficient SE, down
-// to the lowest head that they have borne; below that they are crushed, and yield SV for good. What is released between two
-// heads, as an inflow of the cell; coefficients are those of a time step, length²/time.
-inline Inflow releasedByInterbeds(double SE, double SV, double HC, double HOLD, double h) {
-  return {.rate = SE * (HOLD - HC), .slope = h < HC ? SV : SE, .level = HC};
+// Interbeds of clay in a layer that give water as soon as the head falls: those of IBS, and the no-delay systems of SUB.
+//
+// They do so elastically, down to the lowest head that they have borne; below that they are crushed, and yield more.
+struct Interbeds {
+  int layer = 0;
+  // By column and row. SUB knows them as NDCRIT, NDELAST, NDVIRGIN and NDCOMP.
+  std::vector<Real> IBCRIT;    // critical head, the lowest that they have borne
+  std::vector<Real> IBELAST;   // elastic storage coefficient × area
+  std::vector<Real> IBVIRGIN;  // inelastic storage coefficient × area
+  std::vector<Real> IBCOMP;    // compaction, length
+  std::vector<Real> flow;      // water that they release in this time step, length³/time
+};
+
+// Reads them: read(A, LABEL) reads an array.
+template <class Read>
+void readInterbeds(Interbeds& i, Read read, const Grid& grid) {
+  read(i.IBCRIT, "   PRECONSOLIDATION HEAD");
+  read(i.IBELAST, "ELASTIC INTERBED STORAGE");
+  read(i.IBVIRGIN, " VIRGIN INTERBED STORAGE");
+  read(i.IBCOMP, "     STARTING COMPACTION");
+  multiplyByArea(i.IBELAST, grid);
+  multiplyByArea(i.IBVIRGIN, grid);
+  i.flow.resize(grid.plane());
 }
 
 // The head that interbeds of a cell bear: none where there is never water, and that of the bottom while the cell is dry.
-inline std::optional<double> headOfInterbeds(int cell, const FlowPackage& package, const Flow& flow) {
-  if (flow.IBOUND[cell] != 0) return flow.HNEW[cell];
-  if (package.canBecomeWet(cell)) return package.grid.bottomOf(cell);
-  return {};
-}
+std::optional<double> headOfInterbeds(int cell, const FlowPackage& package, const Flow& flow);
+
+// Interbeds can't remember to have borne less than the head they have.
+void lowerCriticalHeads(Interbeds& i, const FlowPackage& package, const Flow& flow);
+
+// Adds what they release to the flow equation of a transient time step.
+void formulateInterbeds(const Interbeds& i, const Grid& grid, const Time& time, Flow& flow);
+// Finds what they have released in a time step, and how far that compressed them. In steady state they only bear the heads.
+void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow, Rates& rates);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "subsidence/interbeds.h"
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
 #include "util/words.h"
@@ -138,12 +137,6 @@ void readRestart(Sub& sub, Units& units) {
   sub.DBHOLD = sub.DBHEAD;
 }
 
-// Interbeds can't remember to have borne less than the head they have.
-void lowerCriticalHeads(Sub::NoDelay& s, const FlowPackage& package, const Flow& flow) {
-  for (int t = 0, n = package.grid.cell(1, 1, s.layer); t < package.grid.plane(); ++t, ++n)
-    if (const auto h = headOfInterbeds(n, package, flow)) s.NDCRIT[t] = std::min<double>(s.NDCRIT[t], *h);
-}
-
 void readZones(Sub& sub, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "(/,' MATERIAL PROPERTIES OF INTERBEDS WITH DELAY PROPERTIES',/,/,"
@@ -220,19 +213,13 @@ void GWF1SUB1RP(Sub& sub, const FlowPackage& package, const Time& time, const Fl
   const Grid& grid = package.grid;
   if (!sub.delay.empty() && sub.RSTREADUNIT >= 1) readRestart(sub, units);
   for (std::size_t n = 0; n < sub.noDelay.size(); ++n) {
-    Sub::NoDelay& s = sub.noDelay[n];
+    Interbeds& s = sub.noDelay[n];
     const auto read = [&](std::vector<Real>& A, std::string_view LABEL) {
       tellSystem(n, "NO-DELAY", units);
       A.resize(grid.plane());
       UREAD2DREAL(A, LABEL, grid.NROW, grid.NCOL, s.layer, sub.IN, units.LIST, units);
     };
-    read(s.NDCRIT, "   PRECONSOLIDATION HEAD");
-    read(s.NDELAST, "ELASTIC INTERBED STORAGE");
-    read(s.NDVIRGIN, " VIRGIN INTERBED STORAGE");
-    read(s.NDCOMP, "     STARTING COMPACTION");
-    multiplyByArea(s.NDELAST, grid);
-    multiplyByArea(s.NDVIRGIN, grid);
-    s.flow.resize(grid.plane());
+    readInterbeds(s, read, grid);
     lowerCriticalHeads(s, package, flow);
   }
   if (!sub.delay.empty()) readZones(sub, units);
@@ -246,7 +233,7 @@ void GWF1SUB1RP(Sub& sub, const FlowPackage& package, const Time& time, const Fl
 
 void GWF1SUB1RPSS(Sub& sub, const FlowPackage& package, const Time& time, const Flow& flow) {
   if (time.KPER != 2 || time.SSFLAG[1] == 0) return;
-  for (Sub::NoDelay& s : sub.noDelay) lowerCriticalHeads(s, package, flow);
+  for (Interbeds& s : sub.noDelay) lowerCriticalHeads(s, package, flow);
   for (const Sub::Delay& d : sub.delay)
     forBeds(sub, d, [&](int t, std::size_t first) {
       const auto h = headOfInterbeds(package.grid.cell(1, 1, d.layer) + t, package, flow);
@@ -261,10 +248,6 @@ void GWF1SUB1RPSS(Sub& sub, const FlowPackage& package, const Time& time, const 
 // ---- Storage ----
 
 namespace {
-
-Inflow released(const Sub::NoDelay& s, int t, int n, double RATE, const Flow& flow) {
-  return releasedByInterbeds(s.NDELAST[t] * RATE, s.NDVIRGIN[t] * RATE, s.NDCRIT[t], flow.HOLD[n], flow.HNEW[n]);
-}
 
 // Half a bed: its nodes, and what it is made of.
 struct Bed {
@@ -326,11 +309,9 @@ void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, st
 
 void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  const double RATE = 1.0 / time.DELT;
-  for (const Sub::NoDelay& s : sub.noDelay)
-    for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0) addInflow(released(s, t, n, RATE, flow), n, flow);
+  for (const Interbeds& s : sub.noDelay) formulateInterbeds(s, grid, time, flow);
 
+  const double RATE = 1.0 / time.DELT;
   const Cells<double>* change = solver.lastHeadChange();  // SIP's alone
   std::vector<double> h(static_cast<std::size_t>(sub.NN)), diagonal(h.size());
   std::vector<char> crushed(h.size());
@@ -373,16 +354,7 @@ void account(const Systems& systems, std::string_view TEXT, const Sub& sub, cons
 void GWF1SUB1BD(Sub& sub, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   const double RATE = time.steady() ? 0 : 1.0 / time.DELT;
   Rates immediate, delayed;
-  for (Sub::NoDelay& s : sub.noDelay)
-    for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n) {
-      s.flow[t] = 0;
-      if (flow.IBOUND[n] <= 0) continue;
-      const double Q = time.steady() ? 0 : released(s, t, n, RATE, flow).at(flow.HNEW[n]);
-      s.flow[t] = Q;
-      s.NDCOMP[t] += Q * time.DELT / grid.areaOf(t);
-      s.NDCRIT[t] = std::min<double>(s.NDCRIT[t], flow.HNEW[n]);
-      immediate.add(Q);
-    }
+  for (Interbeds& s : sub.noDelay) compress(s, grid, time, flow, immediate);
   account(sub.noDelay, "INST. IB STORAGE", sub, immediate, grid, time, budget, units);
 
   for (Sub::Delay& d : sub.delay) {
@@ -419,8 +391,7 @@ struct Show {
   const Time& time;
   Units& units;
   void operator()(int m, std::string_view TEXT, int layer, int number, const std::vector<Real>& values) const {
-    if (sub.outputs.prints(m, time)) sub.outputs.print(m, TEXT, layer, values, grid, time, units);
-    if (sub.outputs.saves(m, time)) sub.outputs.save(m, TEXT, number, values, grid, time, units);
+    sub.outputs.show(m, TEXT, layer, number, values, grid, time, units);
   }
 };
 
@@ -431,7 +402,7 @@ void showSystems(const Show& show) {
       show(3, TEXT, systems[n].layer, static_cast<int>(n) + 1, systems[n].*compaction);
     }
   };
-  each(show.sub.noDelay, "NO-DELAY", "NDSYS COMPACTION", &Sub::NoDelay::NDCOMP);
+  each(show.sub.noDelay, "NO-DELAY", "NDSYS COMPACTION", &Interbeds::IBCOMP);
   each(show.sub.delay, "DELAY", " DSYS COMPACTION", &Sub::Delay::DCOMP);
 }
 
@@ -441,7 +412,7 @@ void showLayers(const Show& show) {
     layers[k].resize(A.size());
     add(layers[k], A);
   };
-  for (const Sub::NoDelay& s : show.sub.noDelay) gather(s.layer, s.NDCOMP);
+  for (const Interbeds& s : show.sub.noDelay) gather(s.layer, s.IBCOMP);
   for (const Sub::Delay& d : show.sub.delay) gather(d.layer, d.DCOMP);
   for (int k = 1; k <= show.grid.NLAY; ++k)
     if (!layers[k].empty()) show(2, "LAYER COMPACTION", k, k, layers[k]);
@@ -456,10 +427,10 @@ void showLayers(const Show& show) {
 
 // Systems of the same layer share what the first of them shows.
 void showCriticalHeads(const Show& show) {
-  const std::vector<Sub::NoDelay>& systems = show.sub.noDelay;
+  const std::vector<Interbeds>& systems = show.sub.noDelay;
   for (std::size_t n = 0; n < systems.size(); ++n) {
     const int layer = systems[n].layer;
-    const auto sameLayer = [&](const Sub::NoDelay& s) { return s.layer == layer; };
+    const auto sameLayer = [&](const Interbeds& s) { return s.layer == layer; };
     if (std::any_of(systems.begin(), systems.begin() + static_cast<long>(n), sameLayer)) continue;
     std::vector<int> numbers;
     for (std::size_t i = n; i < systems.size(); ++i)
@@ -467,7 +438,7 @@ void showCriticalHeads(const Show& show) {
     if (show.sub.outputs.prints(5, show.time))
       show.units.write(show.units.LIST, "(/,1X,' SYSTEM OR SYSTEMS OF NO-DELAY BEDS:',20I3)"_f,
                        std::span<const int>(numbers));
-    show(5, "ND CRITICAL HEAD", layer, layer, systems[n].NDCRIT);
+    show(5, "ND CRITICAL HEAD", layer, layer, systems[n].IBCRIT);
   }
   if (!show.sub.outputs.shows(6, show.time)) return;
   for (std::size_t n = 0; n < show.sub.delay.size(); ++n) {
@@ -512,7 +483,7 @@ void GWF1SUB1OT(Sub& sub, const Grid& grid, const Time& time, Units& units) {
   const Show show{sub, grid, time, units};
   if (sub.outputs.shows(1, time)) {
     std::vector<Real> sum(grid.plane());
-    for (const Sub::NoDelay& s : sub.noDelay) add(sum, s.NDCOMP);
+    for (const Interbeds& s : sub.noDelay) add(sum, s.IBCOMP);
     for (const Sub::Delay& d : sub.delay) add(sum, d.DCOMP);
     show(1, "      SUBSIDENCE", 1, 1, sum);
   }

@@ -7,6 +7,7 @@
 #include "solvers/solver.h"
 #include "state/budget.h"
 #include "subsidence/arrayoutputs.h"
+#include "subsidence/interbeds.h"
 
 // Subsidence: interbeds of clay inside of layers give up water when the head falls, are compressed, and the land sinks.
 //
@@ -15,21 +16,14 @@
 // with the aquifer to its middle. A bed gives water elastically until its head is lower than ever before; then it is crushed,
 // and gives more.
 struct Sub {
-  // By column and row of the layer:
-  struct NoDelay {
-    int layer = 0;
-    std::vector<Real> NDCRIT;               // critical head, the lowest that the interbeds have borne
-    std::vector<Real> NDELAST, NDVIRGIN;    // elastic and inelastic storage coefficient × area
-    std::vector<Real> NDCOMP;               // compaction, length
-    std::vector<Real> flow;                 // water that they release in this time step, length³/time
-  };
   struct Delay {
     int layer = 0;
+    // By column and row:
     std::vector<Real> RNB;     // equal beds in a cell; there are none below 1
     std::vector<Real> DZ;      // distance between two nodes
     std::vector<Real> DCOMP;   // compaction, length
     std::vector<int> DZONE;    // material
-    std::vector<Real> flow;    // as above
+    std::vector<Real> flow;    // water that they release in this time step, length³/time
     std::size_t firstNode = 0; // of all its beds
     // What all its beds have released since the start and in this time step, volume and volume/time.
     double volume = 0, rate = 0;
@@ -46,7 +40,7 @@ struct Sub {
   int DBMINITER = 0;        // SIP: iterations in which all beds are solved, at rest or not
   int RSTSAVEUNIT = 0, RSTREADUNIT = 0;  // restart records
 
-  std::vector<NoDelay> noDelay;
+  std::vector<Interbeds> noDelay;
   std::vector<Delay> delay;
   Numbered<Zone> ZONEPROP;
 

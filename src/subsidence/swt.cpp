@@ -193,8 +193,7 @@ struct Show {
 
   // A layer, or a system in a layer.
   void operator()(int m, std::string_view TEXT, int layer, int number, std::span<const Real> values) const {
-    if (swt.outputs.prints(m, time)) swt.outputs.print(m, TEXT, layer, values, grid, time, units);
-    if (swt.outputs.saves(m, time)) swt.outputs.save(m, TEXT, number, values, grid, time, units);
+    swt.outputs.show(m, TEXT, layer, number, values, grid, time, units);
   }
   void layers(int m, std::string_view TEXT, const Cells<Real>& A, const Cells<Real>* start = nullptr) const {
     if (!swt.outputs.shows(m, time)) return;
