@@ -3,81 +3,56 @@
 #include <type_traits>
 #include <vector>
 
-#include "util/printers.h"
-#include "util/words.h"
+#include "util/sheets.h"
 
 namespace {
 
 using Layer = OutputControl::Layer;
 
 // What is printed or saved as one array: a layer or, with XSECTION, the whole section, whose rows are the layers.
-struct Sheet {
+struct Part {
   int number;  // of the layer, -1 for the section
   int rows, columns;
   Layer wanted;
 
   template <class T>
   std::span<const T> of(const Cells<T>& cells) const { return number < 0 ? cells.all() : cells.layer(number); }
+  Sheet named(const char* TEXT) const { return {TEXT, columns, rows, number}; }
 };
 
-std::vector<Sheet> sheetsOf(const Basic& basic, const Grid& grid, const OutputControl& oc) {
+std::vector<Part> partsOf(const Basic& basic, const Grid& grid, const OutputControl& oc) {
   if (basic.XSECFLAG) return {{-1, grid.NLAY, grid.NCOL, oc.IOFLG[1]}};
-  std::vector<Sheet> layers;
+  std::vector<Part> layers;
   for (int k = 1; k <= grid.NLAY; ++k) layers.push_back({k, grid.NROW, grid.NCOL, oc.IOFLG[k]});
   return layers;
 }
 
-// Prints the sheets that are wanted; tells whether there were any.
+// Prints the parts that are wanted; tells whether there were any.
 template <class Values>
-bool print(const char* TEXT, bool Layer::* wanted, int code, const std::vector<Sheet>& sheets, const Values& values,
+bool print(const char* TEXT, bool Layer::* wanted, int code, const std::vector<Part>& parts, const Values& values,
            const Time& time, Units& units) {
   bool printed = false;
-  const auto printer = code < 0 ? UPRINT2DSTRIP : UPRINT2DREAL;
-  const int layout = code < 0 ? -std::max(code, -99) : code;  // beyond the last one they are all the same
-  for (const Sheet& s : sheets) {
-    if (!(s.wanted.*wanted)) continue;
-    printer(values(s), TEXT, time.KSTP, time.KPER, s.columns, s.rows, s.number, layout, units.LIST, units);
+  for (const Part& part : parts) {
+    if (!(part.wanted.*wanted)) continue;
+    printSheet(code, part.named(TEXT), values(part), time, units);
     printed = true;
   }
   return printed;
 }
 
-struct File {
-  int unit;                   // 0 for none
-  const std::string& format;  // of saved text; all blank for binary records
-  bool label;                 // a line before each array of saved text
-};
-
-template <class T>
-void saveSheet(const char* TEXT, const File& file, const Sheet& s, std::span<const T> values, const Time& time,
-               Units& units) {
-  if (isBlank(file.format)) {
-    units.writeBinary(file.unit, time.KSTP, time.KPER, time.PERTIME, time.TOTIM, TEXT, s.columns, s.rows, s.number);
-    units.writeBinary(file.unit, values);
-    return;
-  }
-  if (file.label)
-    units.write(file.unit, "(1X,2I5,1P,2E15.6,1X,A,3I6,1X,A)"_f, time.KSTP, time.KPER, time.PERTIME, time.TOTIM, TEXT,
-                s.columns, s.rows, s.number, file.format);
-  const auto columns = static_cast<std::size_t>(s.columns);
-  const Format format = *Format::fromUser(file.format);
-  for (std::size_t row = 0; row < values.size(); row += columns)
-    units.write(file.unit, format, values.subspan(row, columns));
-}
-
-// Saves the sheets that are wanted, and says so in the listing once.
+// Saves the parts that are wanted, and says so in the listing once.
 template <class Values>
-void save(const char* what, const char* TEXT, bool Layer::* wanted, const File& file, const std::vector<Sheet>& sheets,
-          const Values& values, const Time& time, Units& units) {
+void save(const char* what, const char* TEXT, bool Layer::* wanted, const SheetFile& file,
+          const std::vector<Part>& parts, const Values& values, const Time& time, Units& units) {
   if (file.unit <= 0) return;
   bool told = false;
-  for (const Sheet& s : sheets) {
-    if (!(s.wanted.*wanted)) continue;
+  for (const Part& part : parts) {
+    if (!(part.wanted.*wanted)) continue;
     if (!told)
       units.write(units.LIST, "(1X,/,1X,A,' WILL BE SAVED ON UNIT ',I4,' AT END OF TIME STEP ',I3,"
                               "', STRESS PERIOD ',I4)"_f, what, file.unit, time.KSTP, time.KPER);
     told = true;
-    saveSheet(TEXT, file, s, values(s), time, units);
+    saveSheet(file, part.named(TEXT), values(part), time, units);
   }
 }
 
@@ -94,40 +69,40 @@ std::span<const R> inWidthOf(std::span<const double> values, std::vector<R>& roo
 
 // The routines for heads and drawdowns tell whether they printed anything.
 
-bool SGWF1BAS6HEADOT(const StepResult& result, const std::vector<Sheet>& sheets, const Time& time, const Flow& flow,
+bool SGWF1BAS6HEADOT(const StepResult& result, const std::vector<Part>& parts, const Time& time, const Flow& flow,
                      const OutputControl& oc, Units& units) {
-  std::vector<Real> sheet;
-  const auto heads = [&](const Sheet& s) { return inWidthOf(s.of(flow.HNEW), sheet); };
+  std::vector<Real> room;
+  const auto heads = [&](const Part& part) { return inWidthOf(part.of(flow.HNEW), room); };
   const char* TEXT = "            HEAD";
   const bool printed = result.equationPresent &&
-                       print(TEXT, &Layer::printHead, oc.HEADPRFMT, sheets, heads, time, units);
-  save("HEAD", TEXT, &Layer::saveHead, {oc.HEADSAVEUNIT, oc.CHEDFM, oc.HEADSAVELABEL}, sheets, heads, time, units);
+                       print(TEXT, &Layer::printHead, oc.HEADPRFMT, parts, heads, time, units);
+  save("HEAD", TEXT, &Layer::saveHead, {oc.HEADSAVEUNIT, oc.CHEDFM, oc.HEADSAVELABEL}, parts, heads, time, units);
   return printed;
 }
 
-bool SGWF1BAS6DRAWDOWNOT(const StepResult& result, const std::vector<Sheet>& sheets, const Time& time, const Flow& flow,
+bool SGWF1BAS6DRAWDOWNOT(const StepResult& result, const std::vector<Part>& parts, const Time& time, const Flow& flow,
                          const OutputControl& oc, Units& units) {
-  std::vector<Real> sheet;
-  const auto drawdowns = [&](const Sheet& s) -> std::span<const Real> {
-    const auto h = s.of(flow.HNEW);
-    const auto start = s.of(flow.STRT);
-    const auto status = s.of(flow.IBOUND);
-    sheet.resize(h.size());
-    for (std::size_t n = 0; n < h.size(); ++n) sheet[n] = status[n] == 0 ? h[n] : start[n] - h[n];
-    return sheet;
+  std::vector<Real> room;
+  const auto drawdowns = [&](const Part& part) -> std::span<const Real> {
+    const auto h = part.of(flow.HNEW);
+    const auto start = part.of(flow.STRT);
+    const auto status = part.of(flow.IBOUND);
+    room.resize(h.size());
+    for (std::size_t n = 0; n < h.size(); ++n) room[n] = status[n] == 0 ? h[n] : start[n] - h[n];
+    return room;
   };
   const char* TEXT = "        DRAWDOWN";
   const bool printed = result.equationPresent &&
-                       print(TEXT, &Layer::printDrawdown, oc.DDNPRFMT, sheets, drawdowns, time, units);
-  save("DRAWDOWN", TEXT, &Layer::saveDrawdown, {oc.DDNSAVEUNIT, oc.DDNSAVEFMT, oc.DDNSAVELABEL}, sheets, drawdowns, time,
+                       print(TEXT, &Layer::printDrawdown, oc.DDNPRFMT, parts, drawdowns, time, units);
+  save("DRAWDOWN", TEXT, &Layer::saveDrawdown, {oc.DDNSAVEUNIT, oc.DDNSAVEFMT, oc.DDNSAVELABEL}, parts, drawdowns, time,
        units);
   return printed;
 }
 
-void SGWF1BAS6IBOUNDOT(const std::vector<Sheet>& sheets, const Time& time, const Flow& flow, const OutputControl& oc,
+void SGWF1BAS6IBOUNDOT(const std::vector<Part>& parts, const Time& time, const Flow& flow, const OutputControl& oc,
                        Units& units) {
-  save("IBOUND", "          IBOUND", &Layer::saveIbound, {oc.IBNDSAVEUNIT, oc.IBNDSAVEFMT, oc.IBNDSAVELABEL}, sheets,
-       [&](const Sheet& s) { return s.of(flow.IBOUND); }, time, units);
+  save("IBOUND", "          IBOUND", &Layer::saveIbound, {oc.IBNDSAVEUNIT, oc.IBNDSAVEFMT, oc.IBNDSAVELABEL}, parts,
+       [&](const Part& part) { return part.of(flow.IBOUND); }, time, units);
 }
 
 }  // namespace
@@ -148,10 +123,10 @@ void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, 
                 time.KPER);
 
   if (oc.HDOUTFLAG) {
-    const std::vector<Sheet> sheets = sheetsOf(basic, grid, oc);
-    printed |= SGWF1BAS6HEADOT(result, sheets, time, flow, oc, units);
-    printed |= SGWF1BAS6DRAWDOWNOT(result, sheets, time, flow, oc, units);
-    SGWF1BAS6IBOUNDOT(sheets, time, flow, oc, units);
+    const std::vector<Part> parts = partsOf(basic, grid, oc);
+    printed |= SGWF1BAS6HEADOT(result, parts, time, flow, oc, units);
+    printed |= SGWF1BAS6DRAWDOWNOT(result, parts, time, flow, oc, units);
+    SGWF1BAS6IBOUNDOT(parts, time, flow, oc, units);
   }
   if (oc.DDREFSTEP) {
     units.write(IOUT, "(/,1X,'DDREFERENCE option selected:  Resetting STRT',' array to heads calculated for',/,"

@@ -161,7 +161,7 @@ void announce(Units& units) {
 // Shows all paths to `writer`, where there is one, and calls observe(first observation, place) for the places where the
 // particles were found.
 template <class Observe>
-void followAll(const Paths& paths, Tracker& tracker, PathWriter* writer, Units& units, Observe observe) {
+void followAll(const Paths& paths, PathTracker& tracker, PathWriter* writer, Units& units, Observe observe) {
   if (writer) announce(units);
   for (int particle = 1; particle <= paths.NPARTICLES; ++particle) {
     if (writer) writer->begin(particle);
@@ -181,7 +181,7 @@ void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, co
   Paths& paths = *obs.paths;
   if (paths.NPPOROSITY > 0) buildPorosity(paths, grid, parameters, units);
   const VelocityField field(paths, water, grid, units);
-  Tracker tracker(paths, field, water, grid, print, units);
+  PathTracker tracker(paths, field, water, grid, print, units);
   PathWriter writer(obs, water.huf, nullptr, units);
   followAll(paths, tracker, print ? &writer : nullptr, units, [&](int first, const Axes& at) {
     for (int a = 0; a < paths.KTDIM; ++a) simulated.OBSSIM[first + a] = at[a];
@@ -193,7 +193,7 @@ void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Param
   const VelocityField field(paths, water, now.grid, units);
   const VelocityChanges changes(field, paths, water, now, parameters);
   PathChange change(changes);
-  Tracker tracker(paths, field, water, now.grid, print, units, &change);
+  PathTracker tracker(paths, field, water, now.grid, print, units, &change);
   const ShownSensitivities sensitivities{now, change};
   PathWriter writer(now.obs, water.huf, &sensitivities, units);
   followAll(paths, tracker, print ? &writer : nullptr, units, [&](int first, const Axes&) {

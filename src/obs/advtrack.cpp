@@ -38,7 +38,7 @@ double coordinate(const Numbered<Real>& widths, int n, double offset) {
 
 // ---- The way ----
 
-void Tracker::follow(int number, const Visit& visitor) {
+void PathTracker::follow(int number, const Visit& visitor) {
   particle = number;
   visit = &visitor;
   const Paths::Particle& p = paths.particles[number - 1];
@@ -78,7 +78,7 @@ void Tracker::follow(int number, const Visit& visitor) {
   }
 }
 
-void Tracker::release(const Paths::Particle& p) {
+void PathTracker::release(const Paths::Particle& p) {
   place = p.start;
   time = spent = length = speed = 0;
   halts = 0;
@@ -108,16 +108,16 @@ void Tracker::release(const Paths::Particle& p) {
 }
 
 // Finds the unit at the height z, where the particle has come to. Where there is none it stays in the one it had.
-void Tracker::settle(double z) {
+void PathTracker::settle(double z) {
   if (!water.huf) return;
   if (const int found = field.unitAt(grid.cell(place), z); found >= 0) unit = found;
 }
 
-bool Tracker::isActive(const Place& p) const {
+bool PathTracker::isActive(const Place& p) const {
   return grid.has(p.column, p.row, p.layer) && water.flow.IBOUND[grid.cell(p)] != 0;
 }
 
-void Tracker::move(const Axes& by, double during) {
+void PathTracker::move(const Axes& by, double during) {
   for (int a = 0; a < 3; ++a) at[a] += by[a];
   const double way = std::hypot(by[0], by[1], by[2]);
   length += way;
@@ -125,19 +125,19 @@ void Tracker::move(const Axes& by, double during) {
   time += during;
 }
 
-void Tracker::show(PathPoint::Kind kind) {
+void PathTracker::show(PathPoint::Kind kind) {
   (*visit)({kind, unit, place, at, time, velocity, speed, spent == 0, next, length});
 }
 
 // ---- Steps ----
 
-double Tracker::stepLeft() const { return paths.KTFLG > 1 ? paths.TRACKSTEP - spent : never; }
+double PathTracker::stepLeft() const { return paths.KTFLG > 1 ? paths.TRACKSTEP - spent : never; }
 
-void Tracker::spend(double during, bool stepIsOver) {
+void PathTracker::spend(double during, bool stepIsOver) {
   if (paths.KTFLG > 1) spent = stepIsOver ? 0 : spent + during;
 }
 
-bool Tracker::stagnate() {
+bool PathTracker::stagnate() {
   if (print)
     units.write(units.LIST, "(/,' (SOBS1ADV2S) PARTICLE STAGNANT IN CELL ','(ROW,COL)',2I5)"_f, place.row,
                 place.column);
@@ -146,7 +146,7 @@ bool Tracker::stagnate() {
 
 // Moves the particle until it leaves the cell, the tracking step ends, or the time is there at which it was found.
 // False when it can't go on.
-bool Tracker::moveInCell(double left) {
+bool PathTracker::moveInCell(double left) {
   const int cell = grid.cell(place);
   if (field.isWeakSink(cell)) {
     units.write(units.LIST, "(' PARTICLE DISCHARGED AT WEAK SINK, CELL (L,R,C) (',3I4,'). (SOBS1ADV2L)')"_f,
@@ -182,7 +182,7 @@ bool Tracker::moveInCell(double left) {
 }
 
 // Puts the particle into the cell behind a face that it has reached.
-void Tracker::leaveThrough(int axis, const CellVelocities& v) {
+void PathTracker::leaveThrough(int axis, const CellVelocities& v) {
   const int from = grid.cell(place), direction = velocity[axis] > 0 ? 1 : -1;
   constexpr double beyond = Huf::ABSENT / 2;  // a unit behind the face is thicker
   if (change) change->reachBorder(axis, direction, {v.at(0, local[0]), v.at(1, local[1]), v.at(2, local[2])});
@@ -211,7 +211,7 @@ void Tracker::leaveThrough(int axis, const CellVelocities& v) {
 // ---- Confining beds ----
 
 // A bed has no cells: water crosses it vertically, with what comes through the face of the cell that the particle left.
-void Tracker::enterBed(const CellVelocities& v, int from, int direction) {
+void PathTracker::enterBed(const CellVelocities& v, int from, int direction) {
   const int above = direction > 0 ? grid.cell(place) : from, layer = grid.layerOf(above);
   if (grid.CBEDFLAG[layer] == 0) return;
   units.write(units.LIST, "('PARTICLE ENTERING CONFINING UNIT')"_f);
@@ -223,7 +223,7 @@ void Tracker::enterBed(const CellVelocities& v, int from, int direction) {
   if (change) change->enterBed(direction, from, unit, above, particle, bed.velocity, ratio);
 }
 
-void Tracker::moveInBed(double left) {
+void PathTracker::moveInBed(double left) {
   const double during = std::min({bed.time, left, stepLeft()});
   const bool crosses = during == bed.time, stepIsOver = !crosses && stepLeft() < left;
   spend(during, stepIsOver);

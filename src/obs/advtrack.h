@@ -20,11 +20,11 @@ struct PathPoint {
 };
 
 // Follows a particle from its release to the last time at which it was found, and shows each point to `visit`.
-class Tracker {
+class PathTracker {
  public:
   using Visit = std::function<void(const PathPoint&)>;
   // `change` goes along when the path's answer to a parameter is wanted.
-  Tracker(const Paths& paths, const VelocityField& field, const TrackedFlow& water, const Grid& grid, bool print,
+  PathTracker(const Paths& paths, const VelocityField& field, const TrackedFlow& water, const Grid& grid, bool print,
           Units& units, PathChange* change = nullptr)
       : paths(paths), field(field), water(water), grid(grid), print(print), units(units), change(change) {}
 
