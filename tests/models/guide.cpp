@@ -67,6 +67,20 @@ TEST(Guide, ListsAllPagesAndExamples) {
   }
 }
 
+// Every type of a name file leads to a page that speaks of it, and every type of transport is explained.
+TEST(Guide, HasAPageForEveryFileType) {
+  const std::string types = fileText(SOURCE_DIR + "/docs/namefile.md");
+  for (const std::string& type : matches(fileText(SOURCE_DIR + "/src/driver/filetypes.h"), "\\{\"(\\w+)\",")) {
+    if (type == "LMG" || type == "GMG" || type == "COB") continue;  // not in use
+    const std::vector<std::string> page = matches(types, "\\[`" + type + "`\\]\\((\\w+\\.md)[^)]*\\)");
+    ASSERT_FALSE(page.empty()) << type;
+    EXPECT_NE(fileText(SOURCE_DIR + "/docs/" + page[0]).find("`" + type + "`"), std::string::npos) << type;
+  }
+  const std::string transport = fileText(SOURCE_DIR + "/docs/qsl.md");
+  for (const std::string& type : matches(fileText(SOURCE_DIR + "/src/transport/state/files.h"), "\"([A-Z0-9]+)\""))
+    EXPECT_FALSE(matches(transport, "\n\\|([^\n|]*`" + type + "`)").empty()) << type;
+}
+
 std::string withoutTrailingBlanks(const std::string& s) { return std::regex_replace(s, std::regex(" +\n"), "\n"); }
 
 // The blocks of lines that a page shows.
