@@ -248,6 +248,12 @@ TEST(Guide, ProgramsRefuseInWords) {
   EXPECT_EQ(python(m, "heads.py cut.hds 1 5 4"), 0) << m.screen;
   EXPECT_NE(m.screen.find("cut.hds is cut off after 1 records."), std::string::npos) << m.screen;
 
+  // A file with several results.
+  m.file("two.hds", m.read("wellfield.hds") + std::regex_replace(m.read("wellfield.hds"), std::regex("    HEAD"), "DRAWDOWN"));
+  EXPECT_NE(python(m, "heads.py two.hds 3 6 6"), 0);
+  EXPECT_NE(m.screen.find("two.hds has HEAD, DRAWDOWN. Name one of them"), std::string::npos) << m.screen;
+  EXPECT_EQ(python(m, "heads.py two.hds 3 6 6 DRAW"), 0) << m.screen;
+
   // What they advise helps.
   for (const std::string program : {"heads.py", "flows.py"})
     m.file(program, std::regex_replace(m.read(program), std::regex("REAL = \"d\""), "REAL = \"f\""));
