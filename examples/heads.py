@@ -1,6 +1,7 @@
-"""Reads files of heads, drawdowns or concentrations that `simulator` saved.
+"""Reads files of heads, drawdowns, concentrations and other results that `simulator` saved layer by layer.
 
-    python3 heads.py first.hds 1 5 4      the head in layer 1, row 5, column 4 at every time that was saved
+    python3 heads.py first.hds 1 5 4            the head in layer 1, row 5, column 4 at every time that was saved
+    python3 heads.py bog.sens 1 1 3 RAIN        the result with RAIN in its name, where a file has several
 """
 import re
 import struct
@@ -10,7 +11,7 @@ REAL = "d"  # reals of 8 bytes; "f" reads files of `simulator-r4`, where they ha
 
 
 def records(name):
-    """Each record is a layer at one time: total time, layer, rows of heads."""
+    """Each record is a layer at one time: total time, name of the result, layer, rows of heads."""
     start = struct.Struct(f"<2i2{REAL}16s3i")
     found = 0
     try:
@@ -24,7 +25,7 @@ def records(name):
                 row = struct.Struct(f"<{columns}{REAL}")
                 heads = [row.unpack(file.read(row.size)) for _ in range(rows)]
                 found += 1
-                yield time, layer, heads
+                yield time, text.decode().strip(), layer, heads
     except OSError as error:
         sys.exit(f"{name}: {error.strerror}")
     except struct.error:
@@ -34,14 +35,18 @@ def records(name):
                  'For those of `simulator` heads.py needs REAL = "d", for those of `simulator-r4` REAL = "f".')
 
 
-def around(name, layer, row, column):
+def around(name, layer, row, column, wanted=""):
     """The times at which the layer of a cell was saved, and the layer's rows of heads at each of them."""
-    times, maps, layers = [], [], set()
-    for time, number, heads in records(name):
+    times, maps, layers, results = [], [], set(), {}
+    for time, result, number, heads in records(name):
         layers.add(number)
         if number == layer:
-            times.append(time)
-            maps.append(heads)
+            results[result] = wanted in result
+            if results[result]:
+                times.append(time)
+                maps.append(heads)
+    if results and sum(results.values()) != 1:
+        sys.exit(f"{name} has {', '.join(results)}. Name one of them behind the column.")
     if not maps:
         sys.exit(f"{name} has no layer {layer}. Its layers: {', '.join(map(str, sorted(layers))) or 'none'}.")
     rows, columns = len(maps[0]), len(maps[0][0])
@@ -51,13 +56,13 @@ def around(name, layer, row, column):
 
 
 def arguments():
-    """File, layer, row and column as they stand in the command."""
-    if len(sys.argv) != 5 or not all(number.lstrip("-").isdigit() for number in sys.argv[2:]):
+    """File, layer, row and column as they stand in the command, and the name of a result if there is one."""
+    if len(sys.argv) not in (5, 6) or not all(number.lstrip("-").isdigit() for number in sys.argv[2:5]):
         sys.exit("Needed are a file of heads, a layer, a row and a column.")
-    return sys.argv[1], *map(int, sys.argv[2:])
+    return sys.argv[1], *map(int, sys.argv[2:5]), *sys.argv[5:]
 
 
 if __name__ == "__main__":
-    _, _, row, column = cell = arguments()
+    _, _, row, column, *_ = cell = arguments()
     for time, heads in zip(*around(*cell)):
         print(f"{time:10.3f} {heads[row - 1][column - 1]:10.3f}")

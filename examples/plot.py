@@ -13,8 +13,8 @@ def wet(heads):  # dry cells and those without flow stay white
     return [head if head > -800 else float("nan") for head in heads]
 
 
-name, layer, row, column = arguments()
-times, maps = around(name, layer, row, column)
+name, layer, row, column, *_ = cell = arguments()
+times, maps = around(*cell)
 last = [wet(heads) for heads in maps[-1]]
 grid = {"extent": (0.5, len(last[0]) + 0.5, len(last) + 0.5, 0.5), "origin": "upper"}
 

@@ -67,6 +67,20 @@ TEST(Guide, ListsAllPagesAndExamples) {
   }
 }
 
+// Every type of a name file leads to a page that speaks of it, and every type of transport is explained.
+TEST(Guide, HasAPageForEveryFileType) {
+  const std::string types = fileText(SOURCE_DIR + "/docs/namefile.md");
+  for (const std::string& type : matches(fileText(SOURCE_DIR + "/src/driver/filetypes.h"), "\\{\"(\\w+)\",")) {
+    if (type == "LMG" || type == "GMG" || type == "COB") continue;  // not in use
+    const std::vector<std::string> page = matches(types, "\\[`" + type + "`\\]\\((\\w+\\.md)[^)]*\\)");
+    ASSERT_FALSE(page.empty()) << type;
+    EXPECT_NE(fileText(SOURCE_DIR + "/docs/" + page[0]).find("`" + type + "`"), std::string::npos) << type;
+  }
+  const std::string transport = fileText(SOURCE_DIR + "/docs/qsl.md");
+  for (const std::string& type : matches(fileText(SOURCE_DIR + "/src/transport/state/files.h"), "\"([A-Z0-9]+)\""))
+    EXPECT_FALSE(matches(transport, "\n\\|([^\n|]*`" + type + "`)").empty()) << type;
+}
+
 std::string withoutTrailingBlanks(const std::string& s) { return std::regex_replace(s, std::regex(" +\n"), "\n"); }
 
 // The blocks of lines that a page shows.
@@ -233,6 +247,12 @@ TEST(Guide, ProgramsRefuseInWords) {
   m.file("cut.hds", m.read("wellfield.hds").substr(0, 1500));
   EXPECT_EQ(python(m, "heads.py cut.hds 1 5 4"), 0) << m.screen;
   EXPECT_NE(m.screen.find("cut.hds is cut off after 1 records."), std::string::npos) << m.screen;
+
+  // A file with several results.
+  m.file("two.hds", m.read("wellfield.hds") + std::regex_replace(m.read("wellfield.hds"), std::regex("    HEAD"), "DRAWDOWN"));
+  EXPECT_NE(python(m, "heads.py two.hds 3 6 6"), 0);
+  EXPECT_NE(m.screen.find("two.hds has HEAD, DRAWDOWN. Name one of them"), std::string::npos) << m.screen;
+  EXPECT_EQ(python(m, "heads.py two.hds 3 6 6 DRAW"), 0) << m.screen;
 
   // What they advise helps.
   for (const std::string program : {"heads.py", "flows.py"})
