@@ -7,52 +7,50 @@
 
 namespace {
 
-struct TableForm {
-  int perLine;
-  const Format& value;
-  int label;  // columns of a name above its values
-};
-
-const TableForm& formOf(int CODE) {
-  static const TableForm forms[] = {{10, "(1P,G12.3)"_f, 13}, {10, "(1P,G12.4)"_f, 13}, {9, "(1P,G12.5)"_f, 13},
-                                    {8, "(1P,G13.6)"_f, 14},  {8, "(1P,G14.7)"_f, 15},  {5, "(1P,G12.3)"_f, 13},
-                                    {5, "(1P,G12.4)"_f, 13},  {5, "(1P,G12.5)"_f, 13},  {4, "(1P,G13.6)"_f, 14},
-                                    {4, "(1P,G14.7)"_f, 15}};
+const MatrixForm& formOf(int CODE) {
+  static const MatrixForm forms[] = {
+      {10, "(1X,1P,G12.3)"_f, 13}, {10, "(1X,1P,G12.4)"_f, 13}, {9, "(1X,1P,G12.5)"_f, 13}, {8, "(1X,1P,G13.6)"_f, 14},
+      {8, "(1X,1P,G14.7)"_f, 15},  {5, "(1X,1P,G12.3)"_f, 13},  {5, "(1X,1P,G12.4)"_f, 13}, {5, "(1X,1P,G12.5)"_f, 13},
+      {4, "(1X,1P,G13.6)"_f, 14},  {4, "(1X,1P,G14.7)"_f, 15}};
   return forms[CODE >= 1 && CODE <= 10 ? CODE - 1 : 0];
 }
 
 // Names above the columns, and a line of periods below them.
-void UCOLLBLDAT(std::span<const std::string> names, int perLine, int width, int IOUT, Units& units) {
+void UCOLLBLDAT(std::span<const std::string> names, const MatrixForm& form, int IOUT, Units& units) {
   units.write(IOUT, "(1X)"_f);
-  const int count = static_cast<int>(names.size());
-  for (int first = 0; first < count; first += perLine) {
+  const int count = static_cast<int>(names.size()), length = static_cast<int>(names.front().size());
+  for (int first = 0; first < count; first += form.perLine) {
     std::string line;
-    for (int j = 0; j < std::min(perLine, count - first); ++j) {
-      line.resize(static_cast<std::size_t>(13 + width * j + (width - 13) / 2), ' ');
-      line += padded(names[first + j], 12);
+    for (int j = 0; j < std::min(form.perLine, count - first); ++j) {
+      line.resize(static_cast<std::size_t>(length + 1 + (form.width - length - 1) / 2 + form.width * j), ' ');
+      line += names[first + j];
     }
     units.write(IOUT, "(1X,A)"_f, line);
   }
-  const int periods = width * std::min(perLine, count) + 12;
-  units.write(IOUT, "(1X,A)"_f, std::string(static_cast<std::size_t>(std::min(periods, 200)), '.'));
+  const int periods = form.width * std::min(form.perLine, count) + length;
+  units.write(IOUT, "(1X,A)"_f, std::string(static_cast<std::size_t>(periods), '.'));
 }
 
 }  // namespace
 
-void UPRMATDAT(const SquareMatrix& matrix, std::span<const std::string> names, int CODE, int IOUT, Units& units) {
-  const TableForm& form = formOf(CODE);
-  UCOLLBLDAT(names, form.perLine, form.label, IOUT, units);
+void printMatrix(const SquareMatrix& matrix, std::span<const std::string> names, std::size_t nameColumns,
+                 const MatrixForm& form, int IOUT, Units& units) {
+  UCOLLBLDAT(names, form, IOUT, units);
   for (int i = 0; i < matrix.size; ++i) {
-    std::string line = " " + padded(names[i], 12);
+    std::string line = " " + padded(names[i], nameColumns);
     for (int j = 0; j < matrix.size; ++j) {
       if (j > 0 && j % form.perLine == 0) {
         units.write(IOUT, "(A)"_f, line);
         line.assign(11, ' ');
       }
-      line += " " + formatText(form.value, matrix(j, i));
+      line += formatText(form.value, matrix(j, i));
     }
     units.write(IOUT, "(A)"_f, line);
   }
+}
+
+void UPRMATDAT(const SquareMatrix& matrix, std::span<const std::string> names, int CODE, int IOUT, Units& units) {
+  printMatrix(matrix, names, 12, formOf(CODE), IOUT, units);
 }
 
 std::vector<std::string> names(const Observations& obs, int first, int count) {

@@ -5,7 +5,17 @@
 
 #include "obs/observations.h"
 
-// Tables of values for each pair of names. The format code chooses digits and values in a line.
+// How a matrix is printed that has names above its columns and before its rows.
+struct MatrixForm {
+  int perLine;          // values
+  const Format& value;  // with the blank before it
+  int width;            // columns of a value, and of the name above it
+};
+// The names have the same length; before a row they take so many columns.
+void printMatrix(const SquareMatrix& matrix, std::span<const std::string> names, std::size_t nameColumns,
+                 const MatrixForm& form, int IOUT, Units& units);
+
+// A matrix of observations. The format code chooses digits and values in a line.
 void UPRMATDAT(const SquareMatrix& matrix, std::span<const std::string> names, int CODE, int IOUT, Units& units);
 
 std::vector<std::string> names(const Observations& obs, int first, int count);

@@ -1,6 +1,6 @@
 #include "sen/parametertables.h"
 
-#include <algorithm>
+#include "obs/matrixtable.h"
 
 std::string nameOf(const Sen& sen, const Parameters& parameters, int k) {
   return nameColumns(parameters.table[sen.IESTLIST[k]].PARNAM);
@@ -27,12 +27,6 @@ void printEstimates(const Sen& sen, const Parameters& parameters, std::span<cons
 
 namespace {
 
-struct MatrixForm {
-  int perLine;
-  const Format& value;
-  int NSPACE;  // columns of a name above its values
-};
-
 const MatrixForm& formOf(int IPRCOV) {
   static const MatrixForm forms[] = {
       {11, "(1X,1P,G10.3)"_f, 11}, {10, "(1X,1P,G11.4)"_f, 12}, {9, "(1X,1P,G12.5)"_f, 13}, {8, "(1X,1P,G13.6)"_f, 14},
@@ -41,38 +35,13 @@ const MatrixForm& formOf(int IPRCOV) {
   return forms[IPRCOV >= 1 && IPRCOV <= 10 ? IPRCOV - 1 : 0];
 }
 
-// Names above the columns, and a line of periods below them.
-void UCOLLBL(const Sen& sen, const Parameters& parameters, const MatrixForm& form, int IOUT, Units& units) {
-  units.write(IOUT, "(1X)"_f);
-  for (int first = 0; first < sen.NPE(); first += form.perLine) {
-    std::string line;
-    for (int j = 0; j < std::min(form.perLine, sen.NPE() - first); ++j) {
-      line.resize(static_cast<std::size_t>(11 + (form.NSPACE - 11) / 2 + j * form.NSPACE), ' ');
-      line += nameOf(sen, parameters, first + j);
-    }
-    units.write(IOUT, "(1X,A)"_f, line);
-  }
-  const int periods = form.NSPACE * std::min(form.perLine, sen.NPE()) + 10;
-  units.write(IOUT, "(1X,A)"_f, std::string(static_cast<std::size_t>(periods), '.'));
-}
-
 }  // namespace
 
 void UPRINTPARMAT(const SquareMatrix& matrix, const Sen& sen, const Parameters& parameters, int IPRCOV, int IOUT,
                   Units& units) {
-  const MatrixForm& form = formOf(IPRCOV);
-  UCOLLBL(sen, parameters, form, IOUT, units);
-  for (int i = 0; i < matrix.size; ++i) {
-    std::string line = " " + nameOf(sen, parameters, i) + " ";
-    for (int j = 0; j < matrix.size; ++j) {
-      if (j > 0 && j % form.perLine == 0) {
-        units.write(IOUT, "(A)"_f, line);
-        line.assign(11, ' ');
-      }
-      line += formatText(form.value, matrix(j, i));
-    }
-    units.write(IOUT, "(A)"_f, line);
-  }
+  std::vector<std::string> names;
+  for (int k = 0; k < sen.NPE(); ++k) names.push_back(nameOf(sen, parameters, k));
+  printMatrix(matrix, names, 11, formOf(IPRCOV), IOUT, units);
 }
 
 void writeParameterMatrix(const SquareMatrix& matrix, std::string_view suffix, const Sen& sen, const Observations& obs,
