@@ -11,6 +11,19 @@
 //   Block block(5, 1, 1);
 //   block.stream(COLUMN, 0.25);  // one cell in a unit of time
 struct Block {
+  // The grid alone: layers of 1, columns and rows as wide as they are told to be.
+  static Grid gridOf(int columns, int rows, int layers, Real width) {
+    Grid grid;
+    grid.NCOL = columns, grid.NROW = rows, grid.NLAY = layers;
+    grid.DELR = Numbered<Real>(columns, width), grid.DELC = Numbered<Real>(rows, width);
+    grid.CBEDFLAG = grid.BOTINDEX = Numbered<int>(layers);
+    for (int k = 0; k <= layers; ++k) {
+      if (k > 0) grid.BOTINDEX[k] = k;
+      grid.BOTELEV.insert(grid.BOTELEV.end(), static_cast<std::size_t>(grid.plane()), static_cast<Real>(layers - k));
+    }
+    return grid;
+  }
+
   Files files;
   Units& units = files.units;
   Grid grid;
@@ -23,7 +36,7 @@ struct Block {
       : Block(columns, rows, layers, {1, 1, 1}, {layers, rows, columns}, method) {}
   // With a subgrid that is smaller than the grid.
   Block(int columns, int rows, int layers, Place first, Place last, Method method = Method::MOC)
-      : grid(cube(columns, rows, layers)), flow(grid), qsl(define(grid, first, last, method)), transport(qsl, grid) {
+      : grid(gridOf(columns, rows, layers, 1)), flow(grid), qsl(define(grid, first, last, method)), transport(qsl, grid) {
     units.IOUTQSL = units.LIST;
     time.NPER = time.KPER = time.KSTP = 1;
     time.PERLEN = Numbered<Real>(1, 1);
@@ -44,17 +57,6 @@ struct Block {
   bool lists(const std::string& text) { return files.lists(text); }
 
  private:
-  static Grid cube(int columns, int rows, int layers) {
-    Grid grid;
-    grid.NCOL = columns, grid.NROW = rows, grid.NLAY = layers;
-    grid.DELR = Numbered<Real>(columns, 1), grid.DELC = Numbered<Real>(rows, 1);
-    grid.CBEDFLAG = grid.BOTINDEX = Numbered<int>(layers);
-    for (int k = 0; k <= layers; ++k) {
-      if (k > 0) grid.BOTINDEX[k] = k;
-      grid.BOTELEV.insert(grid.BOTELEV.end(), static_cast<std::size_t>(grid.plane()), static_cast<Real>(layers - k));
-    }
-    return grid;
-  }
   static Qsl define(const Grid& grid, Place first, Place last, Method method) {
     Qsl qsl;
     qsl.subgrid = Subgrid(first, last, grid);

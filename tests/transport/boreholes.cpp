@@ -31,7 +31,7 @@ TEST(Boreholes, MixWhatComes) {
     std::vector<WellNode> nodes;
     std::vector<double> CONC;
     for (const Node& n : c.nodes) {
-      nodes.push_back({.QNODE = n.Q});
+      nodes.emplace_back().QNODE = n.Q;
       CONC.push_back(n.CONC);
     }
     MNWROUTEWELL(nodes, c.pump, c.Cinj, CONC);

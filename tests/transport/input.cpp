@@ -25,16 +25,8 @@ struct Input {
   std::optional<Transport> transport;
   std::string names = "CLST 20 out\n";
 
-  Input(int columns, int rows, int layers) {
+  Input(int columns, int rows, int layers) : grid(Block::gridOf(columns, rows, layers, 10)), flow(grid) {
     std::filesystem::current_path(files.path(""));
-    grid.NCOL = columns, grid.NROW = rows, grid.NLAY = layers;
-    grid.DELR = Numbered<Real>(columns, 10), grid.DELC = Numbered<Real>(rows, 10);
-    grid.CBEDFLAG = grid.BOTINDEX = Numbered<int>(layers);
-    for (int k = 0; k <= layers; ++k) {
-      if (k > 0) grid.BOTINDEX[k] = k;
-      grid.BOTELEV.insert(grid.BOTELEV.end(), static_cast<std::size_t>(grid.plane()), static_cast<Real>(layers - k));
-    }
-    flow = Flow(grid);
     flow.IBOUND.fill(1);
     time.NPER = 1;
     time.PERLEN = Numbered<Real>(1, 1);
