@@ -23,15 +23,16 @@
 //   EXPECT_LT(m.worstBalance(), 1e-6);
 class Model {
  public:
-  explicit Model(const std::string& name) : folder(std::filesystem::path(BUILD_DIR) / "models" / name) {
+  explicit Model(const std::string& name) {
+    const auto* test = testing::UnitTest::GetInstance()->current_test_info();  // tests run side by side
+    folder = std::filesystem::path(BUILD_DIR) / "models" / (name + "-of-" + test->test_suite_name() + "." + test->name());
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
   }
 
-  // A copy of the files of examples/NAME, to be run with `command`. Each test has its own: tests run side by side.
+  // A copy of the files of examples/NAME, to be run with `command`.
   static Model example(const std::string& name) {
-    const auto* test = testing::UnitTest::GetInstance()->current_test_info();
-    Model m(name + "-of-" + test->test_suite_name() + "." + test->name());
+    Model m(name);
     std::filesystem::copy(SOURCE_DIR + "/examples/" + name, m.folder, std::filesystem::copy_options::recursive);
     return m;
   }

@@ -364,13 +364,17 @@ TEST(SoluteWaters, UniformWaterStaysUniform) {
       std::size_t moves = 0;
       std::istringstream lake(m.read("lake.txt"));
       for (std::string line; std::getline(lake, line); ++moves)
-        if (line.find('"') == line.npos) EXPECT_NEAR(std::stod(line.substr(42, 12)), 7, 1e-10) << line;
+        if (line.find('"') == line.npos) {
+          EXPECT_NEAR(std::stod(line.substr(42, 12)), 7, 1e-10) << line;
+        }
       for (const char* stream : {"outlet.txt", "end.txt"}) {
         const auto gage = numbersOf(m.read(stream));
         EXPECT_EQ(gage.size() + 3, moves);  // the lake has two headings and the time 0
         for (const std::vector<double>& r : gage) {
           EXPECT_NEAR(r.at(gage[0].size() == 11 ? 9 : 3), 7, 1e-10);
-          if (r.size() == 11) EXPECT_NEAR(r[10] / (7 * r[2]), 1, 1e-3);  // the load
+          if (r.size() == 11) {
+            EXPECT_NEAR(r[10] / (7 * r[2]), 1, 1e-3);  // the load
+          }
         }
       }
     }

@@ -336,7 +336,7 @@ TEST(Subsidence, RunsGoOnFromRestartRecords) {
     return s.str();
   };
   Model rest = run("rest", 5, row(half.heads()), "70 70", row(half.headRecords("sinking.bin").back().values),
-                   "DATA(BINARY) 70 ../subsidence-half/beds.bin OLD");
+                   "DATA(BINARY) 70 ../" + half.folder.filename().string() + "/beds.bin OLD");
   EXPECT_TRUE(half.read("beds.bin").substr(0, 4) == whole.read("beds.bin").substr(0, 4));  // the run takes the file over
   expectNear(reals(half.read("beds.bin").substr(4)), reals(whole.read("beds.bin").substr(4)), 1e-9, "heads in beds");
   expectNear(rest.heads(), whole.heads(), 1e-9, "heads");

@@ -186,7 +186,7 @@ TEST(WeightedParticles, StrongSourceKeepsItsVolume) {
   for (const auto& row : table(m.read("particles.txt"), 2)) weights[row.at(3)] += row.at(4);
   int full = 0;
   for (const auto& [time, weight] : weights) full += std::abs(weight - 0.1) < 1e-4;
-  EXPECT_GT(full, 0.9 * weights.size());
+  EXPECT_GT(full, 0.9 * static_cast<double>(weights.size()));
   EXPECT_NEAR(weights.rbegin()->second, 0.1, 1e-4);
 }
 
