@@ -12,14 +12,7 @@
 
 namespace {
 
-ALSO_WIDE double dot(const double* x, const double* y, int count) {
-  double sum[4] = {};
-  int j = 0;
-  for (; j + 4 <= count; j += 4)
-    for (int i = 0; i < 4; ++i) sum[i] += x[j + i] * y[j + i];
-  for (; j < count; ++j) sum[0] += x[j] * y[j];
-  return (sum[0] + sum[2]) + (sum[1] + sum[3]);
-}
+ALSO_WIDE double dot(const double* x, const double* y, int count) { return sumOfProducts(x, y, count); }
 
 ALSO_WIDE double largestMagnitude(const double* x, int count) {
   double largest[4] = {};

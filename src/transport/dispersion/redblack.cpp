@@ -59,14 +59,7 @@ ALSO_WIDE void subtractFrom(double* const* x, const Coefficients& c, const doubl
   }
 }
 
-ALSO_WIDE double dot(const double* x, const double* y, int count) {
-  double sum[4] = {};
-  int j = 0;
-  for (; j + 4 <= count; j += 4)
-    for (int i = 0; i < 4; ++i) sum[i] += x[j + i] * y[j + i];
-  for (; j < count; ++j) sum[0] += x[j] * y[j];
-  return (sum[0] + sum[2]) + (sum[1] + sum[3]);
-}
+ALSO_WIDE double dot(const double* x, const double* y, int count) { return sumOfProducts(x, y, count); }
 // x += α·u, r −= α·w, w = r. Returns Σ D·r².
 ALSO_WIDE double moveLine(double alpha, int count, double* x, double* r, const double* u, double* w, const double* D) {
 #pragma GCC ivdep
