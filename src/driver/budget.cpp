@@ -19,7 +19,6 @@
 #include "surface/gage.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
-#include "transport/transport.h"
 #include "wells/mnw1.h"
 #include "wells/mnwi.h"
 
@@ -50,12 +49,12 @@ void accountFlows(Run& r) {
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);
   if (p.brq) GWF1BRQ1BD(*p.brq, r.grid, p.time, p.flow, budget, units);
   if (p.mnw1) GWF1MNW1BD(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
-  const bool traced = p.transport || (p.mnwi && p.mnwi->MNWOBS > 0);
+  const bool traced = r.qsl || (p.mnwi && p.mnwi->MNWOBS > 0);
   if (p.mnw2) GWF1MNW2BD(*p.mnw2, traced, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
 
   // Those that know concentrations wait for the solute.
   if (!soluteMoves(r)) readGages(r, p.time.TOTIM);
-  if (!p.transport) showWells(r);
+  if (!r.qsl) showWells(r);
 }
 
 void readGages(Run& r, double TIME) {
@@ -67,7 +66,7 @@ void readGages(Run& r, double TIME) {
 
 void showWells(Run& r) {
   Pass& p = *r.pass;
-  const bool solute = p.transport != nullptr;
+  const bool solute = r.qsl != nullptr;
   const BudgetSaving& saving = p.budget.saving;
   if (p.mnw1) GWF1MNW1OT(*p.mnw1, solute, *p.flowPackage, p.time, p.flow, saving, r.units);
   if (p.mnw2) GWF1MNW2OT(*p.mnw2, solute, *p.flowPackage, p.time, p.flow, saving, r.units);
