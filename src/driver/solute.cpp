@@ -42,7 +42,7 @@ namespace {
 FlowTypes flowTypes(const NameFile& names) {
   const auto has = [&](FileType type) { return names.unit(type) > 0; };
   return {.WEL = has("WEL"), .DRN = has("DRN"), .RIV = has("RIV"), .GHB = has("GHB"), .FHB = has("FHB"),
-          .RCH = has("RCH"), .EVT = has("EVT"), .ETS = has("ETS"), .DRT = has("DRT"), .HFB6 = has("HFB6"),
+          .RCH = has("RCH"), .EVT = has("EVT"), .ETS = has("ETS"), .DRT = has("DRT"),
           .SFR = has("SFR"), .LAK = has("LAK"), .MNW1 = has("MNW1"), .MNW2 = has("MNW2"),
           .RES = has("RES"), .STR = has("STR"), .IBS = has("IBS"), .SUB = has("SUB"),
           .SWT = has("SWT"), .BRQ = has("BRQ") || has("BRQG")};

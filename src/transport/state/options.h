@@ -12,7 +12,7 @@ enum class Method { MOC, MOCIMP, ELLAM, MOCWT, MOCWTI };
 // Which file types the name file of the flow model lists, as far as transport asks.
 struct FlowTypes {
   bool WEL = false, DRN = false, RIV = false, GHB = false, FHB = false;
-  bool RCH = false, EVT = false, ETS = false, DRT = false, HFB6 = false;
+  bool RCH = false, EVT = false, ETS = false, DRT = false;
   bool SFR = false, LAK = false, MNW1 = false, MNW2 = false;
   bool RES = false, STR = false, IBS = false, SUB = false, SWT = false, BRQ = false;  // their solute isn't accounted for
 };
