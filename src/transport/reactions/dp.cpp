@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
+#include "transport/reports/concentrations.h"
+#include "transport/reports/slices.h"
 #include "transport/state/schedule.h"
 #include "util/arrays.h"
-#include "util/printers.h"
 
 namespace {
 
@@ -50,18 +51,15 @@ void clearInactive(const Subgrid& subgrid, const TransportOptions& options, cons
 void print(int k, const Time& time, const Transport& transport, Units& units) {
   const Subgrid& s = transport.subgrid;
   const Moves& moves = transport.moves;
-  const int CNCA = transport.files.unit("CNCA"), IOUT = units.IOUTQSL, ICONFM = transport.options.ICONFM;
+  const int CNCA = transport.files.unit("CNCA"), IOUT = units.IOUTQSL;
   const std::span<const Real> C = transport.dp->DPCONC.layer(k);
-  if (CNCA <= 0) {
-    const auto printer = ICONFM < 0 ? UPRINT2DSTRIP : UPRINT2DREAL;
-    return printer(C, "DOUBLE POROSTY C", time.KSTP, time.KPER, s.NSCOL, s.NSROW, k, std::abs(ICONFM), IOUT, units);
-  }
+  if (CNCA <= 0) return printSlice(C, "DOUBLE POROSTY C", transport.options.ICONFM, k, time, s, units);
   if (k == 1 && moves.IMOV == 0)
     units.write(IOUT, "('DOUBLE POROSITY CONCENTRATION DATA WILL BE SAVED ON ','UNIT ',I3,' IN ASCII FORMAT')"_f, CNCA);
   units.write(CNCA, "('DOUBLE POROSITY CONCENTRATIONS AT NODES IN SUBGRID.  ','IMOV=',I5,', KSTP=',I5,', KPER=',I5,"
                     "', SUMTCH=',1P,E10.4)"_f, moves.IMOV, time.KSTP, time.KPER, moves.SUMTCH);
   units.writeFree(CNCA, "SUBGRID LAYER ", k);
-  for (int i = 0; i < s.NSROW; ++i) units.write(CNCA, "(1P,10E12.4)"_f, C.subspan(i * s.NSCOL, s.NSCOL));
+  writeRows(CNCA, C, s, units);
 }
 void save(int k, const Time& time, const Transport& transport, Units& units) {
   const Subgrid& s = transport.subgrid;
