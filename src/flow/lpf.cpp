@@ -168,7 +168,7 @@ void SGWF1LPF1CK(const Lpf& lpf, const Parameters::Parameter& p, const Parameter
 
 void defineParameter(const Lpf& lpf, const Grid& grid, Parameters& parameters, Units& units) {
   const int IOUT = units.GLOBAL;
-  Parameters::Parameter& p = UPARARRRP(lpf.IN, IOUT, grid, true, false, 1, parameters, units);
+  Parameters::Parameter& p = UPARARRRP(lpf.IN, IOUT, grid, true, 1, parameters, units);
   const std::string& type = p.PARTYP;
   if (type == "HANI" && std::any_of(lpf.CHANI.begin(), lpf.CHANI.end(), [](Real ratio) { return ratio > 0; })) {
     units.write(IOUT,
