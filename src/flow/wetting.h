@@ -1,7 +1,6 @@
 #pragma once
 #include <algorithm>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "flow/flowpackage.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iomanip>
+#include <span>
 #include <sstream>
 
 bool tableWanted(const Solver& solver, int IQUIET, bool closed, const Time& time) {
