@@ -39,7 +39,7 @@ void define(Run& r) {
 
   const bool FREEFLAG = r.names.FREEFLAG;
   if (int IN = r.names.unit("LPF"))
-    r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.space, units, r.names.unit("SEN") > 0);
+    r.lpf = GWF1LPF1AL(IN, r.grid, r.time, r.names.unit("SEN") > 0, r.space, units);
   if (int IN = r.names.unit("HUF2")) {
     r.huf = GWF1HUF2AL(IN, r.grid, r.time, r.space, units);
     GWF1HUF2LVDA1AL(*r.huf, r.names.unit("LVDA"), r.space, units);

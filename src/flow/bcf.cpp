@@ -343,10 +343,7 @@ std::optional<double> Bcf::specificYield(int cell) const {
   return S[cell % grid.plane()] / grid.areaOf(cell);
 }
 
-bool Bcf::canBecomeWet(int cell) const {
-  const std::vector<Real>& W = WETDRY[grid.layerOf(cell)];
-  return !W.empty() && W[cell % grid.plane()] != 0;
-}
+bool Bcf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k) {

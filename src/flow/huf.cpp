@@ -149,24 +149,12 @@ void GWF1HUF2LVDA1AL(Huf& huf, int IN, Space& space, Units& units) {
 
 namespace {
 
-void readWetting(Huf& huf, Units& units) {
-  const int IOUT = units.GLOBAL, layers = std::ranges::max(huf.LAYWT.all());
-  if (layers == 0) {
-    units.write(IOUT, "(1X,/,1X,'WETTING CAPABILITY IS NOT ACTIVE IN ANY LAYER')"_f);
-    return;
-  }
-  units.write(IOUT, "(1X,/,1X,'WETTING CAPABILITY IS ACTIVE IN',I4,' LAYERS')"_f, layers);
-  Wetting& w = huf.wetting;
-  units.readFree(huf.IN, w.WETFACTOR, w.WETINTERVAL, w.IHDWET);
-  w.WETINTERVAL = std::max(1, w.WETINTERVAL);
-  units.writeFree(IOUT, " WETTING FACTOR=", w.WETFACTOR);
-  units.writeFree(IOUT, " WETTING ITERATION INTERVAL=", w.WETINTERVAL);
-  units.writeFree(IOUT, " IHDWET=", w.IHDWET);
+void readThresholds(Huf& huf, Units& units) {
   const Grid& grid = huf.grid;
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (huf.LAYWT[k] == 0) continue;
     huf.WETDRYREAD[k].resize(grid.plane());
-    UREAD2DREAL(huf.WETDRYREAD[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, huf.IN, IOUT, units);
+    UREAD2DREAL(huf.WETDRYREAD[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, huf.IN, units.GLOBAL, units);
   }
 }
 
@@ -340,7 +328,8 @@ void heading(std::string_view text, Units& units) {
 }  // namespace
 
 void GWF1HUF2RPGD(Huf& huf, Parameters& parameters, Units& units) {
-  readWetting(huf, units);
+  readWetting(huf.wetting, std::ranges::max(huf.LAYWT.all()), huf.IN, units);
+  readThresholds(huf, units);
   heading("HUF2 -- HYDROGEOLOGIC-UNIT FLOW PACKAGE", units);
   readGeometry(huf, units);
   readUnitFlags(huf, units);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 #include "flow/flowterms.h"
@@ -505,7 +506,4 @@ std::optional<double> Huf::primaryStorage(int cell) const {
   return SCAP[cell];
 }
 
-bool Huf::canBecomeWet(int cell) const {
-  const std::vector<Real>& W = WETDRY[grid.layerOf(cell)];
-  return !W.empty() && W[cell % grid.plane()] != 0;
-}
+bool Huf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }

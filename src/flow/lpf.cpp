@@ -112,8 +112,8 @@ void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, bool sensitivi
 
 }  // namespace
 
-std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Space& space, Units& units,
-                                bool sensitivities) {
+std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, bool sensitivities, Space& space,
+                                Units& units) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT,
               "(1X,/1X,'LPF1 -- LAYER PROPERTY FLOW PACKAGE, VERSION 1',', 1/11/2000',/9X,"
@@ -144,23 +144,6 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Spac
 
 namespace {
 
-void readWetting(Lpf& lpf, Units& units) {
-  const int IOUT = units.GLOBAL;
-  const auto layers =
-      static_cast<int>(std::count_if(lpf.LAYWET.begin(), lpf.LAYWET.end(), [](int f) { return f != 0; }));
-  if (layers == 0) {
-    units.write(IOUT, "(1X,/1X,'WETTING CAPABILITY IS NOT ACTIVE IN ANY LAYER')"_f);
-    return;
-  }
-  units.write(IOUT, "(1X,/1X,'WETTING CAPABILITY IS ACTIVE IN',I4,' LAYERS')"_f, layers);
-  Wetting& w = lpf.wetting;
-  units.readFree(lpf.IN, w.WETFACTOR, w.WETINTERVAL, w.IHDWET);
-  w.WETINTERVAL = std::max(1, w.WETINTERVAL);
-  units.writeFree(IOUT, " WETTING FACTOR=", w.WETFACTOR);
-  units.writeFree(IOUT, " WETTING ITERATION INTERVAL=", w.WETINTERVAL);
-  units.writeFree(IOUT, " IHDWET=", w.IHDWET);
-}
-
 // VK goes with layers whose vertical array holds conductivities, VANI with those where it holds ratios.
 void SGWF1LPF1CK(const Lpf& lpf, const Parameters::Parameter& p, const Parameters& parameters, Units& units) {
   const bool ratio = p.PARTYP == "VANI";
@@ -185,7 +168,7 @@ void SGWF1LPF1CK(const Lpf& lpf, const Parameters::Parameter& p, const Parameter
 
 void defineParameter(const Lpf& lpf, const Grid& grid, Parameters& parameters, Units& units) {
   const int IOUT = units.GLOBAL;
-  Parameters::Parameter& p = UPARARRRP(lpf.IN, IOUT, grid, true, false, 1, parameters, units);
+  Parameters::Parameter& p = UPARARRRP(lpf.IN, IOUT, grid, true, 1, parameters, units);
   const std::string& type = p.PARTYP;
   if (type == "HANI" && std::any_of(lpf.CHANI.begin(), lpf.CHANI.end(), [](Real ratio) { return ratio > 0; })) {
     units.write(IOUT,
@@ -216,7 +199,8 @@ void readProperty(std::vector<Real>& A, const Property& what, bool byParameters,
 }  // namespace
 
 void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& parameters, Units& units) {
-  readWetting(lpf, units);
+  const auto layers = std::ranges::count_if(lpf.LAYWET, [](int flag) { return flag != 0; });
+  readWetting(lpf.wetting, static_cast<int>(layers), lpf.IN, units);
   if (lpf.NLPFPAR > 0) units.write(units.GLOBAL, "(/,' PARAMETERS DEFINED IN THE LPF PACKAGE')"_f);
   for (int n = 0; n < lpf.NLPFPAR; ++n) defineParameter(lpf, grid, parameters, units);
 
@@ -493,10 +477,7 @@ std::optional<double> Lpf::specificYield(int cell) const {
   return S[cell % grid.plane()] / grid.areaOf(cell);
 }
 
-bool Lpf::canBecomeWet(int cell) const {
-  const std::vector<Real>& W = WETDRY[grid.layerOf(cell)];
-  return !W.empty() && W[cell % grid.plane()] != 0;
-}
+bool Lpf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k)

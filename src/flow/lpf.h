@@ -62,8 +62,8 @@ struct Lpf final : FlowPackage {
   std::vector<double> conducted;  // and what its mean is taken of
 };
 
-std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, Space& space, Units& units,
-                                bool sensitivities = false);
+std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, bool sensitivities, Space& space,
+                                Units& units);
 void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
 void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters& parameters, int ITERP, Flow& flow,
                   Units& units);  // in every pass: arrays from parameters, what depends on no head

@@ -23,6 +23,20 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
   return {};
 }
 
+void readWetting(Wetting& w, int layers, int IN, Units& units) {
+  const int IOUT = units.GLOBAL;
+  if (layers == 0) {
+    units.write(IOUT, "(1X,/1X,'WETTING CAPABILITY IS NOT ACTIVE IN ANY LAYER')"_f);
+    return;
+  }
+  units.write(IOUT, "(1X,/1X,'WETTING CAPABILITY IS ACTIVE IN',I4,' LAYERS')"_f, layers);
+  units.readFree(IN, w.WETFACTOR, w.WETINTERVAL, w.IHDWET);
+  w.WETINTERVAL = std::max(1, w.WETINTERVAL);
+  units.writeFree(IOUT, " WETTING FACTOR=", w.WETFACTOR);
+  units.writeFree(IOUT, " WETTING ITERATION INTERVAL=", w.WETINTERVAL);
+  units.writeFree(IOUT, " IHDWET=", w.IHDWET);
+}
+
 void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
   for (int k = 1; k <= grid.NLAY; ++k) {

@@ -1,7 +1,6 @@
 #pragma once
 #include <algorithm>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "flow/flowpackage.h"
@@ -26,14 +25,22 @@ struct Wetting {
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
 };
 
+// Reads how the cells of so many layers become wet, if any can: LPF and HUF.
+void readWetting(Wetting& wetting, int layers, int IN, Units& units);
+
+// A cell that may become wet once it is dry. WETDRY is empty in layers whose dry cells stay dry.
+inline bool isWettable(const Planes& WETDRY, int cell, const Grid& grid) {
+  const std::vector<Real>& W = WETDRY[grid.layerOf(cell)];
+  return !W.empty() && W[cell % grid.plane()] != 0;
+}
+
 // A cell is dry when its water, b high, is a negligible part of the cell's height. If it had to be none at all, a cell that
 // drains would go on to conduct downwards better and better, until rounding swallows what flows.
 inline bool isDry(double b, double height) { return b <= 1e-6 * std::max(height, 0.0); }
 
 class Conversions;
 
-// A dry cell that becomes wet during a transient time step fills its storage from its bottom. WETDRY is empty in layers
-// whose dry cells stay dry.
+// A dry cell that becomes wet during a transient time step fills its storage from its bottom.
 void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow);
 
 // Wets the dry cells of a layer that a neighbour's head has reached. They keep JUST_WET until the layer's pass ends.

@@ -234,7 +234,7 @@ void GWF1LMT6ETS(const Lmt& lmt, const Ets& ets, const Grid& grid, const Time& t
   putPlane(lmt, "ETS", ets, grid, time, units);
 }
 void GWF1LMT6RIV(const Lmt& lmt, const Riv& riv, const Grid& grid, const Time& time, Units& units) {
-  putList(lmt, "RIV", riv.active, &Reach::flow, grid, time, units);
+  putList(lmt, "RIV", riv.active, &RiverReach::flow, grid, time, units);
 }
 void GWF1LMT6GHB(const Lmt& lmt, const Ghb& ghb, const Grid& grid, const Time& time, Units& units) {
   putList(lmt, "GHB", ghb.active, &Boundary::flow, grid, time, units);

@@ -1,6 +1,4 @@
 #pragma once
-#include <string>
-
 #include "flow/flowpackage.h"
 #include "records/units.h"
 #include "state/flow.h"

@@ -25,7 +25,7 @@ void VelocityField::addOutside() {
   if (water.drn)
     for (const Drain& d : water.drn->active) throughTop(d.cell, into(d));
   if (water.riv)
-    for (const Reach& r : water.riv->active) throughTop(r.cell, into(r));
+    for (const RiverReach& r : water.riv->active) throughTop(r.cell, into(r));
   if (water.str)
     for (const StreamReach& r : water.str->active) throughTop(r.cell, r.leakage);
   if (!water.ghb) return;

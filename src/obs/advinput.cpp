@@ -100,7 +100,7 @@ void readPorosityParameters(Paths& p, const Huf* huf, const Grid& grid, Paramete
   if (p.NPPOROSITY > 0) units.write(units.GLOBAL, "(/,1X,'PARAMETERS DEFINED IN THE ADV PACKAGE')"_f);
   for (int n = 0; n < p.NPPOROSITY; ++n) {
     Parameters::Parameter& parameter = huf ? UPARHUFRP(p.IN, units.GLOBAL, huf->names(), 1, parameters, units)
-                                           : UPARARRRP(p.IN, units.GLOBAL, grid, true, false, 1, parameters, units);
+                                           : UPARARRRP(p.IN, units.GLOBAL, grid, true, 1, parameters, units);
     if (parameter.PARTYP != "PRST" && parameter.PARTYP != "PRCB") {
       units.write(units.GLOBAL, "(1X,'Invalid parameter type for ADV Package')"_f);
       USTOP();

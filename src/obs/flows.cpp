@@ -174,7 +174,7 @@ void OBS1RIV6FM(const Riv& riv, const FlowStep& now) {
        "' ALL PARAMETERS EXCEPT THOSE THAT CONTROL THE HYDRAULIC',' CONDUCTIVITY OF THE',/,"
        "' RIVER BED.  (SEE TEXT FOR MORE INFORMATION).')"_f,
       &"(I7,' OF THE',I7,' CELLS USED TO SIMULATE THE',' GAIN OR LOSS ARE',/,22X,'AFFECTED.')"_f};
-  addFlows(riv, texts, now, [](const Reach& r, double h) { return !(h > r.bottom); });
+  addFlows(riv, texts, now, [](const RiverReach& r, double h) { return !(h > r.bottom); });
 }
 
 void OBS1GHB6FM(const Ghb& ghb, const FlowStep& now) {

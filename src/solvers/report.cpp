@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iomanip>
+#include <span>
 #include <sstream>
 
 bool tableWanted(const Solver& solver, int IQUIET, bool closed, const Time& time) {
@@ -15,6 +16,9 @@ void reportIterations(int count, std::string_view text, const Time& time, Units&
   units.write(units.LIST, "(I5,A,I4,' IN STRESS PERIOD ',I4)"_f, count, text, time.KSTP, time.KPER);
 }
 
+namespace {
+
+// The largest change of each outer iteration, five to a pair of lines.
 void reportChanges(std::span<const Largest> changes, const Grid& grid, Units& units) {
   const int IOUT = units.LIST;
   units.write(IOUT, "(/,'MAXIMUM HEAD CHANGE FOR EACH ITERATION:',/)"_f);
@@ -30,6 +34,8 @@ void reportChanges(std::span<const Largest> changes, const Grid& grid, Units& un
   }
   units.write(IOUT, "(1X)"_f);
 }
+
+}  // namespace
 
 std::string whatIsOpen(const Solver& solver, const Grid& grid) {
   const Largest change = solver.lastChange(), residual = solver.lastResidual();

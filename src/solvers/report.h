@@ -1,5 +1,4 @@
 #pragma once
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,9 +17,6 @@ bool tableWanted(const Solver& solver, int IQUIET, bool closed, const Time& time
 
 // How many iterations a time step took: text is " ITERATIONS FOR TIME STEP" or a solver's own word for them.
 void reportIterations(int count, std::string_view text, const Time& time, Units& units);
-
-// The largest change of each outer iteration, five to a pair of lines.
-void reportChanges(std::span<const Largest> changes, const Grid& grid, Units& units);
 
 // A sentence on a flow solution that didn't close: where the heads still changed, or where the water balance was off.
 std::string whatIsOpen(const Solver& solver, const Grid& grid);

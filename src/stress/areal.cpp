@@ -43,7 +43,7 @@ void defineParameters(const ArealRates& package, const Grid& grid, int ITERP, Pa
   const int IOUT = units.GLOBAL;
   if (ITERP == 1) units.write(IOUT, "(1X,/,/,1X,I5,A)"_f, package.NPAR, package.texts.parameters);
   for (int n = 0; n < package.NPAR; ++n) {
-    const Parameters::Parameter& p = UPARARRRP(package.IN, IOUT, grid, false, true, ITERP, parameters, units);
+    const Parameters::Parameter& p = UPARARRRP(package.IN, IOUT, grid, false, ITERP, parameters, units);
     if (sameName(p.PARTYP, package.texts.package, 4)) continue;
     units.write(IOUT, "(1X,'Parameter type must be ',A)"_f, package.texts.package);
     USTOP();

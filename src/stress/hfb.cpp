@@ -133,12 +133,6 @@ void activateParameters(Hfb& hfb, const Grid& grid, Parameters& parameters, Unit
   for (int n = 0; n < count; ++n) activateParameter(hfb, grid, parameters, units);
 }
 
-// Height of the water in a cell.
-double thickness(int n, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow) {
-  const double TOP = grid.topOf(n), BOT = grid.bottomOf(n);
-  return (flowPackage.LAYFLOWTYPE(grid.layerOf(n)) ? std::min(flow.HNEW[n], TOP) : TOP) - BOT;
-}
-
 double widthOf(const Hfb::Barrier& barrier, const Grid& grid) {
   const Place at = grid.place(barrier.cell);
   return barrier.inRow ? grid.DELC[at.row] : grid.DELR[at.column];
@@ -146,8 +140,8 @@ double widthOf(const Hfb::Barrier& barrier, const Grid& grid) {
 
 // What a barrier conducts per unit of HYDCHR: mean thickness of the water × width of the face.
 double areaOf(const Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow) {
-  const double b = (thickness(barrier.cell, flowPackage, grid, flow) +
-                    thickness(barrier.other(grid), flowPackage, grid, flow)) / 2;
+  const double b = (flowPackage.saturatedThickness(barrier.cell, flow) +
+                    flowPackage.saturatedThickness(barrier.other(grid), flow)) / 2;
   return b * widthOf(barrier, grid);
 }
 

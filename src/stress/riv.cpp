@@ -34,7 +34,7 @@ void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& uni
   units.write(units.LIST, "(1X,/,1X,I6,' RIVER REACHES')"_f, riv.active.size());
 }
 
-Inflow inflow(const Reach& reach, double h) { return throughBed(reach.conductance, reach.stage, reach.bottom, h); }
+Inflow inflow(const RiverReach& reach, double h) { return throughBed(reach.conductance, reach.stage, reach.bottom, h); }
 
 void GWF1RIV6FM(const Riv& riv, Flow& flow) { formulate(riv, flow); }
 

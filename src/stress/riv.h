@@ -5,19 +5,19 @@
 
 // Rivers exchange water with their cell through the river bed, at the rate C (stage − h). Once the head h is below the
 // bottom of the bed, the river loses C (stage − bottom), however deep the head lies.
-struct Reach {
+struct RiverReach {
   int cell;
   Real stage;
   Real conductance;  // of the bed, length²/time
   Real bottom;       // elevation of the bed's bottom
   Real flow;         // into the cell in this time step
-  static constexpr Real Reach::* VALUES[] = {&Reach::stage, &Reach::conductance, &Reach::bottom};
+  static constexpr Real RiverReach::* VALUES[] = {&RiverReach::stage, &RiverReach::conductance, &RiverReach::bottom};
 };
-struct Riv : StressList<Reach> {
+struct Riv : StressList<RiverReach> {
   using StressList::StressList;
 };
 
-Inflow inflow(const Reach& reach, double h);
+Inflow inflow(const RiverReach& reach, double h);
 
 std::unique_ptr<Riv> GWF1RIV6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters, Units& units);

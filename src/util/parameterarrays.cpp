@@ -129,9 +129,8 @@ int readUnit(Words& record, const std::string& type, int IOUT, std::span<const s
 
 }  // namespace
 
-Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, bool instances, int ITERP, Parameters& parameters,
-                     Units& units) {
-  const Definition d = readDefinition(IN, IOUT, instances, "UPARARRRP", units);
+Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, int ITERP, Parameters& parameters, Units& units) {
+  const Definition d = readDefinition(IN, IOUT, !layers, "UPARARRRP", units);
   Parameter& p = defineParameter(d, tooManyParameters, IOUT, parameters, units);
   if (ITERP == 1) {
     takeClusters(p, static_cast<long>(d.count) * std::max(d.NUMINST, 1), d, IOUT, parameters, units);

@@ -12,10 +12,11 @@
 
 // Array parameters: their definitions, and the model arrays that are built from them.
 
-// Reads the definition of one array parameter; clusters begin with a layer number where `layers` is set. The caller
-// checks the type of the parameter returned. ITERP is the pass of the run, from 1.
-Parameters::Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, bool instances, int ITERP,
-                                 Parameters& parameters, Units& units);
+// Reads the definition of one array parameter. Of a package with `layers` each cluster begins with the number of one; of
+// others the parameter can have instances. The caller checks the type of the parameter returned. ITERP is the pass of the
+// run, from 1.
+Parameters::Parameter& UPARARRRP(int IN, int IOUT, const Grid& grid, bool layers, int ITERP, Parameters& parameters,
+                                 Units& units);
 // The same for parameters whose clusters name hydrogeologic units, numbered by their place in HGUNAM from 1.
 Parameters::Parameter& UPARHUFRP(int IN, int IOUT, std::span<const std::string> HGUNAM, int ITERP,
                                  Parameters& parameters, Units& units);

@@ -1,6 +1,5 @@
 #include "wells/fixedpoint.h"
 
-#include <algorithm>
 #include <cmath>
 #include <numeric>
 

@@ -70,15 +70,6 @@ void printNode(const Mnw1& mnw1, const Mnw1::Well& w, const WellNode& n, int k, 
               flow.HNEW[n.cell], w.hwell - w.HREF, row.quality, loss - nonlinear, nonlinear);
 }
 
-struct Totals {
-  double Qin = 0, Qout = 0;
-};
-Totals totalsOf(std::span<const WellNode> nodes) {
-  Totals t;
-  for (const WellNode& n : nodes) (n.QNODE > 0 ? t.Qout : t.Qin) += n.QNODE;
-  return t;
-}
-
 }  // namespace
 
 void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,
@@ -132,7 +123,7 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
   for (const Mnw1::Well& w : mnw1.wells) {
     if (w.NNODES == 1) continue;
     const std::string& site = mnw1.rowOf(mnw1.nodesOf(w)[0]).site;
-    const Totals t = totalsOf(mnw1.nodesOf(w));
+    const WellTotals t = totalsOf(mnw1.nodesOf(w));
     const int first = w.firstNode + 1;
     if (print)
       units.write(IOUT, "(A26,1X,2I6,6(1X,G12.6))"_f, padded(site, 26), first, w.lastRow(), t.Qin + t.Qout, w.hwell,

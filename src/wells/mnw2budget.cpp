@@ -75,14 +75,6 @@ void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid&
 
 // ---- Tables ----
 
-WellTotals totalsOf(std::span<const WellNode> nodes) {
-  WellTotals t;
-  for (const WellNode& n : nodes) (n.QNODE > 0 ? t.Qout : t.Qin) += n.QNODE;
-  t.Qnet = t.Qin + t.Qout;
-  if (std::abs(t.Qnet) < 1e-5 * std::abs(t.Qin)) t.Qnet = 0;
-  return t;
-}
-
 std::string nodeHeading(bool transport) {
   return "WELLID                NODE   Lay   Row   Col        Totim        Q-node         hwell         hcell   "
          "Seepage elev." +

@@ -137,10 +137,6 @@ double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const 
   return 0;
 }
 
-}  // namespace
-
-namespace {
-
 // What the table of conductances tells of a node.
 struct NodeRow {
   Connection connection;

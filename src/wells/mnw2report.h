@@ -3,12 +3,6 @@
 
 // Tables of MNW2 wells, which stand in the listing and in the files of MNWI.
 
-// What comes into a well (below 0), what leaves it, and the sum of both.
-struct WellTotals {
-  double Qin = 0, Qout = 0, Qnet = 0;
-};
-WellTotals totalsOf(std::span<const WellNode> nodes);
-
 std::string nodeHeading(bool transport);
 void writeNodes(int UNIT, const Mnw2& mnw2, const Mnw2::Well& w, bool transport, const FlowPackage& aquifer,
                 const Time& time, const Flow& flow, Units& units);

@@ -267,3 +267,11 @@ bool atRest(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
     return std::abs(hole.flowOf(n, hw) - Q) <= n.CWC * HCLOSE;
   });
 }
+
+WellTotals totalsOf(std::span<const WellNode> nodes) {
+  WellTotals t;
+  for (const WellNode& n : nodes) (n.QNODE > 0 ? t.Qout : t.Qin) += n.QNODE;
+  t.Qnet = t.Qin + t.Qout;
+  if (std::abs(t.Qnet) < 1e-5 * std::abs(t.Qin)) t.Qnet = 0;
+  return t;
+}

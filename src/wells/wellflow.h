@@ -146,6 +146,12 @@ inline bool isDry(int cell, const FlowPackage& aquifer, const Flow& flow) {
   return flow.IBOUND[cell] == 0 && flow.HNEW[cell] == aquifer.HDRY;
 }
 
+// What comes into a well (below 0), what leaves it, and the sum of both.
+struct WellTotals {
+  double Qin = 0, Qout = 0, Qnet = 0;
+};
+WellTotals totalsOf(std::span<const WellNode> nodes);
+
 // What a node brings into the aquifer. Constant-head cells give and take whatever is asked of them: the budget counts
 // the flow to their neighbours.
 inline double intoAquifer(const WellNode& n, const Flow& flow) { return flow.IBOUND[n.cell] > 0 ? n.QNODE : 0; }

@@ -46,7 +46,7 @@ struct Aquifer {
   void makeTransient() { time.SSFLAG[1] = 0; }
 
   void readLpf(const std::string& text) {
-    lpf = GWF1LPF1AL(files.input(11, text), grid, time, space, units);
+    lpf = GWF1LPF1AL(files.input(11, text), grid, time, false, space, units);
     GWF1LPF1RPGD(*lpf, grid, time, parameters, units);
     GWF1LPF1RPPA(*lpf, grid, time, parameters, 1, flow, units);
   }

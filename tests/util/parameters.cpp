@@ -23,8 +23,8 @@ struct Plane {
     SGLO1BAS6ZONEMULTAL(22, 21, parameters, files.units);
     SGLO1BAS6ZONEMULTRP(22, 21, grid, parameters, files.units);
   }
-  Parameters::Parameter& define(bool layers, bool instances) {
-    return UPARARRRP(11, 10, grid, layers, instances, 1, parameters, files.units);
+  Parameters::Parameter& define(bool layers) {
+    return UPARARRRP(11, 10, grid, layers, 1, parameters, files.units);
   }
 };
 
@@ -38,8 +38,8 @@ TEST(ParameterArrays, ZonesMultipliersAndInstances) {
           "RA spr\nRB\n"
           "ra AUT 3\n"
           "RB\n");
-  p.define(false, true);
-  p.define(false, true);
+  p.define(false);
+  p.define(false);
   const struct { int parameters; std::vector<double> plane; } periods[] = {
       {2, {1.51, 0.02, 15.03, 12.04, 0.05, 48.06, 31.57, 0.08, 99.09, 60.10, 0.11, 168.12}},
       {1, {0, 0.5, 0, 0, 0.5, 0, 0, 0.5, 0, 0, 0.5, 0}},
@@ -58,7 +58,7 @@ TEST(ParameterArrays, ZonesMultipliersAndInstances) {
 
 TEST(ParameterArrays, OneValueTakesOneLine) {
   Plane p("R RCH 0.5 1\nNONE ALL\nr\n");
-  p.define(false, true);
+  p.define(false);
   const std::size_t before = p.files.listing().size();
   std::vector<Real> RECH(12);
   int CODE = 0;
@@ -69,7 +69,7 @@ TEST(ParameterArrays, OneValueTakesOneLine) {
 // Two parameters of a type add up; a third one belongs to another type.
 TEST(ParameterArrays, OfALayer) {
   Plane p("H1 HK 2 2\n1 TWO Z 1 2\n1 NONE ALL\nH2 HK 10 1\n1 NONE Z 3\nS SS 1 0\n");
-  for (int n = 0; n < 3; ++n) p.define(true, false);
+  for (int n = 0; n < 3; ++n) p.define(true);
   std::vector<Real> HK(12);
   UPARARRSUB1(HK, 1, "HK", 10, "  HYD. COND. ALONG ROWS ", -1, p.grid, p.parameters, p.files.units);
   EXPECT_EQ(HK, (std::vector<Real>{6, 6, 12, 6, 6, 12, 6, 6, 12, 6, 6, 12}));
@@ -78,7 +78,7 @@ TEST(ParameterArrays, OfALayer) {
 // Zone 3 is left without a value; row 1, column 3 is no-flow.
 TEST(ParameterArrays, MustCoverActiveCells) {
   Plane p("H1 HK 2 1\n1 NONE Z 1 2\n");
-  p.define(true, false);
+  p.define(true);
   Cells<int> IBOUND = p.grid.cells<int>(1);
   IBOUND[2] = 0;
   EXPECT_THROW(UPARARRCK(IBOUND, 10, 1, p.grid, "HK", p.parameters, p.files.units), Stop);
@@ -92,7 +92,7 @@ TEST(ParameterArrays, MustCoverActiveCells) {
 // 0/0 does no harm in a cell without flow, nor where no cluster uses it.
 TEST(ParameterArrays, MultipliersMustBeFiniteInActiveCells) {
   Plane p("H1 HK 2 2\n1 M1 Z 1 2\n1 TWO Z 3\n");
-  p.define(true, false);
+  p.define(true);
   const auto check = [&](const Cells<int>& IBOUND) {
     UPARARRCK(IBOUND, 10, 1, p.grid, "HK", p.parameters, p.files.units);
   };
@@ -110,7 +110,7 @@ TEST(ParameterArrays, MultipliersMustBeFiniteInActiveCells) {
 
 TEST(Parameters, DefinitionsInTheListing) {
   Plane p("HK_1 HK 2.5 1\n1 NONE Z 3 0 7\n");
-  p.define(true, false);
+  p.define(true);
   const std::string listing = p.files.listing();
   EXPECT_NE(listing.find("\n PARAMETER NAME:HK_1         TYPE:HK     CLUSTERS:   1\n"
                          " Parameter value from package file is:    2.5000\n"
@@ -133,7 +133,7 @@ TEST(Parameters, KeepAValueTheyHadBefore) {
   Plane p("hk_1 HK 2.5 0\n");
   auto& listed = p.parameters.table.emplace_back();
   listed.PARNAM = "HK_1", listed.B = 4, listed.PARINST = -99;
-  EXPECT_EQ(&p.define(true, false), &listed);
+  EXPECT_EQ(&p.define(true), &listed);
   EXPECT_EQ(listed.B, 4);
   EXPECT_EQ(listed.PARINST, 0);
   EXPECT_NE(p.files.listing().find(" This value has been changed to:          4.0000    , as read from\n"),
@@ -144,9 +144,9 @@ TEST(Parameters, AreLimitedTo500) {
   std::string definitions;
   for (int n = 1; n <= 501; ++n) definitions += "P" + std::to_string(n) + " HK 1 0\n";
   Plane p(definitions);
-  for (int n = 1; n <= 500; ++n) p.define(true, false);
+  for (int n = 1; n <= 500; ++n) p.define(true);
   EXPECT_NO_THROW(GLO1BAS6CK(10, true, p.parameters, p.files.units));
-  EXPECT_THROW(p.define(true, false), Stop);
+  EXPECT_THROW(p.define(true), Stop);
   EXPECT_NE(p.files.listing().find(" The number of parameters has exceeded the maximum\n"), std::string::npos);
 }
 
@@ -159,7 +159,7 @@ TEST(Parameters, MistakesStopTheRun) {
       {"A HK 1 1\n1 NONE ZX 1\n", "Zone array has not been defined"},
       {"A HK 1 1\n1 NONE Z\n", "There were no zone values specified in the cluster"},
       {"A HK 1 -1\n", "is below 0"},
-      {"A HK 1 1\n1 NONE ALL\nB HK 1 2500 INSTANCES 2\n",  // with the records of each parameter
+      {"A HK 1 1\nNONE ALL\nB HK 1 2500 INSTANCES 2\n",  // with the records of each parameter
        " 5001 CLUSTERS WERE SPECIFIED, BUT THERE IS SPACE FOR ONLY 5000\n           2        2500\nB\n"
        "         1         1         0         1\n         2      5001         2         1\n"},
       {"A HK 1 0 INSTANCES 0\n", "*** ERROR: NUMINST SPECIFIED LESS THAN 1 FOR PARAMETER \"A         \""},
@@ -168,7 +168,8 @@ TEST(Parameters, MistakesStopTheRun) {
   };
   for (const auto& c : cases) {
     Plane p(c.definitions);
-    EXPECT_THROW(while (true) p.define(true, true), Stop) << c.definitions;
+    const bool layers = c.definitions.find("INSTANCES") == std::string::npos;
+    EXPECT_THROW(while (true) p.define(layers), Stop) << c.definitions;
     EXPECT_NE(p.files.listing().find(c.message), std::string::npos) << c.definitions << p.files.listing();
   }
 }
@@ -184,8 +185,8 @@ TEST(Parameters, MistakesInAPeriodStopTheRun) {
   };
   for (const auto& c : cases) {
     Plane p("R RCH 1 0 INSTANCES 2\none\ntwo\nE EVT 1 0\n" + c.records);
-    p.define(false, true);
-    p.define(false, true);
+    p.define(false);
+    p.define(false);
     std::vector<Real> RECH(12);
     int CODE = -1;
     EXPECT_THROW(UPARARRSUB2(RECH, 0, 2, 11, 10, "RCH", "                RECHARGE", "RCH", CODE, p.grid,
