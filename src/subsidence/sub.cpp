@@ -286,14 +286,26 @@ void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, st
       diagonal[m] = share * S + (m == 0 ? 3 * P : m == NN - 1 ? P : 2 * P);
       h[m] = share * (S * bed.critical[m] + bed.zone.SSE * (double{bed.hold[m]} - bed.critical[m])) + (m == 0 ? 2 * P * HA : 0);
     }
-    diagonal[0] = 1 / diagonal[0];  // from here on its inverse: a division for each node is enough
-    for (int m = 1; m < NN; ++m) {
-      const double f = P * diagonal[m - 1];
-      diagonal[m] = 1 / (diagonal[m] - f * P);
-      h[m] += f * h[m - 1];
+    // Elimination goes from both ends to the node in the middle: the divisions of one half needn't wait for the other.
+    const int middle = NN / 2;
+    const auto eliminate = [&](int m, int before) {  // its diagonal element becomes the inverse
+      diagonal[m] = 1 / (diagonal[m] - P * P * diagonal[before]);
+      h[m] += P * diagonal[before] * h[before];
+    };
+    diagonal[0] = 1 / diagonal[0];
+    if (middle < NN - 1) diagonal[NN - 1] = 1 / diagonal[NN - 1];
+    int m = 1;
+    for (int k = NN - 2; k > middle; ++m, --k) eliminate(m, m - 1), eliminate(k, k + 1);
+    if (m < middle) eliminate(m, m - 1);
+    double pivot = diagonal[middle] - P * P * diagonal[middle - 1];
+    h[middle] += P * diagonal[middle - 1] * h[middle - 1];
+    if (middle < NN - 1) {
+      pivot -= P * P * diagonal[middle + 1];
+      h[middle] += P * diagonal[middle + 1] * h[middle + 1];
     }
-    h[NN - 1] *= diagonal[NN - 1];
-    for (int m = NN - 2; m >= 0; --m) h[m] = (h[m] + P * h[m + 1]) * diagonal[m];
+    h[middle] /= pivot;
+    for (int i = middle - 1; i >= 0; --i) h[i] = (h[i] + P * h[i + 1]) * diagonal[i];
+    for (int i = middle + 1; i < NN; ++i) h[i] = (h[i] + P * h[i - 1]) * diagonal[i];
 
     bool same = true;
     for (int m = 0; m < NN; ++m) {
