@@ -37,9 +37,10 @@ void ArrayOutputs::readFormats(int IN, std::span<const std::string_view> labels,
 
 namespace {
 
-// A span of numbers from 1 to `last`, whatever was typed.
+// A span of numbers from 1 to `last`, whatever was typed. A model without stress periods has none.
 struct Span { int from, to; };
 Span within(int from, int to, int last) {
+  if (last < 1) return {1, 0};
   to = std::clamp(to, 1, last);
   return {std::min(std::clamp(from, 1, last), to), to};
 }

@@ -342,3 +342,12 @@ TEST(Subsidence, RunsGoOnFromRestartRecords) {
   expectNear(rest.heads(), whole.heads(), 1e-9, "heads");
   expectNear(rest.headRecords("sinking.bin").back().values, whole.headRecords("sinking.bin").back().values, 1e-12, "subsidence");
 }
+
+// A model without stress periods only checks its input.
+TEST(Subsidence, WithoutStressPeriods) {
+  Model m = Model::example("bowl");
+  std::string dis = m.read("bowl.dis");
+  ASSERT_NE(dis.find("1 21 21 3 "), std::string::npos);
+  m.file("bowl.dis", dis.replace(dis.find("1 21 21 3 "), 10, "1 21 21 0 "));
+  EXPECT_EQ(m.command("bowl.nam"), 0) << m.screen;
+}
