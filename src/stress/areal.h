@@ -6,11 +6,12 @@
 
 #include "records/units.h"
 #include "state/budget.h"
+#include "state/downward.h"
 #include "state/flow.h"
 #include "state/grid.h"
+#include "state/inflow.h"
 #include "state/space.h"
 #include "state/time.h"
-#include "state/inflow.h"
 #include "util/parameterarrays.h"
 
 // What the packages have in common that act on the map: recharge, evapotranspiration, reservoirs. They have one value
@@ -36,9 +37,7 @@ struct ArealPackage {
   int cell(int spot, const Grid& grid, const Cells<int>& IBOUND) const {
     if (OPTION != 3) return spot + (LAYER[spot] - 1) * grid.plane();
     if (!underLake.empty() && underLake[spot]) return spot + grid.nodes();
-    int cell = spot;
-    while (IBOUND[cell] == 0 && cell < grid.nodes()) cell += grid.plane();
-    return cell;
+    return firstActive(spot, grid, IBOUND);
   }
 };
 

@@ -1,5 +1,7 @@
 #include "surface/lakwater.h"
 
+#include "state/downward.h"
+
 using Interface = Lak::Interface;
 using Lake = Lak::Lake;
 using Flows = Lak::Flows;
@@ -50,8 +52,7 @@ namespace {
 
 // A dry cell below the lake lets its water down to the next one that has some, and none up.
 void lookBelow(Interface& f, const Grid& grid, const Flow& flow) {
-  f.ground = f.cell;
-  while (f.ground < grid.nodes() && flow.IBOUND[f.ground] == 0) f.ground += grid.plane();
+  f.ground = firstActive(f.cell, grid, flow.IBOUND);
   f.h = f.ground == f.cell ? flow.HNEW[f.cell] : f.bottom;
   f.C = f.ground < grid.nodes() ? f.conductance : 0;
 }

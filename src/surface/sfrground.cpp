@@ -2,14 +2,14 @@
 
 #include <cmath>
 
+#include "state/downward.h"
 #include "surface/alongsegment.h"
 
 using Reach = Sfr::Reach;
 
 int groundCell(const Reach& r, const Grid& grid, const Flow& flow) {
-  for (int cell = r.cell; cell < grid.nodes(); cell += grid.plane())
-    if (flow.IBOUND[cell] != 0) return cell;
-  return r.cell;
+  const int cell = firstActive(r.cell, grid, flow.IBOUND);
+  return cell < grid.nodes() ? cell : r.cell;
 }
 
 // ---- Properties ----

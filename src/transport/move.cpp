@@ -48,18 +48,24 @@ void changeExplicitly(Transport& t) {
   else SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
 }
 
+// With weighted particles solute spreads only between the cells that have some. When these come and go, the equations change.
+Dispersion& spreadBetweenPresentCells(Transport& t) {
+  ImplicitDispersion& implicit = *t.implicit;
+  Dispersion& dispersion = presentCells(t);
+  const bool partial = &dispersion != &t.dispersion;
+  if (partial || implicit.partial)
+    QSL1MOCIMPFM(t.subgrid, t.options, t.water, dispersion, t.moves, t.solute, implicit);
+  implicit.partial = partial;
+  return dispersion;
+}
+
 void changeImplicitly(Transport& t, Units& units) {
   ImplicitDispersion& implicit = *t.implicit;
-  Dispersion& dispersion = t.weighted ? presentCells(t) : t.dispersion;
-  if (t.weighted) {
-    // Cells that come and go change the equations.
-    if (&dispersion != &t.dispersion || implicit.partial)
-      QSL1MOCIMPFM(t.subgrid, t.options, t.water, dispersion, t.moves, t.solute, implicit);
-    implicit.partial = &dispersion != &t.dispersion;
+  Dispersion& dispersion = t.weighted ? spreadBetweenPresentCells(t) : t.dispersion;
+  if (t.weighted)
     implicit.IMPEXPL.fill(0);
-  } else {
+  else
     SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, implicit, t.budget);
-  }
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
