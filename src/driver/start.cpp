@@ -1,7 +1,11 @@
 #include "driver/start.h"
 
+#include <sys/stat.h>
+
+#include <cstdio>
 #include <filesystem>
 #include <optional>
+#include <set>
 
 #include "driver/run.h"
 #include "driver/runstamps.h"
@@ -21,19 +25,45 @@ std::string trimmed(const std::string& line) {
 
 void normalTermination(Units& units) { units.write(0, "(1X,'Normal termination of AQUILEX-2000')"_f); }
 
-// A name without a file is reported, and the batch goes on.
+// Whether standard output and standard error lead to one place, such as a terminal: there nothing is said twice.
+bool showTogether() {
+  struct stat out, err;
+  return fstat(1, &out) == 0 && fstat(2, &err) == 0 && out.st_dev == err.st_dev && out.st_ino == err.st_ino;
+}
+
+// Why the run has stopped, for standard error.
+std::string reasonOf(const Stop& stop, Units& units) {
+  if (!stop.reason.empty()) return stop.reason;
+  const std::string words = units.lastWords();
+  return words.empty() && !showTogether() ? units.lastShown() : words;
+}
+
+// The models of a batch have nothing to do with each other: one that stops, or isn't found, is reported, and the next follows.
+bool runInBatch(const std::string& name, Units& units) {
+  try {
+    simulate(name, units);
+    return true;
+  } catch (const Stop& stop) {
+    tellWhyStopped(stop, units);
+  } catch (const std::exception& fault) {
+    tellWhyStopped(Stop(fault.what()), units);
+  }
+  units.abandonRun();
+  return false;
+}
+
 void runBatch(Units& units) {
   units.open(Units::BATCHLIST, "aquilex.bf", Form::Formatted, Status::Old, Action::Read);
   units.open(Units::BATCHREPORT, "aqlbatch.rpt", Form::Formatted, Status::Unknown, Action::ReadWrite);
   units.writeFree(Units::BATCHREPORT, " Runs: AQUILEX MODEL BATCH-MODE REPORT");
-  std::string missing;
+  std::string missing, stopped;
   std::string line;
   while (units.tryReadLine(Units::BATCHLIST, line, 0) == Outcome::Read) {
     const std::string name = trimmed(line);
     if (name.empty()) continue;
     units.write(Units::BATCHREPORT, "(/,1X,A)"_f, name);
     if (exists(name)) {
-      simulate(name, units);
+      if (!runInBatch(name, units)) stopped += ' ' + name;
     } else {
       units.writeFree(Units::BATCHREPORT, " Specified name file does not exist.");
       units.writeFree(Units::BATCHREPORT, " Processing will continue with the next name file in aquilex.bf.");
@@ -42,8 +72,10 @@ void runBatch(Units& units) {
   }
   units.close(Units::BATCHLIST);
   units.close(Units::BATCHREPORT);
-  if (missing.empty()) return normalTermination(units);
-  units.write(0, "(/,1X,'Name files in aquilex.bf that do not exist:',A)"_f, missing);
+  if (missing.empty() && stopped.empty()) return normalTermination(units);
+  hideControls(missing);
+  if (!missing.empty()) units.write(0, "(/,1X,'Name files in aquilex.bf that do not exist:',A)"_f, missing);
+  if (!stopped.empty()) units.write(0, "(/,1X,'Models of aquilex.bf that have stopped:',A)"_f, stopped);
   USTOP();
 }
 
@@ -80,9 +112,31 @@ void runOne(std::string name, Units& units) {
 
 }  // namespace
 
+void tellWhyStopped(const Stop& stop, Units& units) {
+  const int listing = units.listing();
+  units.endProgress();
+  if (!stop.message.empty()) units.write(0, "(1X,A)"_f, stop.message);
+  std::string told = reasonOf(stop, units);
+  const std::string where = units.lastRead();
+  if (!where.empty()) {
+    for (int unit : std::set{listing, units.GLOBAL})
+      if (unit > 0) units.write(unit, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);
+    told += "Stopped while reading " + where + '\n';
+  } else if (stop.reason.empty() && !units.path(listing).empty()) {
+    told += "The run has stopped. Its listing is " + units.path(listing) + '\n';
+  }
+  hideControls(told);
+  std::fputs(told.c_str(), stderr);
+  if (units.isOpen(Units::BATCHREPORT))
+    units.write(Units::BATCHREPORT, "(' The run has stopped:',/,A)"_f, told.substr(0, told.find_last_not_of('\n') + 1));
+}
+
 void runNameFiles(const std::string& argument, Units& units) {
   std::error_code ignored;
   std::filesystem::remove(Units::ERRORFILE, ignored);  // of a run that is over
   units.write(0, "(/,34X,'AQUILEX-2000',/,4X,A,/,29X,'Version ',A,/)"_f, TITLE, VERSION);
-  exists("aquilex.bf") ? runBatch(units) : runOne(argument, units);
+  if (!exists("aquilex.bf")) return runOne(argument, units);
+  if (!trimmed(argument).empty())
+    units.write(0, "(1X,'Not used: ',A,'. This folder has a list of models, aquilex.bf.')"_f, argument);
+  runBatch(units);
 }

@@ -9,3 +9,6 @@
 // The name files stand in the batch list aquilex.bf, when the working folder has one. Else there is one, named by the
 // first argument of the command or, without an argument, typed by the user.
 void runNameFiles(const std::string& argument, Units& units);
+
+// Writes to standard error, the listing and the report of a batch why a run ends before its time.
+void tellWhyStopped(const Stop& stop, Units& units);

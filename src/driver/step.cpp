@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "driver/phases.h"
 #include "flow/bcf.h"
 #include "flow/huf.h"
@@ -40,6 +42,8 @@ void advance(Run& r) {
   if (p.lak && p.rch) SGWF1LAK3FLAG(*p.lak, *p.rch, r.grid);
   if (p.lak && p.evt) SGWF1LAK3FLAG(*p.lak, *p.evt, r.grid);
 }
+
+bool streamsAtRest();
 
 namespace {
 
@@ -87,6 +91,20 @@ bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
   return closed;
 }
 
+// Heads of thin cells can swing between two states for ever, as their transmissivity is that of the last iteration. Half
+// the way leads on. `before` and `earlier` are the heads one and two iterations ago.
+void calm(const Cells<double>& before, const Cells<double>& earlier, Flow& flow) {
+  double change = 0, changeOfTwo = 0;
+  for (int n = 0; n < static_cast<int>(flow.HNEW.all().size()); ++n) {
+    if (flow.IBOUND[n] <= 0) continue;
+    change = std::max(change, std::abs(flow.HNEW[n] - before[n]));
+    changeOfTwo = std::max(changeOfTwo, std::abs(flow.HNEW[n] - earlier[n]));
+  }
+  if (changeOfTwo >= change / 10) return;
+  for (int n = 0; n < static_cast<int>(flow.HNEW.all().size()); ++n)
+    if (flow.IBOUND[n] > 0) flow.HNEW[n] = (flow.HNEW[n] + before[n]) / 2;
+}
+
 bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
 }
@@ -98,6 +116,8 @@ StepResult solveHeads(Run& r) {
   const int MXITER = r.solvers.front()->MXITER;
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
+  constexpr int PATIENCE = 20;     // iterations that are left to themselves
+  Cells<double> before, earlier;  // heads of the last two iterations, after that
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
@@ -105,9 +125,11 @@ StepResult solveHeads(Run& r) {
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
+    if (KOUTER >= PATIENCE) earlier = std::move(before), before = p.flow.HNEW;
     closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
+    if (!closed && KOUTER > PATIENCE && KOUTER < MXITER) calm(before, earlier, p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && lakesRest && (!p.sfr || streamsAtRest()) && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
   if (closed && !wellsAtRest(p, HCLOSE))

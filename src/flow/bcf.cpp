@@ -254,8 +254,8 @@ void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, U
 
 }  // namespace
 
-void GWF1BCF6AD(const Bcf& bcf, const Grid& grid, const Time& time, Flow& flow) {
-  startFromBottom(bcf.WETDRY, grid, time, flow);
+void GWF1BCF6AD(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow) {
+  startFromBottom(bcf.wetting, bcf.WETDRY, grid, time, flow);
 }
 
 // ---- What others may ask ----

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "flow/flowpackage.h"
+#include "flow/upperhalves.h"
 #include "flow/lvda.h"
 #include "flow/wetting.h"
 #include "records/units.h"
@@ -29,6 +30,7 @@ struct Huf final : FlowPackage {
   int IOHUFFLWS = 0;    // the same for the flows through them
   int ISIMTYPE = 0;     // 0 when all stress periods are steady state: nothing is stored
   Wetting wetting;
+  UpperHalves upperHalves;
 
   Numbered<int> LTHUF;   // by layer: 0 confined, else the number of the layer among the convertible ones
   Numbered<int> LAYWT;   // 0 dry cells stay dry, else the number of the layer among the wettable ones
@@ -87,7 +89,8 @@ struct Huf final : FlowPackage {
 
   Cells<Real> HK, HKCOL;  // conductivity of the saturated part of each cell
   Cells<Real> VRES;       // vertical resistance from the middle of the cell to that of the one below
-  Cells<double> waterTop; // of each cell, when these were found: most of them need no other values in the next iteration
+  // When these were found: most cells need no other values in the next iteration.
+  Cells<double> waterTop, lowerEnd;
   Cells<Real> SCAP;       // specific storage × thickness × area, length²; only when ISIMTYPE isn't 0
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
@@ -125,7 +128,7 @@ void GWF1HUF2LVDA1RPGD(Huf& huf, bool sensitivities, Parameters& parameters, Uni
 void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units);
 
 void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow& flow, Units& units);  // in every pass
-void GWF1HUF2AD(const Huf& huf, const Time& time, Flow& flow);
+void GWF1HUF2AD(Huf& huf, const Time& time, Flow& flow);
 void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units);
 
 // What one unit conducts from a cell to one beside it, in the next or the last column or row.

@@ -128,7 +128,7 @@ void findParts(Huf& huf, const Flow& flow) {
   forParts(huf, flow, [&](int u, int n, Real top, Real bottom) {
     huf.parts[next[n]++] = partOf(huf, u, n % grid.plane(), top, bottom);
   });
-  huf.waterTop = grid.cells<double>();  // nothing was found with these parts yet
+  huf.waterTop = huf.lowerEnd = grid.cells<double>();  // nothing was found with these parts yet
   huf.waterTop.fill(NAN);
 }
 
@@ -264,13 +264,11 @@ inline double resistance(const Huf& huf, const Huf::Part& p, int t, double top, 
 void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
   const SaturatedLayer layer(huf, k, flow), next(huf, k + 1, flow);
-  for (int t = 0, n = grid.cell(1, 1, k), below = n + grid.plane(); t < grid.plane(); ++t, ++n, ++below) {
-    const double between = layer.BOT[t], top = layer.waterTop(t);
-    const auto lowerEnd = [&](double waterTop) {
-      return waterTop == SaturatedLayer::NOTHING ? waterTop : waterTop < between ? between : (between + next.BOT[t]) / 2;
-    };
-    const double lower = lowerEnd(next.waterTop(t));
-    if (top == huf.waterTop[n] && lower == lowerEnd(huf.waterTop[below])) continue;
+  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+    const double top = layer.waterTop(t);
+    const double lower = next.IBOUND[t] == 0 ? SaturatedLayer::NOTHING : lowerEnd(huf, k, t);
+    if (top == huf.waterTop[n] && lower == huf.lowerEnd[n]) continue;
+    huf.lowerEnd[n] = lower;
     huf.VRES[n] = 0;
     if (top == SaturatedLayer::NOTHING || lower == SaturatedLayer::NOTHING) continue;
     double R = 0;
@@ -345,6 +343,7 @@ void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units
   const auto touched = [&](int k) { return k < NLAY && (changed(k) || changed(k + 1)); };
   for (int k = 1; k <= NLAY; ++k)
     if (changed(k)) wetAndDry(huf, k, time, flow, units);
+  huf.upperHalves.follow(huf, flow);
   for (int k = 1; k <= NLAY; ++k) {
     if (changed(k)) findConductivities(huf, k, flow);
     if (touched(k)) findResistances(huf, k, flow, units);
@@ -434,7 +433,7 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
   printProperties(huf, parameters, units);
 }
 
-void GWF1HUF2AD(const Huf& huf, const Time& time, Flow& flow) { startFromBottom(huf.WETDRY, huf.grid, time, flow); }
+void GWF1HUF2AD(Huf& huf, const Time& time, Flow& flow) { startFromBottom(huf.wetting, huf.WETDRY, huf.grid, time, flow); }
 
 namespace {
 

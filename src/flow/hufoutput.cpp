@@ -39,7 +39,7 @@ struct Spot {
   double node(int k) const { return (waterTop(k) + bottom(k)) / 2; }
   double nextNode(int k) const { return (bottom(k) + bottom(k + 1)) / 2; }  // of the full cell below
   double down(int k) const {  // flow per area from layer k to the next
-    return (head(k) - head(k + 1)) * flow.CONDVERT[cell(k)] / huf.grid.areaOf(t);
+    return huf.flowThrough(Face::Lower, cell(k), flow) / huf.grid.areaOf(t);
   }
 };
 
@@ -303,7 +303,7 @@ double throughBottom(const Huf& huf, int u, int t, const Flow& flow) {
   const Spot s{huf, flow, t};
   const int L2 = SGWF1HUF2UNITLAY(s, unit.top[t], double{unit.top[t]} - unit.thickness[t]).last;
   if (L2 == 0 || L2 >= huf.grid.NLAY || !counts(s.cell(L2), s.cell(L2 + 1), flow)) return 0;
-  return (s.head(L2 + 1) - s.head(L2)) * flow.CONDVERT[s.cell(L2)];
+  return -huf.flowThrough(Face::Lower, s.cell(L2), flow);
 }
 
 // The records of a budget file, with units in place of layers.

@@ -333,7 +333,7 @@ void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& f
 }
 
 // Vertical conductances between layer k and the next: the lower half of the one, the confining bed, the upper half of
-// the other, one after another. The upper half of a cell with a water table resists nothing.
+// the other, one after another. How much of an upper half counts, UpperHalves knows.
 void SGWF1LPF1VCOND(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& units) {
   const int plane = grid.plane();
   const VerticalConductivity VK1(lpf, k), VK2(lpf, k + 1);
@@ -350,9 +350,7 @@ void SGWF1LPF1VCOND(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& 
       const double K1 = VK1[t], K2 = VK2[t];
       if (IBOUND[t] == 0 || IBOUND[t + plane] == 0 || K1 <= 0 || K2 <= 0) continue;
       const double top = lpf.LAYTYP[k] != 0 && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t];
-      const bool waterTableBelow = lpf.LAYTYP[k + 1] != 0 && HNEW[t + plane] < TOP2[t];
-      double resistance = (top - BOT[t]) / 2 / K1;
-      if (!waterTableBelow) resistance += (double{TOP2[t]} - BOT2[t]) / 2 / K2;
+      double resistance = (top - BOT[t]) / 2 / K1 + lpf.upperHalves.share(k + 1, t) * (double{TOP2[t]} - BOT2[t]) / 2 / K2;
       if (bed) {
         if (lpf.VKCB[k][t] <= 0) continue;
         const double thickness = double{BOT[t]} - grid.bedBottom(k)[t];
@@ -419,8 +417,8 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
 
 // ---- Time steps ----
 
-void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) {
-  startFromBottom(lpf.WETDRY, grid, time, flow);
+void GWF1LPF1AD(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) {
+  startFromBottom(lpf.wetting, lpf.WETDRY, grid, time, flow);
 }
 
 // ---- What others may ask ----
@@ -482,6 +480,7 @@ bool Lpf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); 
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0) SGWF1LPF1HCOND(lpf, k, grid, time, flow, units);
+  lpf.upperHalves.follow(lpf, flow);
   for (int k = 1; k < grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "flow/flowpackage.h"
+#include "flow/upperhalves.h"
 #include "flow/wetting.h"
 #include "records/units.h"
 #include "state/flow.h"
@@ -22,6 +23,7 @@ struct Lpf final : FlowPackage {
   int IN = 0;       // unit of the package's file
   int NLPFPAR = 0;  // named parameters in it
   Wetting wetting;
+  UpperHalves upperHalves;
 
   // By layer:
   Numbered<int> LAYTYP;  // 0 confined, else convertible
@@ -67,7 +69,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, bool
 void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
 void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters& parameters, int ITERP, Flow& flow,
                   Units& units);  // in every pass: arrays from parameters, what depends on no head
-void GWF1LPF1AD(const Lpf& lpf, const Grid& grid, const Time& time, Flow& flow);
+void GWF1LPF1AD(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow);
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units);
 
 // Stops the run when the sensitivities to a parameter are asked for that the package doesn't know: those of conductances by

@@ -2,8 +2,9 @@
 
 #include <cmath>
 
-std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
-  if (WETDRY == 0) return {};
+std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) {
+  times.resize(static_cast<std::size_t>(grid.nodes()));
+  if (WETDRY == 0 || times[n] == MOST) return {};
   const double bottom = grid.bottomOf(n), rise = std::abs(WETDRY), threshold = bottom + rise;
   const auto [layer, row, column] = grid.place(n);
 
@@ -12,6 +13,7 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
            flow.HNEW[neighbour] >= threshold;
   };
   const auto raised = [&](int neighbour) {
+    ++times[n];
     return bottom + WETFACTOR * (IHDWET == 0 ? flow.HNEW[neighbour] - bottom : rise);
   };
   if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return raised(below);
@@ -37,7 +39,8 @@ void readWetting(Wetting& w, int layers, int IN, Units& units) {
   units.writeFree(IOUT, " IHDWET=", w.IHDWET);
 }
 
-void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow) {
+void startFromBottom(Wetting& wetting, const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow) {
+  wetting.times.clear();
   if (time.steady()) return;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const auto BOT = grid.bottom(k);
@@ -48,7 +51,7 @@ void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, F
   }
 }
 
-void wetCells(const Wetting& wetting, const std::vector<Real>& WETDRY, int k, const Grid& grid, Flow& flow,
+void wetCells(Wetting& wetting, const std::vector<Real>& WETDRY, int k, const Grid& grid, Flow& flow,
               Conversions& conversions) {
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     if (flow.IBOUND[n] != 0 || WETDRY[t] == 0) continue;

@@ -19,10 +19,15 @@ struct Wetting {
   int WETINTERVAL = 1;  // wetting is tried in iterations that are a multiple of it
   int IHDWET = 0;  // a wetted cell's head comes from 0 the head of the neighbour that wetted it, else the threshold
 
+  // A cell that goes dry again and again has no state that suits it and its neighbours: after so many times it stays dry
+  // for the rest of the time step.
+  static constexpr int MOST = 5;
+  std::vector<unsigned char> times;  // it was wetted in this time step
+
   bool tried(int KOUTER) const { return KOUTER % WETINTERVAL == 0; }
 
   // The head with which a dry cell becomes wet; nothing when it stays dry.
-  std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
+  std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow);
 };
 
 // Reads how the cells of so many layers become wet, if any can: LPF and HUF.
@@ -40,11 +45,11 @@ inline bool isDry(double b, double height) { return b <= 1e-6 * std::max(height,
 
 class Conversions;
 
-// A dry cell that becomes wet during a transient time step fills its storage from its bottom.
-void startFromBottom(const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow);
+// At the start of a time step: a dry cell that becomes wet during a transient time step fills its storage from its bottom.
+void startFromBottom(Wetting& wetting, const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow);
 
 // Wets the dry cells of a layer that a neighbour's head has reached. They keep JUST_WET until the layer's pass ends.
-void wetCells(const Wetting& wetting, const std::vector<Real>& WETDRY, int layer, const Grid& grid, Flow& flow,
+void wetCells(Wetting& wetting, const std::vector<Real>& WETDRY, int layer, const Grid& grid, Flow& flow,
               Conversions& conversions);
 
 // Takes the cells out of the model that no water can reach or leave: isolated(layer, t, canWet) tells which, t being the

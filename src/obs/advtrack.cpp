@@ -89,8 +89,9 @@ void PathTracker::release(const Paths::Particle& p) {
   const auto& [LOFF, ROFF, COFF] = p.within;
   at = {coordinate(grid.DELR, place.column, COFF), coordinate(grid.DELC, place.row, ROFF), 0};
   local = {(COFF + 0.5) * grid.DELR[place.column], (ROFF + 0.5) * grid.DELC[place.row], 0};
-  if (change) change->release(cell, paths.KTDIM == 2 ? 0 : LOFF + 0.5);
-  if (paths.KTDIM == 2) return;
+  const bool hasHeight = paths.KTDIM == 3 || water.huf;  // units are found by it, in a single layer, too
+  if (change) change->release(cell, hasHeight ? LOFF + 0.5 : 0);
+  if (!hasHeight) return;
   const double bottom = grid.bottomOf(cell), b = isActive(place) ? field.thickness(cell) : grid.topOf(cell) - bottom;
   local[2] = (LOFF + 0.5) * b;
   if (local[2] > b) {
@@ -200,7 +201,7 @@ void PathTracker::leaveThrough(int axis, const CellVelocities& v) {
     return settle(at[2] + direction * beyond);
   }
   local[axis] = direction > 0 ? 0 : axis == 0 ? grid.DELR[place.column] : grid.DELC[place.row];
-  if (paths.KTDIM == 2) return;
+  if (paths.KTDIM == 2 && !water.huf) return;
   const double height = (at[2] - grid.bottomOf(from)) / field.thickness(from);  // it keeps that within the layer
   at[2] = grid.bottomOf(cell) + height * field.thickness(cell);
   if (change) change->keepHeight(from, cell, height, field);

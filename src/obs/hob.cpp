@@ -297,7 +297,7 @@ class Head {
         return omit();
       }
       if (!needsDryNeighbour(n)) continue;
-      if (o.isMultilayer || obs.list[k].when.OBSFRAC > 0) {
+      if (o.isMultilayer || (obs.list[k].when.OBSFRAC > 0 && obs.list[k].when.OBSFRAC < 1)) {
         units.write(units.LIST,
                     "(/,' HEAD OBS#',I5,', ID ',A,' OMITTED BECAUSE IBOUND=0 FOR CELL(S)',/,"
                     "' REQUIRED FOR',' INTERPOLATION AND OBSERVATION IS MULTILAYER OR INVOLVES',/,"

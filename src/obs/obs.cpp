@@ -15,8 +15,11 @@ Observations::~Observations() = default;
 int openDataSet(const Observations& obs, std::string_view suffix, int from, Units& units) {
   const std::string path = obs.OUTBASE + std::string(suffix);
   const int unit = units.firstFree(from);
-  if (units.unitOf(path) != 0) return 0;
-  return units.tryOpen(unit, path, Form::Formatted, Status::Replace, Action::ReadWrite) ? unit : 0;
+  const char* why = "ANOTHER UNIT USES THE FILE";
+  if (units.unitOf(path) == 0 && units.tryOpen(unit, path, Form::Formatted, Status::Replace, Action::ReadWrite, &why))
+    return unit;
+  units.write(0, "(/,1X,'WARNING: ',A,' CAN''T BE WRITTEN: ',A)"_f, path, why);
+  return 0;
 }
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "obs/adv.h"
 #include "obs/residualanalysis.h"
@@ -33,8 +34,10 @@ class DataSets {
       open.push_back(unit);
     }
   }
-  ~DataSets() { close(); }
   DataSets(const DataSets&) = delete;
+  void close() {  // the last records are written now, or the run ends
+    for (const int unit : std::exchange(open, {})) units.close(unit);
+  }
 
   struct Values {
     double observed, simulated;
@@ -61,10 +64,6 @@ class DataSets {
   int normalUnit() const { return open.empty() ? 0 : open[5]; }
 
  private:
-  void close() {
-    for (const int unit : open) units.close(unit);
-    open.clear();
-  }
   const Observations& obs;
   Units& units;
   std::vector<int> open;
@@ -219,6 +218,7 @@ class Tables {
   }
 
   int normalUnit() const { return dataSets.normalUnit(); }
+  void closeDataSets() { dataSets.close(); }
   Residuals all;
 
  private:
@@ -314,6 +314,7 @@ Residuals SOBS1BAS6OH(const Observations& obs, const SimulatedValues& simulated,
   if (!print) return all;
   SOBS1BAS6RUNS(all, units.LIST, units);
   if (tables.normalUnit() > 0) SOBS1BAS6UN(obs, all, tables.normalUnit(), units);
+  tables.closeDataSets();
   return all;
 }
 

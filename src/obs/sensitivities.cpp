@@ -61,7 +61,12 @@ void addList(BoundaryKind boundary, const List& list, const SensitivityStep& now
 void OBS1DRN6DR(const Drn& drn, const SensitivityStep& now) { addList(BoundaryKind::Drain, drn, now); }
 void OBS1RIV6DR(const Riv& riv, const SensitivityStep& now) { addList(BoundaryKind::River, riv, now); }
 void OBS1GHB6DR(const Ghb& ghb, const SensitivityStep& now) { addList(BoundaryKind::GeneralHead, ghb, now); }
-void OBS1STR6DR(const Str& str, const SensitivityStep& now) { addList(BoundaryKind::Stream, str, now); }
+void OBS1STR6DR(const Str& str, const std::vector<FollowingReach>& reaches, const SensitivityStep& now) {
+  addGroups(BoundaryKind::Stream, now, [&](std::size_t g, std::size_t c) {
+    const int entry = now.simulated.entries[g][c];
+    return now.flow.IBOUND[str.active[entry].cell] > 0 ? reaches[entry].change : 0;
+  });
+}
 void OBS1DRT1DR(const Drt& drt, const SensitivityStep& now) { addList(BoundaryKind::ReturnDrain, drt, now); }
 
 // ---- Flows of constant-head cells ----

@@ -59,7 +59,7 @@ void OBS1BAS6HDR(const SensitivityStep& now);
 void OBS1DRN6DR(const Drn& drn, const SensitivityStep& now);
 void OBS1RIV6DR(const Riv& riv, const SensitivityStep& now);
 void OBS1GHB6DR(const Ghb& ghb, const SensitivityStep& now);
-void OBS1STR6DR(const Str& str, const SensitivityStep& now);
+void OBS1STR6DR(const Str& str, const std::vector<FollowingReach>& reaches, const SensitivityStep& now);
 // `package` is missing when it has no parameters whose conductances could change.
 void SOBS1BAS6FFLWDR(const FlowPackage* package, const SensitivityStep& now, Units& units);
 void OBS1DRT1DR(const Drt& drt, const SensitivityStep& now);

@@ -1,6 +1,9 @@
 #include "records/file.h"
 
+#include <sys/file.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <utility>
@@ -99,8 +102,12 @@ std::string File::tail() {
   return text;
 }
 
+// Two runs at once in one folder would write their results into each other's.
+bool File::claim() { return flock(fileno(stream), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+
 void File::cut(std::size_t size) {
   if (path.empty()) return cutScratch(size);
+  if (!claim()) throw BadRecord{otherRun};
   std::error_code error;
   if (!fs::is_regular_file(path, error)) return;
   fs::resize_file(path, size, error);

@@ -22,6 +22,8 @@ class File : public Source {
   void bytes(void* to, std::size_t count);
   Pen& write();  // the pen, with the file cut where it stands
   bool isWriting() const { return state == Writing; }
+  bool claim();    // false while another run writes it
+  static constexpr const char* otherRun = "ANOTHER RUN IS WRITING THE FILE";
   void replace();  // what is to be replaced goes now, whether something is written or not
   void keep() { if (state == Writing) kept = std::ftell(stream); }  // what is written so far, whatever fails later
   void dropRest();  // of a file that took only a part of what came since then

@@ -1,5 +1,7 @@
 #include "records/format.h"
 
+#include <unordered_map>
+
 #include "records/records.h"
 #include "records/stop.h"
 
@@ -18,6 +20,12 @@ Format::Format(std::string_view t, bool ofSource) : text(t) {
     steps.push_back(e);
   });
   reader.read();
+}
+
+FormatText::operator const Format&() const {
+  static std::unordered_map<const char*, Format> formats;
+  const auto found = formats.find(text);
+  return found != formats.end() ? found->second : formats.emplace(text, Format(std::string_view(text, size))).first->second;
 }
 
 std::optional<Format> Format::fromUser(std::string_view text) {

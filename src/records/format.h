@@ -83,21 +83,18 @@ class Format {
 };
 
 // The text of a format in the source. One that isn't right does not compile; the compiler's message names the reason.
-template <std::size_t N>
 struct FormatText {
-  char text[N];
-  consteval FormatText(const char (&t)[N]) {
-    std::copy_n(t, N, text);
-    FormatReader reader(std::string_view(t, N - 1), [](const Edit&) {});
+  const char* text;
+  std::size_t size;
+  consteval FormatText(const char* t, std::size_t n) : text(t), size(n) {
+    FormatReader reader(std::string_view(t, n), [](const Edit&) {});
     reader.read();
-    if (reader.end() != N - 1) throw "something follows the last parenthesis";
+    if (reader.end() != n) throw "something follows the last parenthesis";
   }
+  operator const Format&() const;  // taken apart when it is first used
+  const Format* operator&() const { return &static_cast<const Format&>(*this); }
 };
-template <FormatText T>
-const Format& operator""_f() {
-  static const Format format(std::string_view(T.text, sizeof T.text - 1));
-  return format;
-}
+consteval FormatText operator""_f(const char* t, std::size_t n) { return {t, n}; }
 
 // Records on texts instead of files. Several records are joined by '\n'.
 std::string formatText(const Format& f, std::span<const OutItem> items);

@@ -87,7 +87,9 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   const char* const reason = std::strerror(errno);
   if (!stream && !fs::exists(fs::absolute(path, error).parent_path(), error)) return "THERE IS NO SUCH FOLDER";
   if (!stream) return reason;
-  files[unit] = std::make_unique<File>(unit, stream, path, form, readOnly);
+  auto file = std::make_unique<File>(unit, stream, path, form, readOnly);
+  if (status == Status::Replace && !file->claim()) return File::otherRun;
+  files[unit] = std::move(file);
   files[unit]->written = written;
   if (status == Status::Replace) files[unit]->content = File::ToReplace;
   return nullptr;
@@ -177,7 +179,14 @@ void Units::close(int unit) {
   const std::unique_ptr<File> file = std::move(found->second);
   files.erase(found);
   noteClosed(*file);
-  if (const std::string why = file->finish(); !why.empty()) fail("WRITING " + file->name(), why);
+  std::string why;
+  try {
+    file->replace();  // nothing of an older run stays, even if this one has nothing to write
+  } catch (const BadRecord& bad) {
+    why = bad.what;
+  }
+  if (const std::string unwritten = file->finish(); why.empty()) why = unwritten;
+  if (!why.empty()) fail("WRITING " + file->name(), why);
 }
 
 void Units::closeAndDelete(int unit) {
@@ -204,17 +213,27 @@ void Units::closeRun() {
   resultUnits.clear();
 }
 
-bool Units::closeAll() {
+void Units::abandonRun() {
+  closeAllBut({0, BATCHREPORT, BATCHLIST});
+  inputs.clear();
+  flowUnits.clear();
+  resultUnits.clear();
+  lost.clear();
+  GLOBAL = LIST = IOUTQSL = told = ERRFLAG = 0;
+}
+bool Units::closeAll() { return closeAllBut({0}); }
+
+bool Units::closeAllBut(const std::set<int>& kept) {
   bool good = true;
   forgetLastRead();
   for (auto& [unit, file] : files) {
-    if (unit == 0) continue;
+    if (kept.contains(unit)) continue;
     const std::string why = file->finish();
     if (why.empty()) continue;
     std::printf(" ERROR WRITING %s:\n %s\n", file->name().c_str(), why.c_str());
     good = false;
   }
-  std::erase_if(files, [](const auto& f) { return f.first != 0; });
+  std::erase_if(files, [&](const auto& f) { return !kept.contains(f.first); });
   return good;
 }
 

@@ -71,6 +71,7 @@ class Units {
   void close(int unit);        // nothing happens when the unit isn't open
   void closeAndDelete(int unit);
   void closeRun();             // all but the error file and those of a batch, which the next name file goes on using
+  void abandonRun();           // the same after a run that has stopped: its files are closed as far as that goes
   bool closeAll();             // false when a file could not be written to its end; the screen then says so
   bool isOpen(int unit) const;
   bool isBinaryOutput(int unit) const;  // a file that is open for binary results
@@ -160,6 +161,7 @@ class Units {
   int listing() const;            // the one written last; 0 when there is none yet
 
  private:
+  bool closeAllBut(const std::set<int>& kept);
   template <class... T>
   using In = InItems<std::remove_reference_t<T>...>;
 

@@ -8,6 +8,7 @@
 #include "solvers/solver.h"
 #include "state/cells.h"
 #include "state/flow.h"
+#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/real.h"
 #include "state/space.h"
@@ -62,6 +63,17 @@ struct HeadSensitivities {
   bool conducts = false;          // the parameter at hand has a part in conductances
   bool thicknessFollows = false;  // some layer conducts less as its head sinks
   bool headsLimited = false;      // cells below another can have their head below their top
+  std::vector<FollowingLevel> levels;
+
+  // What packages keep of the past, by estimated parameter: changes of the stages of lakes, and of the critical heads of
+  // interbeds.
+  struct Past {
+    std::vector<double> stages;
+    std::vector<std::vector<double>> critical;
+    std::vector<double> bedHeads, bedCritical;  // of thick interbeds, by node
+  };
+  std::vector<Past> pasts;
+
   bool followsHeads() const { return thicknessFollows || headsLimited || !changes.crossFlows.empty(); }
 
 };

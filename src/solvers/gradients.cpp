@@ -64,10 +64,10 @@ void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flo
     subtractRow(first, h, rightSide, flow);
     for (int n = first; n < first + NCOL; ++n) {
       if (IBOUND[n] > 0 && solvable(n)) continue;
-      r[n] = 0;
+      r[n] = p[n] = 0;
       if (IBOUND[n] <= 0) continue;
       if (rightSide[n] != 0) lostFlows.push_back(n);
-      IBOUND[n] = 0, rightSide[n] = 0;
+      IBOUND[n] = 0, rightSide[n] = 0, flow.HNEW[n] = flow.HNOFLO;
     }
   };
   for (int slab = 0; slab < slabs; ++slab) forRows(slab, findInRow);

@@ -153,7 +153,10 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
                          "(/,' MATRIX IS SEVERELY NON-DIAGONALLY DOMINANT.  CHECK',' INPUT FILES.',/,"
                          "' -- STOP EXECUTION (PCG2AP)')"_f);
 
-  double rz = 0;
+  // New equations that are much like those before: the search goes on from where it was, instead of beginning anew.
+  double& rz = pcg.rz;
+  const bool alike = std::abs(step.rz - pcg.next) < 0.1 * std::abs(pcg.next);
+  if (request.KOUTER == 1 || pcg.DAMPFAC != 1 || !alike) rz = 0;
   for (int k = 1; k <= pcg.ITER1; ++k) {
     const double beta = rz != 0 ? step.rz / rz : 0;
     rz = step.rz;
@@ -165,6 +168,7 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
                            "' SET MXITER GREATER THAN ONE AND TRY AGAIN.  STOP EXECUTION')"_f);
     step = cg.advance(pw != 0 ? rz / pw : 1, HNEW, flow);
     if (!std::isfinite(step.rz) || !std::isfinite(step.change.value)) return notFinite(step.change.cell);
+    pcg.next = step.rz;
 
     const Largest change{pcg.DAMPFAC * step.change.value, step.change.cell};
     const Largest residual{pcg.DAMPFAC * step.residual.value, step.residual.cell};

@@ -33,6 +33,7 @@ struct Pcg : Solver {
 
   std::unique_ptr<Gradients> gradients;
   Cells<double> HSAVE;  // heads at the start of the call; only kept for damping
+  double rz = 0, next = 0;  // r·z of the last inner iteration, and of the one that would have followed
 };
 
 std::unique_ptr<Pcg> PCG2AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units);

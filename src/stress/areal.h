@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <initializer_list>
 #include <span>
 #include <string_view>
@@ -54,6 +55,36 @@ template <class Package>
 void formulate(const Package& package, const Grid& grid, Flow& flow) {
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
     addInflow(inflow(package, spot, flow.HNEW[cell]), cell, flow);
+  });
+}
+
+// The uptake of plants stops growing at the surface, and a curve can bend up below it. With its tangent a head above the
+// surface falls as if the plants went on drinking for ever: cells fall dry, or the heads jump to and fro. So the line goes to
+// that lower corner of the curve to which it is steepest. Then heads come down to the answer without passing it.
+// `corners(spot, work)` calls work(head, uptake) for the corners below the surface.
+template <class Package, class Corners>
+Inflow steepest(const Package& package, int spot, double h, Corners corners) {
+  const double Q = -inflow(package, spot, h).at(h);
+  double slope = 0;
+  corners(spot, [&](double head, double uptake) {
+    if (head < h) slope = std::max(slope, (Q - uptake) / (h - head));
+  });
+  return {-Q, slope, h};
+}
+
+template <class Package, class Corners>
+void formulateUptake(const Package& package, const Grid& grid, Flow& flow, Corners corners) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    addInflow(steepest(package, spot, flow.HNEW[cell], corners), cell, flow);
+  });
+}
+
+// Sensitivities ask for the tangents, where the heads have come to rest.
+template <class Package, class Corners>
+void takeTangents(const Package& package, const Grid& grid, Flow& flow, Corners corners) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    const double h = flow.HNEW[cell];
+    flow.HCOEF[cell] += steepest(package, spot, h, corners).slope - inflow(package, spot, h).slope;
   });
 }
 

@@ -96,7 +96,18 @@ Inflow inflow(const Ets& ets, int spot, double h, double R) {
   return {-R * y0, R * (y0 - y1) / ((x1 - x0) * X), S - x0 * X};
 }
 
-void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulate(ets, grid, flow); }
+namespace {
+auto cornersOf(const Ets& ets) {
+  return [&ets](int spot, auto work) {
+    const double S = ets.ETSS[spot], X = ets.ETSX[spot], R = ets.ETSR[spot];
+    for (int m = 1; m < ets.NETSEG; ++m) work(S - X * ets.PXDP[m][spot], R * ets.PETM[m][spot]);
+    work(S - X, 0.);
+  };
+}
+}  // namespace
+
+void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulateUptake(ets, grid, flow, cornersOf(ets)); }
+void takeTangents(const Ets& ets, const Grid& grid, Flow& flow) { takeTangents(ets, grid, flow, cornersOf(ets)); }
 
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountEvapotranspiration(ets, grid, time, flow, budget, units);

@@ -57,7 +57,14 @@ Inflow inflow(const Evt& evt, int spot, double h, double R) {
   return {-R, R / X, S};
 }
 
-void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulate(evt, grid, flow); }
+namespace {
+auto cornersOf(const Evt& evt) {
+  return [&evt](int spot, auto work) { work(double{evt.SURF[spot]} - evt.EXDP[spot], 0.); };
+}
+}  // namespace
+
+void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulateUptake(evt, grid, flow, cornersOf(evt)); }
+void takeTangents(const Evt& evt, const Grid& grid, Flow& flow) { takeTangents(evt, grid, flow, cornersOf(evt)); }
 
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   if (evt.OPTION == 3)

@@ -466,3 +466,60 @@ void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Fl
     rightSide[r.cell] -= throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
   }
 }
+
+std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
+  std::vector<FollowingReach> all(str.active.size());
+  for (const Str::Segment& s : str.segments) {
+    if (s.first < 0) continue;
+    for (int k = s.first; k <= s.last; ++k) {
+      const StreamReach& r = str.active[k];
+      if (flow.IBOUND[r.cell] <= 0) continue;
+      const auto lost = [&](double Q, double h) {  // in double, whatever a Real is: differences are taken of it
+        const double y = str.ISTRSTAGE ? depth(r, Q, r.conductance, h, k == s.last ? s.given : 0, str.STRMANNING) : 0;
+        const double stage = Q <= 0 ? double{r.top} : str.ISTRSTAGE ? r.top + y : stageOf(r, Q);
+        return std::min(throughBed(r.conductance, stage, r.bottom, h).at(h), Q);
+      };
+      FollowingReach& f = all[k];
+      const double h = flow.HNEW[r.cell], Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
+      f.cell = r.cell;
+      // The stage of an empty reach leaps when water comes: what it would lose then all seeps away.
+      f.leakageByInflow = Q > 0 ? (lost(Q + dQ, h) - lost(low, h)) / (Q + dQ - low) : lost(Q, h) < 0 ? 0 : 1;
+      f.leakageByHead = (lost(Q, h + dh) - lost(Q, h - dh)) / (2 * dh);
+      f.outflowByInflow = 1 - f.leakageByInflow;
+      f.outflowByHead = -f.leakageByHead;
+      f.inMatrix = leakage(r, Q, h).slope;
+    }
+  }
+  return all;
+}
+
+void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::vector<FollowingReach>& reaches) {
+  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
+    reaches[n].own = 0;
+    const int source = parameter.PARTYP == "STR" ? str.sourceOf(n, parameter) : -1;
+    const StreamReach& r = str.active[n];
+    if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;
+    const double h = flow.HNEW[r.cell];
+    reaches[n].own = throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
+  }
+}
+
+void followHeads(const Str& str, std::vector<FollowingReach>& reaches, const std::vector<double>& below, Cells<Real>& rightSide) {
+  std::vector<double> outflow(str.segments.size() + 1);
+  for (const int n : str.order) {
+    const Str::Segment& segment = str.segments[n];
+    double Q = 0;
+    if (str.active[segment.first].flow < 0)
+      for (const int t : segment.tributaries) Q += outflow[t];
+    for (int k = segment.first; k <= segment.last; ++k) {
+      FollowingReach& f = reaches[k];
+      const double h = below[&f - reaches.data()];
+      // The stage follows the mean of inflow and outflow.
+      const double lost = f.leakageByInflow * (Q - f.own / 2) + f.leakageByHead * h;
+      if (f.cell >= 0) rightSide[f.cell] -= lost + f.inMatrix * h;
+      f.change = lost + f.own;
+      Q -= f.change;
+    }
+    outflow[n] = Q;
+  }
+}

@@ -2,6 +2,7 @@
 #include <memory>
 #include <vector>
 
+#include "state/followingreach.h"
 #include "stress/stresslist.h"
 
 // Streams carry water from cell to cell. A stream is made of segments, each a row of reaches, one reach to a cell.
@@ -63,3 +64,8 @@ void GWF1STR6FM(Str& str, Flow& flow);
 void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, int& NOTICECOUNT,
                 Units& units);
 void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);
+// What the reaches answer to small changes, once a time step is solved; and what a parameter lets them lose by itself.
+std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow);
+void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::vector<FollowingReach>& reaches);
+// Lets what the heads change run down the streams: `below` has the sensitivity of the head below each reach.
+void followHeads(const Str& str, std::vector<FollowingReach>& reaches, const std::vector<double>& below, Cells<Real>& rightSide);

@@ -41,3 +41,20 @@ void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow
     rates.add(Q);
   }
 }
+
+// Interbeds whose critical head is the present one were being crushed.
+void releaseWithPast(const Interbeds& i, const Cells<double>& SNEW, const std::vector<double>& CRITICAL, const Grid& grid,
+                     const Time& time, const Flow& flow, Cells<Real>& rightSide) {
+  for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n) {
+    if (flow.IBOUND[n] <= 0) continue;
+    const bool crushed = i.IBCRIT[t] == static_cast<Real>(flow.HNEW[n]);
+    const double SE = i.IBELAST[t] / time.DELT, SV = i.IBVIRGIN[t] / time.DELT;
+    rightSide[n] -= SE * SNEW[n] + (crushed ? (SV - SE) * CRITICAL[t] : 0);
+  }
+}
+
+void rememberCritical(const Interbeds& i, const Cells<double>& SNEW, const Grid& grid, const Flow& flow,
+                      std::vector<double>& CRITICAL) {
+  for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n)
+    if (flow.IBOUND[n] > 0 && static_cast<Real>(flow.HNEW[n]) <= i.IBCRIT[t]) CRITICAL[t] = SNEW[n];
+}

@@ -40,3 +40,11 @@ void lowerCriticalHeads(Interbeds& i, const FlowPackage& package, const Flow& fl
 void formulateInterbeds(const Interbeds& i, const Grid& grid, const Time& time, Flow& flow);
 // Finds what they have released in a time step, and how far that compressed them. In steady state they only bear the heads.
 void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow, Rates& rates);
+
+// For sensitivities: SNEW has what the heads at the start of the time step change with a parameter, CRITICAL what the critical
+// heads do. Adds what the interbeds release for it while the new heads stay.
+void releaseWithPast(const Interbeds& i, const Cells<double>& SNEW, const std::vector<double>& CRITICAL, const Grid& grid,
+                     const Time& time, const Flow& flow, Cells<Real>& rightSide);
+// SNEW has that of the new heads: some have become critical.
+void rememberCritical(const Interbeds& i, const Cells<double>& SNEW, const Grid& grid, const Flow& flow,
+                      std::vector<double>& CRITICAL);

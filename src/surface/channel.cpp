@@ -36,7 +36,7 @@ Channel::Water waterOfTable(double depth, const std::vector<Channel::Point>& tab
   const Channel::Point& first = table.front();
   if (depth <= first.depth) {
     const double part = depth / first.depth;
-    return {.flow = part * first.flow, .width = part * first.width};
+    return {.flow = part * first.flow, .width = first.width};
   }
   auto above = std::ranges::find_if(table, [&](const Channel::Point& p) { return p.depth >= depth; });
   auto below = above - 1;

@@ -9,6 +9,7 @@
 #include "state/budget.h"
 #include "state/cells.h"
 #include "state/flow.h"
+#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/space.h"
 #include "state/time.h"
@@ -144,6 +145,8 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time);
 // Where a lake stands above the cells of the aquifer, nothing reaches the highest active one from the air.
 void SGWF1LAK3FLAG(const Lak& lak, ArealPackage& package, const Grid& grid);
 void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
+// What the stages answer to small changes, once a time step is solved.
+std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, const Flow& flow);
 // Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
 // Stops a run whose heads have come to rest while a steady-state lake still finds no stage within its bounds.

@@ -106,7 +106,7 @@ void follow(Lake& lake, double stage, double lower, double upper) {
   lake.LAKSTAGE = next;
 }
 
-Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, Units& units) {
+Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, bool levelsFollow, Units& units) {
   const bool steady = time.steady();
   const double weight = lak.weight(time), fromStreams = inflowOfStreams(lake, sfr);
   const auto excess = [&](double stage) {
@@ -121,7 +121,10 @@ Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, Units&
   const double lower = steady ? std::max(lake.LAKSSMIN, lake.LAKBOTTOM) : lake.LAKBOTTOM;
   const double upper = steady ? std::max(lake.LAKSSMAX, lower) : INFINITY;
   const Search s = findStage(excess, lake.LAKSTAGE, lower, upper, lak.NSSITR, lak.SSCNCR);
-  if (s.solution == Search::Within) {
+  if (s.solution == Search::Within && levelsFollow) {
+    lake.approach = {.step = s.stage - lake.LAKSTAGE};
+    lake.LAKSTAGE = s.stage;
+  } else if (s.solution == Search::Within) {
     follow(lake, s.stage, lower, upper);
   } else {
     lake.LAKSTAGE = s.stage;
@@ -166,7 +169,57 @@ void overflow(const Lake& lake, Sfr& sfr) {
   }
 }
 
+// The stage follows the heads around the lake at once, where the solver can let it.
+void shareLevel(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& time, Flow& flow) {
+  if (!flow.levelsFollow || flow.KOUTER > 12 || lake.isDry() || lake.share < 1 || lake.violations > 0) return;
+  const double weight = lak.weight(time), pressing = weightedStage(lake.LAKSTAGE, lake, weight);
+  const LakeWater w = waterAt(lake.LAKSTAGE, lake, weight, lak);
+  const double stiffness = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).slope - w.slope +
+                           (time.steady() ? 0 : w.area / time.DELT);
+  const std::size_t first = flow.members.size();
+  for (const int n : lake.interfaces) {
+    const Interface& f = lak.interfaces[n];
+    if (f.C == 0 || flow.IBOUND[f.ground] <= 0 || (f.isBed() ? lake.LAKSTAGE : pressing) <= f.bottom) continue;
+    const double C = seepage(f, lake.LAKSTAGE, lake, weight, lak).slope;
+    if (C > 0) flow.members.push_back({f.ground, C});
+  }
+  if (flow.members.size() > first) flow.levels.push_back({flow.members.size(), stiffness / weight});
+}
+
 }  // namespace
+
+std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time,
+                                            const Flow& flow) {
+  std::vector<FollowingLevel> levels;
+  lookAtAquifer(lak, grid, flow);
+  const double weight = lak.weight(time);
+  for (int n = 1; n <= lak.NLAKES; ++n) {
+    const Lake& lake = lak.lakes[n];
+    if (!lake.exists() || lake.isDry() || lake.share < 1 || lake.violations > 0) continue;
+    const LakeWater w = waterAt(lake.LAKSTAGE, lake, weight, lak);
+    const double pressing = weightedStage(lake.LAKSTAGE, lake, weight);
+    FollowingLevel l{.faces = {}, .weight = weight, .lake = n};
+    l.stiffness = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).slope - w.slope + (time.steady() ? 0 : w.area / time.DELT);
+    if (!(l.stiffness > 0)) continue;
+    double all = 0;
+    for (const int i : lake.interfaces) {
+      const Interface& f = lak.interfaces[i];
+      if (f.C == 0 || flow.IBOUND[f.ground] <= 0) continue;
+      const Inflow q = seepage(f, lake.LAKSTAGE, lake, weight, lak);
+      const double Q = q.at(f.h), E = (f.isBed() ? lake.LAKSTAGE : pressing) > f.bottom ? f.C : 0;
+      const Place at = grid.place(f.cell);
+      const bool alongRow = f.type == Lak::COLUMN_BEFORE || f.type == Lak::NEXT_COLUMN;
+      const double bed = f.leakance * (f.isBed() ? f.area : alongRow ? grid.DELC[at.row] : grid.DELR[at.column]);
+      const double share = Q * (1 - f.conductance / bed);  // of the aquifer in the resistance
+      const double grows = !f.isBed() && f.h < f.top ? f.conductance * (q.level - f.h) : 0;
+      l.faces.push_back({f.ground, E, q.slope - grows, q.slope, f.isBed() ? 0 : share, f.isBed() ? share : 0});
+      all += E;
+    }
+    if (!time.steady()) l.byOld = waterAt(lake.LAKSTGOLD, lake, weight, lak).area / time.DELT - (1 - weight) * all;
+    levels.push_back(std::move(l));
+  }
+  return levels;
+}
 
 void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
   for (Lake& lake : lak.lakes) {
@@ -187,7 +240,7 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
   std::vector<Search> searches;
   for (int n = 1; n <= lak.NLAKES; ++n) {
     Lake& lake = lak.lakes[n];
-    searches.push_back(lake.exists() ? solveStage(lake, lak, sfr, time, units) : Search{.closed = true});
+    searches.push_back(lake.exists() ? solveStage(lake, lak, sfr, time, flow.levelsFollow && flow.KOUTER <= 12, units) : Search{.closed = true});
     if (sfr) overflow(lake, *sfr);
   }
   reportSearches(searches, flow.KOUTER, units);
@@ -198,6 +251,8 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
     if (lake.share < 1 && q.at(f.h) > 0) q = {.rate = q.at(f.h) * lake.share};
     addInflow(q, f.ground, flow);
   }
+  for (const Lake& lake : lak.lakes)
+    if (lake.exists()) shareLevel(lake, lak, sfr, time, flow);
 }
 
 // ---- Do lakes, streams and aquifer agree? ----

@@ -79,12 +79,11 @@ Inflow mean(const Inflow& a, const Inflow& b, double weight) {
   return {.rate = weight * a.rate + (1 - weight) * b.rate, .slope = slope, .level = slope > 0 ? pull / slope : 0};
 }
 
-// The stage that presses on the shore.
+}  // namespace
+
 double weightedStage(double stage, const Lake& lake, double weight) {
   return weight * stage + (1 - weight) * lake.LAKSTGOLD;
 }
-
-}  // namespace
 
 void lookAtAquifer(Lak& lak, const Grid& grid, const Flow& flow) {
   for (Interface& f : lak.interfaces) f.isBed() ? lookBelow(f, grid, flow) : lookBeside(f, flow);

@@ -10,6 +10,9 @@ double stageOf(double volume, const Lak::Lake& lake, const Lak& lak);
 
 // ---- Seepage ----
 
+// The stage that presses on the shore.
+double weightedStage(double stage, const Lak::Lake& lake, double weight);
+
 // Finds for every face what lies behind it.
 void lookAtAquifer(Lak& lak, const Grid& grid, const Flow& flow);
 

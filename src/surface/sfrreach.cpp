@@ -60,22 +60,24 @@ namespace {
 // Finds where f, which rises, crosses 0. From a on it looks for a place on the other side, not much farther away than a
 // times `spread`; then a straight line between the two tells where to look next, and a side that stays counts half each
 // time.
-template <class F, class Closure>
-Search crossing(F f, double a, double fa, double spread, Closure closure) {
+template <class F, class Close>
+Search crossing(F f, double a, double fa, double spread, Close close) {
   double b = a, fb = fa;
   for (; (fb > 0) == (fa > 0); spread = std::clamp(10 * spread, 0.01, 10.)) {
     a = b, fa = fb;
     b = fa > 0 ? a / (1 + spread) : a * (1 + spread);
     fb = f(b);
-    if (fa > 0 && (a - b < closure() || b < 1e-30)) return {};  // it runs dry
-    if (!(b < 1e30)) return {.closed = false, .step = b - a};   // a bed without room, or no number
+    if (fa > 0 && b < 1e-30) return {};                        // it runs dry
+    if (!(b < 1e30)) return {.closed = false, .step = b - a};  // a bed without room, or no number
   }
   Search s;
+  f(a), close(0);
   for (int pass = 1; pass <= 100; ++pass) {
-    const double x = b - fb * (b - a) / (fb - fa), fx = f(x);
+    // On one side next to nothing can be missing, on the other much: then the middle between both tells more.
+    const double x = pass % 3 == 0 ? std::sqrt(a * b) : b - fb * (b - a) / (fb - fa), fx = f(x);
     s.previous = s.step;
     s.step = std::abs(x - b);
-    if (s.step < closure()) return s;
+    if (close(std::min(s.step, std::abs(x - a)))) return s;
     if ((fx > 0) != (fb > 0)) a = b, fa = fb;
     else fa /= 2;
     b = x, fb = fx;
@@ -149,5 +151,13 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   }
   // The flow grows faster than the depth: so far away, in parts of the guess, is the depth that is sought.
   const double off = excess(guess), spread = std::min(2 * std::abs(off) / (r.inflow + r.outflow), 10.);
-  return crossing(excess, guess, off, spread, [&] { return sfr.DLEAK / std::max(r.conductance, 1.); });
+  // Twice in a row, since the next place can be one of the two ends again.
+  double leakage = r.leakage;
+  int still = 0;
+  return crossing(excess, guess, off, spread, [&](double step) {
+    const double change = std::abs(r.leakage - leakage);
+    leakage = r.leakage;
+    still = step * std::max(r.conductance, 1.) < sfr.DLEAK && change < sfr.DLEAK ? still + 1 : 0;
+    return still >= 3;
+  });
 }

@@ -1,5 +1,7 @@
 #include "surface/sfrrouting.h"
 
+#include <unordered_map>
+
 #include "surface/sfrground.h"
 #include "surface/sfrreach.h"
 
@@ -58,9 +60,34 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
   return {.rate = recharge / DELT, .slope = -std::min(met / DELT, most), .level = h};
 }
 
+// What a change of the head by 1 lets the cell take up.
+double roomOf(int n, const Grid& grid, const Flow& flow) {
+  return -flow.HCOEF[n] + flow.CONDROW[n] + flow.CONDCOL[n] + flow.CONDVERT[n] + flow.CONDROW[n - 1] +
+         flow.CONDCOL[n - grid.NCOL] + flow.CONDVERT[n - grid.plane()];
+}
+
+// How the leakage of a reach and the head below it have followed each other.
+struct Past { double h = 0, L = 0, slope = 0; bool any = false, steep = false; double inMatrix = 0; };
+std::unordered_map<const Reach*, Past> pasts;
+bool resting = true;
+
+// The leakage can answer to the head much faster than through the bed alone: then it goes into the equation as it did
+// between the last two iterations. The heads are at rest only when it has come out as that line says.
+Inflow followed(const Inflow& q, double h, const Reach& r, int KOUTER, double DLEAK, double room) {
+  Past& p = pasts[&r];
+  if (KOUTER == 1) p = {};
+  const double L = q.at(h), dh = h - p.h;
+  if (p.steep && std::abs(L - (p.L - p.slope * dh)) > DLEAK + 1e-4 * room) resting = false;
+  const double slope = std::max(p.any && dh != 0 ? (p.L - L) / dh : 0, p.slope / 2);
+  p = {h, L, std::min(slope, 1e12), true, KOUTER > 8 && slope > 1.01 * q.slope};  // most models are at rest by then
+  p.inMatrix = p.steep ? p.slope : q.slope;
+  return p.steep ? Inflow{.rate = L, .slope = p.slope, .level = h} : q;
+}
+
 }  // namespace
 
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  resting = true;
   std::vector<Reach::Subcell> subcells;  // a copy: the water in the ground moves on when the heads are found
   route(sfr, [&](Reach& r, const Segment& s) {
     const Below below = lookBelow(r, sfr, grid, time, flow);
@@ -69,10 +96,80 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units&
     const Inflow lost = shareWater(r, s, below);
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
-    if (!sinks) addInflow(lost, r.ground, flow);
+    if (!sinks) addInflow(followed(lost, below.h, r, flow.KOUTER, sfr.DLEAK, roomOf(r.ground, grid, flow)), r.ground, flow);
     if (r.subcells.empty() || time.steady()) return;
     subcells = r.subcells;
     const double recharge = SGWF1SFR2UZCELL(subcells, r, sinks ? r.leakage : 0, below.h, time.DELT, sfr.NTRAILWAVES);
     addInflow(meetingWater(recharge, subcells, r, below.h, time.DELT, flow), r.ground, flow);
   });
+}
+
+bool streamsAtRest() { return resting; }
+
+std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow) {
+  std::vector<FollowingReach> all(sfr.reaches.size());
+  for (Sfr::Segment& s : sfr.segments)
+    for (Reach& r : s.reaches) {
+      FollowingReach& f = all[&r - sfr.reaches.data()];
+      const Below below = lookBelow(r, sfr, grid, time, flow);
+      if (below.unsaturated) continue;
+      const auto at = [&](double Q, double rise) {
+        Reach x = r;
+        x.inflow = Q;
+        Below b = below;
+        b.h += rise;
+        findStage(x, s, b, sfr);
+        shareWater(x, s, b);
+        return std::pair(x.leakage, x.outflow);
+      };
+      const double Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
+      const auto more = at(Q + dQ, 0), less = at(low, 0);
+      f.leakageByInflow = (more.first - less.first) / (Q + dQ - low);
+      f.outflowByInflow = (more.second - less.second) / (Q + dQ - low);
+      if (!below.leaks) continue;
+      const auto up = at(Q, dh), down = at(Q, -dh);
+      f.cell = r.ground;
+      f.leakageByHead = (up.first - down.first) / (2 * dh);
+      f.outflowByHead = (up.second - down.second) / (2 * dh);
+      f.inMatrix = pasts[&r].inMatrix;
+    }
+  return all;
+}
+
+void followHeads(const Sfr& sfr, const std::vector<FollowingReach>& reaches, std::vector<FollowingLevel>& levels,
+                 const std::vector<double>& outflowByStage, const std::vector<double>& below,
+                 const Cells<double>& s, Cells<Real>& rightSide) {
+  const auto lakeOf = [&](int number) {
+    return std::ranges::find_if(levels, [&](const FollowingLevel& l) { return l.lake == number; });
+  };
+  std::vector<double> rises(levels.size());
+  for (std::size_t i = 0; i < levels.size(); ++i) rises[i] = levels[i].lake ? levels[i].change(s) : 0;
+  for (FollowingLevel& l : levels) l.streams = 0;
+  std::vector<double> outflow(sfr.NSS + 1), diverted(sfr.NSS + 1);
+  for (const int n : sfr.order) {
+    const Sfr::Segment& segment = sfr.segments[n];
+    double Q = segment.SEGDIVFROM > 0 ? diverted[n] : 0;
+    if (segment.SEGDIVFROM == 0)
+      for (const int t : segment.tributaries) Q += outflow[t];
+    if (segment.SEGDIVFROM < 0)
+      if (const auto lake = lakeOf(-segment.SEGDIVFROM); lake != levels.end()) Q = outflowByStage[n] * rises[lake - levels.begin()];
+    for (const Reach& r : segment.reaches) {
+      const FollowingReach& f = reaches[&r - sfr.reaches.data()];
+      const double h = below[&f - reaches.data()];
+      if (f.cell >= 0) rightSide[f.cell] -= f.leakageByInflow * Q + (f.leakageByHead + f.inMatrix) * h;
+      Q = f.outflowByInflow * Q + f.outflowByHead * h;
+    }
+    double carried = segment.reaches.back().outflow;
+    for (const int d : segment.diversions) {
+      const Sfr::Segment& to = sfr.segments[d];
+      const double dQ = 1e-3 * std::max(carried, 1e-6);
+      const double share = (divertedFlow(to, carried + dQ) - divertedFlow(to, carried - dQ)) / (2 * dQ);
+      diverted[d] = share * Q;
+      Q -= diverted[d];
+      carried -= divertedFlow(to, carried);
+    }
+    outflow[n] = Q;
+    if (segment.SEGOUTTO < 0)
+      if (const auto lake = lakeOf(-segment.SEGOUTTO); lake != levels.end()) lake->streams += Q;
+  }
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include "state/followinglevel.h"
+#include "state/followingreach.h"
 #include "surface/sfr.h"
 
 // What enters a segment at its upper end.
@@ -21,3 +23,10 @@ void route(Sfr& sfr, Work work) {
     divert(sfr, s);
   }
 }
+
+// What the reaches answer to small changes, once a time step is solved.
+std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow);
+// Lets what the heads change run down the streams, from lake to lake: s has the sensitivity of every head.
+void followHeads(const Sfr& sfr, const std::vector<FollowingReach>& reaches, std::vector<FollowingLevel>& levels,
+                 const std::vector<double>& outflowByStage, const std::vector<double>& below,
+                 const Cells<double>& s, Cells<Real>& rightSide);

@@ -74,7 +74,6 @@ void changeImplicitly(Transport& t, Units& units) {
 
 void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   t.ellam ? QSL1BDELL(t) : QSL1BDMOC(t);
-  if (t.weighted) fillEmptyCells(t);
   QSL1CNOT(grid, time, t, units);
   if (t.weighted) QSL1MBRPOT(time, t, units);
   QSL1PCTOT(time, t, units);
@@ -114,6 +113,7 @@ void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Un
   MNWROUTE(t);
   t.sources.sumSolute();
   t.ellam ? moveEllam(t, units) : moveParticles(flow, t, units);
+  if (t.weighted) fillEmptyCells(t);  // what runs into wells, lakes and rivers there isn't clean
   MNWENDMOVE(t);
   QSL1LAKSFR(grid, time, t, units);
   report(grid, time, flow, t, units);

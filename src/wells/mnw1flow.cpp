@@ -7,9 +7,10 @@
 namespace {
 
 double conductance(const Mnw1& mnw1, const Mnw1::Row& row, const WellNode& n, const FlowPackage& aquifer,
-                   const Grid& grid, const Flow& flow, Units& units) {
+                   const Grid& grid, const Flow& flow, Units& units, double factor = 1) {
   if (row.RW < 0) return -row.RW;
   auto [Tx, Ty] = aquifer.transmissivity(n.cell, flow);
+  if (factor != 1) Tx *= factor, Ty *= factor;
   if (Tx < 1e-25) Tx = Ty = 0;
   const double T = std::sqrt(Tx * Ty);
   if (row.RW < 1e-25) return 1000 * T;
@@ -83,4 +84,14 @@ void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, Flow& 
 // Flows that stay as they are, as was asked for, need no more iterations.
 bool atRest(const Mnw1& mnw1, const Flow& flow, double HCLOSE) {
   return flow.KOUTER >= mnw1.QFREEZEITER || atRest<Mnw1>(mnw1, flow, HCLOSE);
+}
+
+void addFollowingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
+                        std::vector<FollowingLevel>& levels) {
+  addFollowingLevels(mnw1, aquifer, flow, [&](const Mnw1::Well&, const WellNode& node, double T, double rise, double Q) {
+    WellNode n = node;
+    n.QNODE *= Q;
+    const double b = std::min<double>(flow.HNEW[n.cell], grid.topOf(n.cell)) - grid.bottomOf(n.cell);
+    return conductance(mnw1, mnw1.rowOf(node), n, aquifer, grid, flow, units, T * (b + rise) / b);
+  }, levels);
 }

@@ -146,7 +146,9 @@ void GWF1MNW1SITEOT(const Mnw1& mnw1, Units& units) {
   for (const Mnw1::Record& record : mnw1.history) sites[record.site].push_back(&record);
   for (const auto& [site, records] : sites) {
     const int unit = units.firstFree(1001);
-    units.open(unit, mnw1.MNW1PREFIX + "." + site + ".txt", Form::Formatted, Status::Replace, Action::ReadWrite);
+    std::string name = site;
+    std::ranges::replace(name, '/', '_');  // it would name a folder
+    units.open(unit, mnw1.MNW1PREFIX + "." + name + ".txt", Form::Formatted, Status::Replace, Action::ReadWrite);
     std::string heading = "TIME\tDischarge\tH-Well\tConcentration";
     const std::vector<int>& cells = records[0]->cells;
     if (cells.size() > 1) {

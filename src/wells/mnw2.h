@@ -129,3 +129,5 @@ void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid&
                 const Flow& flow, Budget& budget, Units& units);
 void GWF1MNW2OT(const Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,
                 const BudgetSaving& saving, Units& units);
+void addFollowingLevels(const Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
+                        std::vector<FollowingLevel>& levels);

@@ -56,19 +56,22 @@ void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid&
     const auto nodes = mnw2.nodesOf(w);
     if (traced) findPump(nodes, w, units);
     traceBorehole(nodes, w);
-    for (const WellNode& n : nodes) rates.add(n.QNODE);
+    for (const WellNode& n : nodes) rates.add(intoAquifer(n, flow));
     count += w.NNODES;
   }
 
   const FlowOutput output(mnw2.IMNWCB, budget.saving);
   const int UNIT = static_cast<int>(std::abs(long{mnw2.IMNWCB}));
-  if (output.saveArray || (output.print && units.isBinaryOutput(UNIT)))
-    UBUDSV(BUDNAM, UNIT, sumByCell(mnw2.nodes, &WellNode::QNODE, grid).all(), grid, time, units);
+  if (output.saveArray || (output.print && units.isBinaryOutput(UNIT))) {
+    Cells<Real> sum = grid.cells<Real>();
+    for (const WellNode& n : mnw2.nodes) sum[n.cell] += intoAquifer(n, flow);
+    UBUDSV(BUDNAM, UNIT, sum.all(), grid, time, units);
+  }
   if (output.saveList) {
     UBDSV4(BUDNAM, UNIT, {}, count, grid, time, units);
     for (const Mnw2::Well& w : mnw2.wells)
       if (w.active)
-        for (const WellNode& n : mnw2.nodesOf(w)) saveEntry(UNIT, n.cell, n.QNODE, units);
+        for (const WellNode& n : mnw2.nodesOf(w)) saveEntry(UNIT, n.cell, intoAquifer(n, flow), units);
   }
   budget.add(BUDNAM, rates, time.DELT);
 }

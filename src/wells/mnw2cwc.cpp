@@ -204,12 +204,12 @@ void connectWell(Mnw2& mnw2, Mnw2::Well& w, int KITER, bool print, const FlowPac
   for (WellNode& n : mnw2.nodesOf(w)) {
     ++number;
     const bool changes = KITER <= 1 || w.nonlinear || aquifer.LAYFLOWTYPE(n.place.layer);
-    if (!print && (n.lasting || !changes || flow.IBOUND[n.cell] <= 0)) continue;
+    if (!print && (n.lasting || !changes || flow.IBOUND[n.cell] == 0)) continue;
     const Surroundings cell = surroundings(n.cell, aquifer, grid, flow);
     NodeRow row{{.CWC = n.CWC}, 1, cell.top, cell.bottom};
-    if (flow.IBOUND[n.cell] > 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, grid, units);
+    if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, grid, units);
     n.CWC = row.connection.CWC;
-    n.lasting = flow.IBOUND[n.cell] > 0 && !w.nonlinear && !w.PPFLAG && !aquifer.LAYFLOWTYPE(n.place.layer);
+    n.lasting = flow.IBOUND[n.cell] != 0 && !w.nonlinear && !w.PPFLAG && !aquifer.LAYFLOWTYPE(n.place.layer);
     if (print) printConductance(mnw2, w, number, n, row, cell, units);
   }
 }
@@ -240,6 +240,10 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
                 "   COEFF.          B')"_f);
   for (Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
+    if (time.steady()) {  // the heads so far are only a guess
+      for (Mnw2::OpenPart& open : w.open) open.placed = false;
+      w.bendsPlaced = false;
+    }
     if (w.nonlinear)
       findFlows(w, mnw2.nodesOf(w), largestP(mnw2, w), flow,
                 [&] { connectWell(mnw2, w, KITER, false, aquifer, grid, flow, units); });
@@ -249,4 +253,19 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
     units.write(units.LIST,
                 "('* Cell-to-well conductance values (CWC) may change during the course of a stress period',"
                 "/)"_f);
+}
+
+void addFollowingLevels(const Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
+                        std::vector<FollowingLevel>& levels) {
+  const auto conductance = [&](const Mnw2::Well& w, const WellNode& n, double T, double rise, double Q) {
+    if (w.LOSSTYPE == Mnw2::SPECIFYCWC) return n.CWC;
+    Surroundings cell = surroundings(n.cell, aquifer, grid, flow);
+    const double b = cell.b();
+    T *= (b + rise) / b;
+    cell.top += rise;
+    if (!w.vertical() || w.byIntervals || w.PPFLAG) return n.CWC * T;
+    cell.T.alongRow *= T, cell.T.alongColumn *= T;
+    return connect(mnw2.openingOf(n).screen, w.LOSSTYPE, cell, Q * n.QNODE, w.WELLID, units).CWC;
+  };
+  addFollowingLevels(mnw2, aquifer, flow, conductance, levels);
 }

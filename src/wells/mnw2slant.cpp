@@ -161,7 +161,7 @@ void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aq
   for (std::size_t i = 0; i < nodes.size(); ++i) {
     if (w.LOSSTYPE == Mnw2::SPECIFYCWC)
       w.bends[i].CWCabove = w.bends[i].CWCbelow = mnw2.openingOf(nodes[i]).screen.CWC / 2;
-    nodes[i].CWC = flow.IBOUND[nodes[i].cell] > 0 ? w.bends[i].CWCabove + w.bends[i].CWCbelow : 0;
+    nodes[i].CWC = flow.IBOUND[nodes[i].cell] != 0 ? w.bends[i].CWCabove + w.bends[i].CWCbelow : 0;
   }
   if (print) printBends(mnw2, w, aquifer, grid, flow, units);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 // ---- Borehole ----
 
@@ -40,6 +41,19 @@ double Borehole::level(double Q, double slope) const {
 
 namespace {
 
+// Whether the node is one of those whose level followed the heads.
+bool shares(const WellFlow& w, const WellNode& n) { return w.stiffness > 0 && n.term.slope > 0 && n.HNODE == w.hwell; }
+
+// How far the level followed them.
+double rise(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
+  if (w.stiffness == 0) return 0;
+  double weighted = 0;
+  for (const WellNode& n : nodes)
+    if (shares(w, n)) weighted += n.CWC * flow.HNEW[n.cell];
+  return (weighted - w.weighted) / w.stiffness;
+}
+
+
 // The pump does less the higher it must lift. Between two entries of its table the discharge is a line, which crosses
 // what the well gives at that level; the search goes from the highest lift down.
 struct PumpLevel {
@@ -64,6 +78,34 @@ PumpLevel pumpLevel(const WellFlow& w, const Borehole& hole) {
   return {hole.level(-Q)};
 }
 
+// What the pump does with the water at a level, at most what is wanted of it.
+double pumped(const WellFlow& w, double hw) {
+  const double lift = w.LiftRef - hw;
+  double Q = 0;
+  for (std::size_t i = 1; i < w.CapTable.size(); ++i) {
+    const auto &a = w.CapTable[i - 1], &b = w.CapTable[i];
+    const double next = std::max(Q, w.CapMultiplier * b.discharge);
+    if (lift >= a.lift) break;
+    if (lift > b.lift) { Q += (next - Q) * (a.lift - lift) / (a.lift - b.lift); break; }
+    Q = next;
+  }
+  return std::min(Q, -w.Qdes);
+}
+
+// The part of the pump's curve that a level lies on: each of them is a line.
+long partOf(const WellFlow& w, double hw) {
+  if (pumped(w, hw) >= -w.Qdes) return -1;
+  return std::ranges::count_if(w.CapTable, [&](const auto& c) { return c.lift >= w.LiftRef - hw; });
+}
+
+// Levels that were tried in this time step: with the water at `low` the pump does less than the aquifer gives there, at
+// `high` more.
+struct Bracket {
+  double low = -INFINITY, high = INFINITY;
+  int sides = 0, last = 0;
+};
+std::unordered_map<const WellFlow*, Bracket> brackets;
+
 bool isBeyond(const WellFlow& w, double hw) {
   return w.limited && (w.Qdes > 0 ? hw > w.Hlim : w.Qdes < 0 && hw < w.Hlim);
 }
@@ -79,6 +121,14 @@ void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
     const PumpLevel pump = w.CAPACTIVE ? pumpLevel(w, hole) : PumpLevel{-INFINITY};
     w.CAPCONSTR = pump.hw > w.hwell;
     if (w.CAPCONSTR) w.hwell = pump.hw, w.slope = pump.slope;
+    const Bracket& tried = brackets[&w];
+    if (w.CAPACTIVE && tried.sides > 2 && tried.low < tried.high &&
+        partOf(w, tried.low) != partOf(w, tried.high)) {  // from one end of the table to the other: between them
+      const double low = pumped(w, tried.low);
+      w.CAPCONSTR = true;
+      w.slope = (pumped(w, tried.high) - low) / (tried.high - tried.low);
+      w.hwell = hole.level(w.slope * tried.low - low, w.slope);
+    }
   }
   if (isBeyond(w, w.hwell) && !w.off) {
     // What it can get at its limit shows when the heads have answered to that, not when it has just taken too much.
@@ -94,7 +144,9 @@ void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
 }
 
 // A single cell takes a discharge that is known. Otherwise the heads are solved for a level of the well.
-bool dischargeIsKnown(const WellFlow& w) { return w.NNODES == 1 && w.rule != WellFlow::AtLimit && !w.CAPCONSTR; }
+bool dischargeIsKnown(const WellFlow& w, double lip) {
+  return w.NNODES == 1 && w.rule != WellFlow::AtLimit && !w.CAPCONSTR && w.hwell >= lip;
+}
 
 bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
   return std::ranges::any_of(nodes, [&](const WellNode& n) { return aquifer.LAYFLOWTYPE(n.place.layer); });
@@ -107,7 +159,12 @@ bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
 // nearly what it wants; and one that keeps changing in this time step, from all cells to some of them or from rule to
 // rule.
 bool mayFollow(const WellFlow& w, std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  return flow.levelsFollow && w.changes < 3 && (w.served || !canGoDry(nodes, aquifer));
+  // What it wants draws little more water down than stands there anyway.
+  const bool modest = std::ranges::all_of(nodes, [&](const WellNode& n) {
+    const double h = flow.HNEW[n.cell];
+    return !aquifer.LAYFLOWTYPE(n.place.layer) || h - w.hwell < 0.1 * (h - aquifer.grid.bottomOf(n.cell));
+  });
+  return flow.levelsFollow && w.changes < 3 && (w.served || modest);
 }
 
 void noteService(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
@@ -170,8 +227,13 @@ void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer
     n.HNODE = open ? std::max(w.hwell, hole.lip(n)) : aquifer.HDRY;
     if (!open)
       n.term = {};
-    else if (dischargeIsKnown(w))
+    else if (dischargeIsKnown(w, hole.lip(n)))
       n.term = {.rate = w.rule == WellFlow::Resting ? 0 : w.Qdes};
+    else if (const double water = hole.head(n) - aquifer.grid.bottomOf(n.cell);
+             flow.KOUTER > 20 && w.levelWasGiven && w.stiffness == 0 && aquifer.LAYFLOWTYPE(n.place.layer) && water > 0 &&
+             hole.head(n) < aquifer.grid.topOf(n.cell) && hole.head(n) > n.HNODE)
+      // The conductance grows with the water in the cell, and so does the flow: more than by the head alone.
+      n.term = {.rate = hole.flowOf(n, w.hwell), .slope = n.CWC * (1 + (hole.head(n) - n.HNODE) / water), .level = hole.head(n)};
     else if (w.levelWasGiven)
       n.term = {.slope = n.CWC, .level = n.HNODE};
     else
@@ -196,6 +258,23 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
     const double last = w.hwell;
     const auto rule = w.rule;
     if (KITER > 1) noteService(w, hole, nodes);
+    if (w.CAPACTIVE) {
+      Bracket& tried = brackets[&w];
+      if (KITER == 1) tried = {};
+      double given = 0, weights = 0, level = 0;  // what the heads have answered to
+      for (const WellNode& n : nodes)
+        if (hole.isOpen(n)) weights += n.CWC;
+      if (KITER > 1 && weights > 0) {
+        level = w.hwell + rise(w, nodes, flow);
+        for (const WellNode& n : nodes)
+          if (hole.isOpen(n)) given -= shares(w, n) ? n.CWC * (level - hole.head(n)) : n.term.at(hole.head(n));
+        if (nodes.size() == 1) level = hole.head(nodes[0]) - given / nodes[0].CWC;
+        const int side = pumped(w, level) > given ? 1 : -1;
+        tried.sides += side != tried.last;
+        tried.last = side;
+        (side > 0 ? tried.high : tried.low) = level;
+      }
+    }
     if (hole.anyOpen())
       findLevel(w, hole, KITER);
     else
@@ -205,7 +284,7 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
     if (w.rule != rule) levels.restart();
 
     w.stiffness = 0;
-    if (w.rule == WellFlow::AtLimit || dischargeIsKnown(w) || !hole.anyOpen()) continue;
+    if (w.rule == WellFlow::AtLimit || dischargeIsKnown(w, hole.lip(nodes[0])) || !hole.anyOpen()) continue;
     if (mayFollow(w, nodes, aquifer, flow)) {
       shareLevel(w, hole, nodes, flow);
     } else {
@@ -220,18 +299,6 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
 // ---- The solved heads ----
 
 namespace {
-
-// Whether the node is one of those whose level followed the heads.
-bool shares(const WellFlow& w, const WellNode& n) { return w.stiffness > 0 && n.term.slope > 0 && n.HNODE == w.hwell; }
-
-// How far the level followed them.
-double rise(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
-  if (w.stiffness == 0) return 0;
-  double weighted = 0;
-  for (const WellNode& n : nodes)
-    if (shares(w, n)) weighted += n.CWC * flow.HNEW[n.cell];
-  return (weighted - w.weighted) / w.stiffness;
-}
 
 }  // namespace
 
@@ -256,7 +323,8 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
 
 bool atRest(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE) {
   const Borehole hole(nodes, flow);
-  if (dischargeIsKnown(w) || !hole.anyOpen()) return !isBeyond(w, hole.level(w.Qdes)) || w.rule != WellFlow::Wanted;
+  if (!hole.anyOpen()) return true;
+  if (dischargeIsKnown(w, hole.lip(nodes[0]))) return !isBeyond(w, hole.level(w.Qdes)) || w.rule != WellFlow::Wanted;
   const double hw = w.rule == WellFlow::AtLimit ? w.Hlim
                     : w.CAPCONSTR               ? pumpLevel(w, hole).hw
                                                 : hole.level(w.rule == WellFlow::Resting ? 0 : w.Qdes);

@@ -36,7 +36,7 @@ TEST(Wetting, HeadOfAWettedCell) {
       if (c.neighbours[m] == dry) a.flow.IBOUND[cells[m]] = 0;
       if (c.neighbours[m] == wetted) a.flow.IBOUND[cells[m]] = Wetting::JUST_WET;
     }
-    EXPECT_DOUBLE_EQ(c.wetting.newHead(n, static_cast<Real>(c.WETDRY), a.grid, a.flow).value_or(dry), c.head) << c.what;
+    EXPECT_DOUBLE_EQ(Wetting(c.wetting).newHead(n, static_cast<Real>(c.WETDRY), a.grid, a.flow).value_or(dry), c.head) << c.what;
   }
 }
 

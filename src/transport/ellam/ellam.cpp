@@ -65,9 +65,52 @@ void ELLINIT(Transport& t, Units& units) {
   ELLGMRES(e.nodeMass.data(), 1, t, units);
 }
 
+namespace {
+
+// What the preparation of a flow time step was made from. In a steady state the next one finds the same.
+struct Seen {
+  double TIMV = 0;
+  Cells<int> IBOUND;
+  std::vector<std::array<Through, 3>> flows;
+  std::vector<double> boundary;
+  Cells<double> SRCFLO, SNKFLO, room;
+};
+
+// No water gets on by another ten thousandth of a cell in a move.
+bool isSame(const Seen& a, const Seen& b) {
+  constexpr double little = 1e-4;
+  if (a.IBOUND.empty() || std::abs(a.TIMV - b.TIMV) > 1e-9 * b.TIMV || a.boundary.size() != b.boundary.size()) return false;
+  for (int n = 0; n < b.room.size(); ++n) {
+    if (a.IBOUND[n] != b.IBOUND[n]) return false;
+    if (b.IBOUND[n] == 0) continue;
+    const double enough = little * b.room[n] / b.TIMV;
+    double most = std::max({std::abs(a.SRCFLO[n] - b.SRCFLO[n]), std::abs(a.SNKFLO[n] - b.SNKFLO[n]),
+                            std::abs(a.room[n] - b.room[n]) / b.TIMV});
+    for (Axis axis : AXES)
+      most = std::max({most, std::abs(a.flows[n][axis].low - b.flows[n][axis].low),
+                       std::abs(a.flows[n][axis].high - b.flows[n][axis].high)});
+    if (!(most <= enough)) return false;
+    if ((a.SRCFLO[n] > 0) != (b.SRCFLO[n] > 0) || (a.SNKFLO[n] < 0) != (b.SNKFLO[n] < 0)) return false;
+  }
+  for (std::size_t i = 0; i < b.boundary.size(); ++i)
+    if ((a.boundary[i] > 0) != (b.boundary[i] > 0)) return false;
+  return true;
+}
+
+}  // namespace
+
 void prepareEllam(Transport& t) {
   Ellam& e = *t.ellam;
   const double TIMV = t.moves.TIMV;
+  static Seen last;
+  Seen now{TIMV, t.water.IBOUND, t.water.flows, {}, t.sources.SRCFLO, t.sources.SNKFLO, t.subgrid.cells<double>()};
+  for (const auto& face : t.water.boundary) now.boundary.push_back(face.flow);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) now.room[n] = t.water.poreVolume(n, t.subgrid) * t.solute.RF[n];
+  if (isSame(last, now)) {
+    e.equations.take(e.system);
+    return;
+  }
+  last = std::move(now);
   const Ways ways(t.subgrid, t.water, t.sources, t.solute);
   Points points(t.subgrid, t.options, t.water, t.solute, TIMV, e.around);
   e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, e.around, ways, points);
@@ -78,6 +121,7 @@ void prepareEllam(Transport& t) {
   // Uniform water tells how much of it the sinks take on its way.
   e.ELLRHS = e.entering.water;
   e.fromCells.add(std::vector<double>(static_cast<std::size_t>(t.subgrid.nodes()), 1.0).data(), e.ELLRHS.data());
+  e.levelling.plan(t.subgrid, t.water, t.solute, t.sources, t.moves, ways, e.ELLRHS);
   e.sinks.clear();
   for (std::size_t i = 0; i < ways.sinks().size(); ++i) {
     const int n = ways.sinks()[i];
@@ -117,6 +161,60 @@ void guess(int IMOV, Ellam& e) {
   }
 }
 
+// Concentrations of all that moves. Where water evaporates they can get higher.
+struct Range {
+  double least = 1e300, most = -1e300;
+  void add(double C) { least = std::min(least, C), most = std::max(most, C); }
+};
+Range rangeOf(const Transport& t, double remains) {
+  const Ellam& e = *t.ellam;
+  Range range;
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (t.water.IBOUND[n] != 0) range.add(e.leaving[n]);
+  const auto enters = [&](double C) { range.add(C), range.add(remains * C); };
+  for (int cell : e.entering.cells) enters(t.sources.SRCMASS[cell] / t.sources.SRCFLO[cell]);
+  for (int i : e.entering.faces) enters(t.sources.CPRIME(t.water.boundary[i].cell, t.water.boundary[i].side, t.subgrid));
+  return range;
+}
+
+// Beside a sharp front a cell can have come out of that range. Then the cells around it give it the rest, or take it, as far
+// as they are within.
+void keepWithin(const Range& range, Transport& t) {
+  Ellam& e = *t.ellam;
+  const Subgrid& s = t.subgrid;
+  for (int pass = 0; pass < 20; ++pass) {
+    bool moved = false;
+    for (int n = 0; n < s.nodes(); ++n) {
+      if (t.water.IBOUND[n] == 0) continue;
+      const auto surplus = [&](int m, double sign) {  // over the least, or under the most
+        const double limit = sign > 0 ? range.least : range.most;
+        return sign * (e.C[m] - limit * e.levelling.thickened(m)) * e.ELLCOEF[e.around.middle()][m];
+      };
+      const double sign = surplus(n, 1) < 0 ? 1 : -1, lacks = -surplus(n, sign);
+      if (lacks <= 0) continue;
+      const Place p = s.own(n);
+      const auto forAround = [&](auto visit) {
+        for (int place = 0; place < e.around.size(); ++place) {
+          const auto& [d, step] = e.around[place];
+          const int column = p.column + d[COLUMN], row = p.row + d[ROW], layer = p.layer + d[LAYER];
+          if (column < 1 || column > s.NSCOL || row < 1 || row > s.NSROW || layer < 1 || layer > s.NSLAY) continue;
+          if (step != 0 && t.water.IBOUND[n + step] != 0) visit(n + step, std::max(surplus(n + step, sign), 0.0));
+        }
+      };
+      double all = 0;
+      forAround([&](int, double has) { all += has; });
+      if (all <= 0) continue;
+      const double part = std::min(1.0, lacks / all);
+      forAround([&](int m, double has) { e.C[m] -= sign * part * has / e.ELLCOEF[e.around.middle()][m]; });
+      e.C[n] += sign * part * all / e.ELLCOEF[e.around.middle()][n];
+      moved = true;
+    }
+    if (!moved) break;
+  }
+  for (int n = 0; n < s.nodes(); ++n)
+    if (t.water.IBOUND[n] != 0) t.solute.CONC[n] = static_cast<Real>(e.C[n]);
+}
+
 }  // namespace
 
 void moveEllam(Transport& t, Units& units) {
@@ -135,8 +233,10 @@ void moveEllam(Transport& t, Units& units) {
     e.leaving[n] += aged;
     t.budget[SoluteTerm::AgeMass].in += aged * t.solute.RF[n] * t.water.poreVolume(n, t.subgrid);
   }
+  const Range range = rangeOf(t, remains);
   e.fromCells.add(e.leaving.data(), e.ELLRHS.data());
   enter(t);
+  e.levelling.moveOn(t.subgrid, e.ELLRHS);
   e.ELLOUTMASS = e.ELLRHS[t.subgrid.nodes()];
 
   double* taken = e.ELLRHS.data() + t.subgrid.nodes() + 1;
@@ -149,11 +249,12 @@ void moveEllam(Transport& t, Units& units) {
     for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * TIMV * e.C[n];
   guess(t.moves.IMOV, e);
   ELLGMRES(e.ELLRHS.data(), t.moves.IMOV, t, units);
-  for (int n = 0; n < t.subgrid.nodes(); ++n) t.solute.CAVG[n] = (double{t.solute.CONCOLD[n]} + t.solute.CONC[n]) / 2;
   for (std::size_t i = 0; i < e.sinks.size(); ++i) {
     Ellam::Sink& sink = e.sinks[i];
     sink.CONC = (taken[i] + sink.after * e.C[sink.cell]) / (-t.sources.SNKFLO[sink.cell] * TIMV);
   }
+  keepWithin(range, t);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) t.solute.CAVG[n] = (double{t.solute.CONCOLD[n]} + t.solute.CONC[n]) / 2;
   ELLMATVEC(t.solute, e);
 }
 

@@ -3,6 +3,7 @@
 
 #include "transport/ellam/arrivals.h"
 #include "transport/ellam/gmres.h"
+#include "transport/ellam/levelling.h"
 #include "transport/transport.h"
 
 // ELLAM: solute moves without particles. Water is followed from everywhere in a cell, however far it goes in a move, and
@@ -29,6 +30,7 @@ struct Ellam {
   NodeEquations equations;
   Arrivals fromCells;
   Entering entering;
+  Levelling levelling;
   struct Sink {
     int cell;
     // Water that it takes with the concentrations before and after the move. It has taken the rest from what passes.

@@ -1,5 +1,18 @@
 #include "transport/ellam/field.h"
 
+namespace {
+
+// A lattice point stands for the part of the cell around it: along each axis for half of it in the middle, for a quarter at
+// a face.
+double partOf(int point, const Around& around) {
+  double part = 1;
+  for (Axis axis : AXES)
+    if (around.spans(axis)) part *= around[point].d[axis] == 0 ? 0.5 : 0.25;
+  return part;
+}
+
+}  // namespace
+
 double Field::width(int cell, Axis axis) const {
   const Place p = subgrid.own(cell);
   return axis == COLUMN ? subgrid.DELR[p.column] : subgrid.DELC[p.row];
@@ -39,27 +52,28 @@ std::span<const Field::Weight> Field::weights(int cell) {
       }
     for (std::size_t i = first; i < found.size(); ++i) found[i].w /= sum;
   }
+  keepMean();
   return found;
+}
+
+// All points together have the concentration of the node: so a cell holds what that says, however wide those around it are.
+void Field::keepMean() {
+  mean.assign(static_cast<std::size_t>(around.size()), 0);
+  for (const Weight& f : found) mean[f.node] += partOf(f.point, around) * f.w;
+  mean[around.middle()] -= 1;
+  for (int point = 0; point < around.size(); ++point)
+    for (int node = 0; node < around.size(); ++node)
+      if (mean[node] != 0) found.push_back({point, node, -mean[node]});
 }
 
 void ELLNODEMASS(const Subgrid& subgrid, const Water& water, const Solute& solute, const Around& around,
                  NodeMatrix& ELLCOEF) {
-  // A lattice point stands for the part of the cell around it: along each axis for half of it in the middle, for a
-  // quarter at a face.
-  std::vector<double> part;
-  for (int point = 0; point < around.size(); ++point) {
-    part.push_back(1);
-    for (Axis axis : AXES)
-      if (around.spans(axis)) part.back() *= around[point].d[axis] == 0 ? 0.5 : 0.25;
-  }
-  Field field(subgrid, water, around);
   ELLCOEF.clear();
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) {
       ELLCOEF[around.middle()][n] = 1;
       continue;
     }
-    const double room = water.poreVolume(n, subgrid) * solute.RF[n];
-    for (const auto& [point, node, w] : field.weights(n)) ELLCOEF[node][n] += room * part[point] * w;
+    ELLCOEF[around.middle()][n] = water.poreVolume(n, subgrid) * solute.RF[n];
   }
 }

@@ -24,11 +24,13 @@ class Field {
 
  private:
   double width(int cell, Axis axis) const;
+  void keepMean();
 
   const Subgrid& subgrid;
   const Water& water;
   const Around& around;
   std::vector<Weight> found;
+  std::vector<double> mean;  // by node
 };
 
 // Two cells meet at a face: the part of their common width that is the first one's.

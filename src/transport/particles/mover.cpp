@@ -23,16 +23,20 @@ namespace {
 
 // One move of all particles.
 //
-// Where water enters or leaves, so do particles: one that leaves a source, or a cell into which water comes across the
-// boundary of the subgrid, is replaced by another; one that enters a sink takes the place of one that the sink has
-// swallowed. Among the sources and sinks only constant heads and those that the user has marked are worth it; the others
-// just dilute (SMOC5SRC).
+// Where water enters or leaves, so do particles. A source makes as many as its water stands for; one that leaves a
+// constant head, or a cell into which water comes across the boundary of the subgrid, is replaced by another; one that
+// enters a sink takes the place of one that the sink has swallowed. Among the sinks only constant heads and those that
+// the user has marked are worth it; the others just dilute (SMOC5SRC).
+//
+// A particle counts by the water of its cell that it stood for when it began: where it comes into a thinner or a less
+// porous cell, it brings the more.
 class Advection {
  public:
   Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
             const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
       : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
-        particles(particles), units(units), tracker(subgrid, options, water, moves, particles.S) {}
+        particles(particles), units(units), tracker(subgrid, options, water, moves, particles.S),
+        SUMWT(subgrid.cells<double>()) {}
 
   // When a well that has pumped, or a constant head that has taken water, begins to give some, the particles there have
   // gathered where the water stood still, or come from elsewhere, and are never replaced. So the cell begins anew. No
@@ -69,10 +73,23 @@ class Advection {
       USTOP();
   }
 
+  // Returns how many cells with variable head have no particles.
+  int averageCells() {
+    int empty = 0;
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      if (water.IBOUND[n] == 0) continue;
+      if (particles.NPCELL[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / SUMWT[n];
+      else if (water.IBOUND[n] > 0) ++empty;
+      solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
+    }
+    return empty;
+  }
+
  private:
   // False when the table is full; `fullText` then tells so.
   bool tryCarryAll(const Format& fullText) {
     particles.SUMMASS.fill(0);
+    SUMWT.fill(0);
     particles.unlisted = 0;
     const int NP = particles.NP();  // particles that are created on the way wait for the next move
     for (int ip = 0; ip < NP; ++ip) {
@@ -80,16 +97,45 @@ class Advection {
       units.write(units.IOUTQSL, fullText, moves.IMOV, ip + 1);
       return false;
     }
+    if (!bringFromSources()) {
+      units.write(units.IOUTQSL, fullText, moves.IMOV, NP);
+      return false;
+    }
     fillVacancies(NP);
+    return true;
+  }
+
+  // Each time that its water has filled a part of the cell, a source makes a pattern of particles for that. Where water
+  // goes by sinks that take none along, the cell is full at last and gets no more. False when the table is full.
+  bool bringFromSources() {
+    constexpr double part = 0.5;
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      if (water.IBOUND[n] <= 0 || sources.SRCFLO[n] <= 0 || swallows(n)) continue;
+      const double rate = sources.SRCFLO[n] * particles.S[n] / part;
+      const double before = std::floor(rate * (moves.SUMTCH - moves.TIMV) + 0.5);
+      const double times = std::floor(rate * moves.SUMTCH + 0.5) - before;
+      if (times < 1 || SUMWT[n] * particles.S[n] >= 1.5) continue;
+      for (int i = 0; i < particles.startsWith(n); ++i) {
+        if (!append(n, i, true, solute.CONC[n])) return false;
+        particles.table.back().PTWT *= times * part;
+        count(n, particles.REMAINS[n] * solute.CONC[n], 1, particles.table.back().PTWT);
+      }
+    }
     return true;
   }
 
   // False when the table is full.
   bool carry(int ip) {
-    Particle particle = particles.table[ip];
-    const int from = particle.cell;
+    Particle& old = particles.table[ip];
+    const int from = old.cell;
     if (water.IBOUND[from] == 0) return true;  // it waits until there is water again
+    if (tracker.stays(from, old.at)) {
+      old.PCONC *= particles.REMAINS[from];
+      count(from, old.PCONC, 1, old.PTWT);
+      return true;
+    }
 
+    Particle particle = old;
     std::array<int, 3> moved{};
     if (!travel(ip, particle, moved)) {
       particles.vacate(ip);
@@ -97,13 +143,13 @@ class Advection {
     }
     const int to = particle.cell;
     particle.PCONC *= particles.REMAINS[to];
-    count(to, particle.PCONC, 1);
+    count(to, particle.PCONC, 1, particle.PTWT);
     particles.table[ip] = particle;
     if (to == from) return true;
     particles.table[ip].atHome = false;
     if (!replace(from, moved, particle)) return false;
     if (createsAndRemoves(to) && swallows(to) && particles.NPOLD[to] >= 1) {
-      count(to, -solute.CONC[to], -1);
+      count(to, -solute.CONC[to], -1, particle.PTWT);
       --particles.NPOLD[to];
       particles.vacate(ip);
     }
@@ -140,8 +186,9 @@ class Advection {
     for (const Through& q : water.flows[cell]) inflow += q.low - q.high;
     return sources.SNKFLO[cell] < 0 && inflow > -0.5 * sources.SNKFLO[cell];
   }
-  void count(int cell, double PCONC, int number) {
-    particles.SUMMASS[cell] += PCONC;
+  void count(int cell, double PCONC, int number, double PTWT) {
+    particles.SUMMASS[cell] += PTWT * PCONC;
+    SUMWT[cell] += number * PTWT;
     particles.NPCELL[cell] += number;
   }
 
@@ -150,11 +197,14 @@ class Advection {
     if (!createsAndRemoves(from)) return replaceAtBoundary(from, moved, gone);
     const Real CONC = solute.CONC[from];
     if (swallows(from)) {
-      count(from, CONC * particles.REMAINS[from], 1);
+      count(from, CONC * particles.REMAINS[from], 1, gone.PTWT);
       if (particles.NPOLD[from] > 0) --particles.NPOLD[from];
-      return append(from, static_cast<int>(particles.pattern.size()) - 1, false, CONC);
+      if (!append(from, static_cast<int>(particles.pattern.size()) - 1, false, CONC)) return false;
+      particles.table.back().PTWT = gone.PTWT;
+      return true;
     }
-    if (sources.SRCFLO[from] > 0) return !gone.atHome || append(from, gone.IPTPND, true, CONC);
+    if (water.IBOUND[from] < 0 && sources.SRCFLO[from] > 0)
+      return !gone.atHome || append(from, gone.IPTPND, true, CONC);
     return replaceAtBoundary(from, moved, gone);
   }
 
@@ -166,8 +216,8 @@ class Advection {
     const double REMAINS = particles.REMAINS[from];
     const double PCONC = inflow.alone ? std::sqrt(REMAINS) * inflow.mass / inflow.Q + agedOnEntry(options, moves)
                                       : REMAINS * solute.CONC[from];
-    count(from, PCONC, 1);
     if (!append(from, gone.IPTPND, true, PCONC)) return false;
+    count(from, PCONC, 1, particles.table.back().PTWT);
     // It has come in as far as the other one has gone on.
     const Axis axis = axisOf(inflow.main);
     if (isHigh(inflow.main) ? moved[axis] < 0 : moved[axis] > 0) particles.table.back().at[axis] = gone.at[axis];
@@ -176,7 +226,8 @@ class Advection {
 
   bool append(int cell, int IPTPND, bool atHome, double PCONC) {
     if (particles.NP() == options.NPMAX) return false;
-    particles.table.push_back({cell, IPTPND, atHome, static_cast<Real>(PCONC), particles.pattern[IPTPND].at()});
+    const double PTWT = 1 / (particles.S[cell] * particles.startsWith(cell));
+    particles.table.push_back({cell, IPTPND, atHome, static_cast<Real>(PCONC), particles.pattern[IPTPND].at(), PTWT});
     return true;
   }
 
@@ -200,19 +251,8 @@ class Advection {
   Particles& particles;
   Units& units;
   const Tracker tracker;
+  Cells<double> SUMWT;  // what the particles of each cell stand for
 };
-
-// Returns how many cells with variable head have no particles.
-int averageCells(const Subgrid& subgrid, const Water& water, const Particles& particles, Solute& solute) {
-  int empty = 0;
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (water.IBOUND[n] == 0) continue;
-    if (particles.NPCELL[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / particles.NPCELL[n];
-    else if (water.IBOUND[n] > 0) ++empty;
-    solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
-  }
-  return empty;
-}
 
 void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units& units) {
   const int IOUT = units.IOUTQSL;
@@ -270,7 +310,7 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
               moves.IMOV);
 
-  const int empty = averageCells(subgrid, water, particles, solute);
+  const int empty = advection.averageCells();
   if (empty > 0) units.write(units.IOUTQSL, "(/,5X,'NUMBER OF CELLS WITH ZERO PARTICLES  =',I6)"_f, empty);
   if (empty <= particles.NZCRIT) return;
   tellRegeneration(subgrid, particles, units);

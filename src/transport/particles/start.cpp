@@ -6,7 +6,8 @@
 
 namespace {
 
-void placeInCell(int cell, Real CONC, const TransportOptions& options, Particles& particles, Units& units) {
+void placeInCell(int cell, double volume, Real CONC, const TransportOptions& options, Particles& particles,
+                 Units& units) {
   const int n = particles.startsWith(cell);
   particles.NPCELL[cell] = n;
   if (particles.NP() + n > options.NPMAX) {
@@ -16,7 +17,7 @@ void placeInCell(int cell, Real CONC, const TransportOptions& options, Particles
     USTOP();
   }
   for (int i = 0; i < n; ++i)
-    particles.table.push_back({cell, i, true, CONC, particles.startingPlace(cell, i)});
+    particles.table.push_back({cell, i, true, CONC, particles.startingPlace(cell, i), volume / n});
 }
 
 void noteInitialMass(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {
@@ -42,13 +43,14 @@ void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Wat
   particles.table.clear();
   particles.IVACANT.clear();
   if (!particles.densities) {
-    const std::size_t most = static_cast<std::size_t>(subgrid.nodes()) * (particles.pattern.size() - 1);
+    // Room for those to come, too: memory that nobody writes to takes none.
+    const std::size_t most = 2 * static_cast<std::size_t>(subgrid.nodes()) * (particles.pattern.size() - 1);
     particles.table.reserve(std::min(most, static_cast<std::size_t>(options.NPMAX)));
   }
   int NACTIV = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] != 0) {
-      placeInCell(n, solute.CONC[n], options, particles, units);
+      placeInCell(n, water.poreVolume(n, subgrid) * solute.RF[n], solute.CONC[n], options, particles, units);
       ++NACTIV;
       continue;
     }

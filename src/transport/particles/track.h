@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <vector>
 
 #include "transport/state/moves.h"
 #include "transport/state/options.h"
@@ -44,11 +45,36 @@ class Tracker {
   Tracker(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
           const Cells<double>& S)
       : subgrid(subgrid), water(water), S(S), bilinear(options.INTRPL == 2), THR(0.001 * moves.velocities.fastest()),
-        soon(1e-4 * moves.TIMV) {}
+        soon(1e-4 * moves.TIMV), TIMV(moves.TIMV) {
+    if (!bilinear) findWholeMoves();
+  }
 
   // Takes a particle on until it crosses a face of its cell, or until the time `left` is over. Returns the side that it
   // crossed; it is then in the cell over there, `close` to that face.
   std::optional<Side> advance(int cell, std::array<double, 3>& at, double& left) const {
+    if (left == TIMV && stays(cell, at)) {
+      left = 0;
+      return {};
+    }
+    return goOn(cell, at, left);
+  }
+
+  // Most particles stay in their cell for a whole move. There the rate is linear between the faces, and so where a particle
+  // ends is linear in where it begins. False, and nothing changes, for one that comes to a face or close to it.
+  bool stays(int cell, std::array<double, 3>& at) const {
+    if (bilinear) return false;
+    const WholeMove& m = whole[cell];
+    const double x = m.shift[0] + m.stretch[0] * at[0], y = m.shift[1] + m.stretch[1] * at[1],
+                 z = m.shift[2] + m.stretch[2] * at[2];
+    const double margin = m.margin;
+    const bool inside = (x >= margin) & (x <= 1 - margin) & (y >= margin) & (y <= 1 - margin) & (z >= margin) &
+                        (z <= 1 - margin);
+    if (inside) at = {x, y, z};
+    return inside;
+  }
+
+ private:
+  std::optional<Side> goOn(int cell, std::array<double, 3>& at, double& left) const {
     std::array<Motion, 3> motion;
     double first = Motion::NEVER;
     Side ahead{};
@@ -70,7 +96,26 @@ class Tracker {
     return ahead;
   }
 
- private:
+  struct WholeMove {
+    std::array<double, 3> shift, stretch;
+    double margin = 1;  // from the faces: whoever comes closer may cross one at the very end of the move
+  };
+  void findWholeMoves() {
+    whole.resize(static_cast<std::size_t>(S.size()));
+    for (int n = 0; n < S.size(); ++n) {
+      if (water.IBOUND[n] == 0) continue;
+      double farthest = 0;
+      for (Axis axis : AXES) {
+        const Through& q = water.flows[n][axis];
+        const double T = S[n] * TIMV, A = (q.high - q.low) * T;
+        whole[n].stretch[axis] = std::exp(A);
+        whole[n].shift[axis] = q.low * T * (A == 0 ? 1 : std::expm1(A) / A);
+        farthest = std::max({farthest, std::abs(q.low) * T, std::abs(q.high) * T});
+      }
+      whole[n].margin = 2e-4 * (1 + farthest);
+    }
+  }
+
   static constexpr double close = 1e-4;
 
   Motion along(Axis axis, int cell, const std::array<double, 3>& at, double left) const {
@@ -107,4 +152,6 @@ class Tracker {
   const bool bilinear;
   const double THR;
   const double soon;  // a face that is reached so soon after the end of a move is crossed in it
+  const double TIMV;
+  std::vector<WholeMove> whole;  // by cell
 };

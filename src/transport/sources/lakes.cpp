@@ -39,10 +39,11 @@ struct Masses {
   double LAKPPTMASS = 0, LAKRNFMASS = 0, LAKSTRINMASS = 0, LAKGWINMASS = 0;
   double LAKSTROUTMASS = 0, LAKGWOUTMASS = 0;
   double LAKWDMASS = 0;  // withdrawn; below 0 it was brought
+  double spilled = 0;    // over a sill, out of a connected lake; below 0 into it
   double received() const {
-    return LAKPPTMASS + LAKRNFMASS + LAKSTRINMASS + LAKGWINMASS + std::max(-LAKWDMASS, 0.);
+    return LAKPPTMASS + LAKRNFMASS + LAKSTRINMASS + LAKGWINMASS + std::max(-LAKWDMASS, 0.) + std::max(spilled, 0.);
   }
-  double given() const { return LAKSTROUTMASS + LAKGWOUTMASS + std::max(LAKWDMASS, 0.); }
+  double given() const { return LAKSTROUTMASS + LAKGWOUTMASS + std::max(LAKWDMASS, 0.) - std::min(spilled, 0.); }
 };
 
 class LakesInMove {
@@ -53,7 +54,8 @@ class LakesInMove {
 
   void release(Lake& lake) const {
     const Masses m = massesOf(lake, true);
-    lake.released = isFlushed(lake) ? flushed(lake, m) : lake.LAKCONC;
+    const double out = leaving(lake), held = m.LAKMASS + m.received();
+    lake.released = out > 0 ? (held - remaining(lake, m, out)) / out : lake.LAKCONC;
   }
 
   // Brings a lake up to date, and those whose water joins its own.
@@ -68,7 +70,7 @@ class LakesInMove {
       const double left = masses[n].LAKMASS + masses[n].received() - masses[n].given();
       const double V = volumeAfter(lake, t.moves.IMOV);
       lake.LAKCONCOLD = lake.LAKCONC;
-      lake.LAKCONC = isFlushed(lake) ? flushed(lake, masses[n]) : V > 0 ? left / V : 0;
+      lake.LAKCONC = V > 0 ? std::max(left, 0.) / V : 0;
       lake.residue = left - lake.LAKCONC * V;
       mass += left, volume += V;
     }
@@ -103,11 +105,17 @@ class LakesInMove {
   }
   double volumeBefore(const Lake& lake) const { return volumeAfter(lake, t.moves.IMOV - 1); }
   double leaving(const Lake& lake) const {  // water
-    return TIMV * (lake.rates.toStreams + lake.rates.toAquifer + std::max(lake.rates.withdrawal, 0.));
+    return TIMV * (lake.rates.toStreams + lake.rates.toAquifer + std::max(lake.rates.withdrawal, 0.) +
+                   std::max(-lake.rates.fromLakes, 0.));
   }
-  bool isFlushed(const Lake& lake) const { return leaving(lake) > volumeBefore(lake); }
-  double flushed(const Lake& lake, const Masses& m) const {
-    return (m.LAKMASS + m.received()) / (volumeAfter(lake, t.moves.IMOV) + leaving(lake));
+  // Solute comes and goes all through a move, and the lake is always mixed:
+  //   change of mass = what comes - outflow · mass / volume.
+  double remaining(const Lake& lake, const Masses& m, double out) const {
+    const double V0 = volumeBefore(lake), V = volumeAfter(lake, t.moves.IMOV), grows = V - V0;
+    if (V0 <= 0 || V <= 0) return (m.LAKMASS + m.received()) * V / (V + out);
+    const double part = std::abs(grows) < 1e-6 * V0 ? std::exp(-out / V0) : std::pow(V / V0, -out / grows);
+    const double balance = out + grows > 1e-9 * V0 ? m.received() / (out + grows) : 0;  // where concentrations lead to
+    return balance * V + (m.LAKMASS - balance * V0) * part;
   }
 
   // When the move begins, as far as can be told.
@@ -118,6 +126,7 @@ class LakesInMove {
     m.LAKRNFMASS = TIMV * Q.runoff * lake.CRNF;
     m.LAKWDMASS = TIMV * Q.withdrawal * (Q.withdrawal < 0 ? double{lake.CAUG} : lake.released);
     m.LAKSTROUTMASS = TIMV * Q.toStreams * lake.released;
+    m.spilled = TIMV * Q.fromLakes * (Q.fromLakes > 0 ? overSills(lake) : lake.released);
     for (const int n : lake.LAKSEGIN) m.LAKSTRINMASS += TIMV * sfr->segments[n].outflow * sfr->segments[n].SEGCOUT();
     for (const int n : lake.interfaces) {
       const Lak::Interface& f = lak.interfaces[n];
@@ -126,6 +135,19 @@ class LakesInMove {
     }
     return m;
   }
+  // The concentration of what runs over the sills to a lake.
+  double overSills(const Lake& to) const {
+    double Q = 0, mass = 0;
+    for (const Lak::System& system : lak.systems) {
+      std::vector<int> members = {system.center};
+      for (const auto& [n, LAKSILL] : system.sublakes) members.push_back(n);
+      if (std::ranges::none_of(members, [&](int n) { return &lak.lakes[n] == &to; })) continue;
+      for (const int n : members)
+        if (const Lake& from = lak.lakes[n]; from.rates.fromLakes < 0)
+          Q -= from.rates.fromLakes, mass -= from.rates.fromLakes * from.released;
+    }
+    return Q > 0 ? mass / Q : 0;
+  }
   // Nobody knows what comes from outside of the subgrid: it doesn't change the lake.
   double groundWater(const Lak::Interface& f, const Lake& lake, bool begins) const {
     const int n = t.subgrid.cell(grid.place(f.ground));
@@ -133,15 +155,14 @@ class LakesInMove {
     return begins ? double{t.solute.CONC[n]} : leavingConcentration(n, Leaves::WithMean, t);
   }
 
-  // Lakes of a system that stand above the sills between them, or have spilled over them in this time step.
+  // Lakes of a system whose water stands above the sills between them.
   std::vector<int> joined(int number) const {
     for (const Lak::System& system : lak.systems) {
       std::vector<int> group = {system.center};
       const double center = lak.lakes[system.center].LAKSTAGE;
       for (const auto& [n, LAKSILL] : system.sublakes) {
         const Lake& lake = lak.lakes[n];
-        const bool spilled = std::abs(lake.rates.fromLakes) * time.DELT > 1e-9 * lake.LAKVOL;
-        if (spilled || std::max(center, lake.LAKSTAGE) > LAKSILL) group.push_back(n);
+        if (std::min(center, lake.LAKSTAGE) > LAKSILL) group.push_back(n);
       }
       if (std::ranges::count(group, number) > 0) return group;
     }
@@ -163,6 +184,7 @@ class LakesInMove {
 void releaseFromLakes(const Grid& grid, const Time& time, Transport& t) {
   if (!t.others.lak) return;
   const LakesInMove lakes(grid, time, t);
+  for (Lake& lake : t.others.lak->lakes) lake.released = lake.LAKCONC;
   for (Lake& lake : t.others.lak->lakes) lakes.release(lake);
 }
 

@@ -15,7 +15,7 @@ struct Particle {
   bool atHome = false;         // it hasn't left that cell yet
   Real PCONC = 0;              // concentration
   std::array<double, 3> at{};  // by Axis: 0 at the face toward lower numbers, below 1 at the other one
-  double PTWT = 0;             // weighted particles alone: the volume of water that it stands for
+  double PTWT = 0;             // the volume of water that it stands for; with MOC and MOCIMP when it began
 
   bool vacant() const { return cell < 0; }
 };
@@ -44,7 +44,7 @@ struct Particles {
   std::vector<int> IVACANT;     // places that were vacated, to be filled from the end of the table; -1 for none
   Cells<int> NPCELL;            // by cell: its particles
   Cells<int> NPOLD;             // those at the start of the move
-  Cells<double> SUMMASS;        // sum of their concentrations
+  Cells<double> SUMMASS;        // sum of weight times concentration
   int NZCRIT = 0;               // active cells without particles that are put up with
 
   // Where in its cell each particle begins, as parts of the cell counted from the node: one entry for each that a cell

@@ -7,7 +7,8 @@ void WeightedMove::takeSinks() {
 }
 
 // Particles that have left the subgrid have taken their water along: sinks get the rest, or something comes back. What
-// a cell hasn't got is owed to the next move. Evaporation leaves solute behind, and some water with it.
+// a cell hasn't got is owed to the next move. Evaporation leaves solute behind, and some water with it; where a cell
+// lacks water it takes the less, or a few light particles would get the solute of all.
 void WeightedMove::takeFrom(int n) {
   CellBalance& c = cells[n];
   const double ET = -std::min(sources.ETFLOW[n], 0.0) * TIMV;
@@ -15,8 +16,10 @@ void WeightedMove::takeFrom(int n) {
   const double across = -w.BDYSNK[n] * TIMV;
   double clean = options.AGER ? 0 : ET, wanted = inside + across - c.WTLEFT;
   double& WTDEFIC = w.WTDEFIC[n];
-  if (inside + across > 0) wanted -= std::exchange(WTDEFIC, 0);
-  else if (clean > 0) clean -= std::exchange(WTDEFIC, 0);
+  if (const double all = inside + across + clean; all > 0) {
+    const double owed = -std::exchange(WTDEFIC, 0);
+    wanted += (inside + across) / all * owed, clean += clean / all * owed;
+  }
 
   if (wanted < 0) {
     const double back = std::min(-wanted, c.WTLEFT), mass = back > 0 ? back / c.WTLEFT * c.MASLEFT : 0;
@@ -27,7 +30,7 @@ void WeightedMove::takeFrom(int n) {
     wanted = 0;
   }
   const double taken = std::min(wanted, c.SUMWT), mass = c.take(taken, c.lateShare);
-  const double evaporated = std::min(clean, 0.99 * c.SUMWT);
+  const double evaporated = std::min(clean * std::min(c.SUMWT / w.CELVOL[n], 1.0), 0.99 * c.SUMWT);
   if (evaporated > 0) {
     c.lateShare.keep(1 - evaporated / c.SUMWT, 1);
     c.SUMWT -= evaporated;

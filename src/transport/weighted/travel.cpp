@@ -12,8 +12,17 @@ void WeightedMove::travelAll() {
 }
 
 void WeightedMove::carry(int ip) {
-  Particle particle = particles.table[ip];
-  const int from = particle.cell;
+  Particle& old = particles.table[ip];
+  const int from = old.cell;
+  if (water.IBOUND[from] != 0 && tracker.stays(from, old.at)) {
+    if (!ahead.empty()) old.PTWT *= ahead[from];
+    decay(old, from);
+    cells[from].SUMWT += old.PTWT;
+    cells[from].SUMMASS += old.PTWT * old.PCONC;
+    ++particles.NPCELL[from];
+    return;
+  }
+  Particle particle = old;
   if (!ahead.empty()) particle.PTWT *= ahead[from];
   if (water.IBOUND[from] == 0) {
     cells[from].DRYWT += particle.PTWT;

@@ -46,6 +46,7 @@ class WeightedMove {
   void fillInflow();
   void placeReturned();
   void addSourceWater();
+  void drawInflow(const std::vector<int>& light);
   void fillEmptySource(int cell);
   void removeLightParticles();
   void replaceOutflow();
