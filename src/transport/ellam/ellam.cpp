@@ -67,17 +67,8 @@ void ELLINIT(Transport& t, Units& units) {
 
 namespace {
 
-// What the preparation of a flow time step was made from. In a steady state the next one finds the same.
-struct Seen {
-  double TIMV = 0;
-  Cells<int> IBOUND;
-  std::vector<std::array<Through, 3>> flows;
-  std::vector<double> boundary;
-  Cells<double> SRCFLO, SNKFLO, room;
-};
-
 // No water gets on by another ten thousandth of a cell in a move.
-bool isSame(const Seen& a, const Seen& b) {
+bool isSame(const Ellam::Seen& a, const Ellam::Seen& b) {
   constexpr double little = 1e-4;
   if (a.IBOUND.empty() || std::abs(a.TIMV - b.TIMV) > 1e-9 * b.TIMV || a.boundary.size() != b.boundary.size()) return false;
   for (int n = 0; n < b.room.size(); ++n) {
@@ -102,15 +93,14 @@ bool isSame(const Seen& a, const Seen& b) {
 void prepareEllam(Transport& t) {
   Ellam& e = *t.ellam;
   const double TIMV = t.moves.TIMV;
-  static Seen last;
-  Seen now{TIMV, t.water.IBOUND, t.water.flows, {}, t.sources.SRCFLO, t.sources.SNKFLO, t.subgrid.cells<double>()};
+  Ellam::Seen now{TIMV, t.water.IBOUND, t.water.flows, {}, t.sources.SRCFLO, t.sources.SNKFLO, t.subgrid.cells<double>()};
   for (const auto& face : t.water.boundary) now.boundary.push_back(face.flow);
   for (int n = 0; n < t.subgrid.nodes(); ++n) now.room[n] = t.water.poreVolume(n, t.subgrid) * t.solute.RF[n];
-  if (isSame(last, now)) {
+  if (isSame(e.seen, now)) {
     e.equations.take(e.system);
     return;
   }
-  last = std::move(now);
+  e.seen = std::move(now);
   const Ways ways(t.subgrid, t.water, t.sources, t.solute);
   Points points(t.subgrid, t.options, t.water, t.solute, TIMV, e.around);
   e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, e.around, ways, points);

@@ -25,6 +25,15 @@ struct Ellam {
     double dissolved = 0, sorbed = 0;
   } stored;  // all of both
 
+  // What the preparation of a flow time step was made from. In a steady state the next one finds the same.
+  struct Seen {
+    double TIMV = 0;
+    Cells<int> IBOUND;
+    std::vector<std::array<Through, 3>> flows;
+    std::vector<double> boundary;
+    Cells<double> SRCFLO, SNKFLO, room;
+  } seen;
+
   // The same for all moves of a flow time step:
   NodeMatrix ELLCOEF, system;
   NodeEquations equations;
