@@ -4,8 +4,8 @@ FollowingLevel followingLevel(const WellFlow& w, std::span<const WellNode> nodes
                               const std::function<double(int, const NodeChange&)>& conductance) {
   FollowingLevel level{.stiffness = w.slope};
   const Borehole hole(nodes, flow);
-  const bool atLimit = w.rule == WellFlow::AtLimit;
-  if (!hole.several() && nodes[0].term.slope == 0 && !atLimit && !w.CAPCONSTR) return level;
+  const bool alone = takesFromItsCell(w, nodes[0]);
+  if (alone && w.slope == 0) return level;
   for (int i = 0; i < static_cast<int>(nodes.size()); ++i) {
     const WellNode& n = nodes[i];
     if (!hole.isOpen(n)) continue;
@@ -27,6 +27,12 @@ FollowingLevel followingLevel(const WellFlow& w, std::span<const WellNode> nodes
     level.stiffness += f.byLevel;
     level.faces.push_back(f);
   }
-  if (atLimit || !(level.stiffness > 0)) level.stiffness = INFINITY;
+  if (alone)  // its level is in the matrix
+    for (FollowingLevel::Face& f : level.faces) {
+      const double part = w.slope / level.stiffness;
+      f.byLevel = 0, f.byHead *= part;
+      for (double* K : {&f.byConductivity.alongRow, &f.byConductivity.alongColumn, &f.byConductivity.vertical}) *K *= part;
+    }
+  if (alone || w.rule == WellFlow::AtLimit || !(level.stiffness > 0)) level.stiffness = INFINITY;
   return level;
 }

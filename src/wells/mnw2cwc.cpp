@@ -205,10 +205,14 @@ void connectWell(Mnw2& mnw2, Mnw2::Well& w, int KITER, bool print, const FlowPac
     NodeRow row{{.CWC = n.CWC}, 1, cell.top, cell.bottom};
     if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, units);
     n.CWC = row.connection.CWC;
-    n.lasting = flow.IBOUND[n.cell] != 0 && !w.nonlinear && !w.PPFLAG && !aquifer.LAYFLOWTYPE(n.place.layer);
+    const bool given = w.LOSSTYPE == Mnw2::SPECIFYCWC && !w.byIntervals;
+    n.lasting = flow.IBOUND[n.cell] != 0 && !w.nonlinear && !w.PPFLAG && (given || !aquifer.LAYFLOWTYPE(n.place.layer));
     if (print) printConductance(mnw2, w, number, n, row, cell, units);
   }
 }
+
+// In steady state the heads that a well finds first are only a guess: its open parts follow them.
+bool placesScreens(const Mnw2::Well& w, const Time& time) { return time.steady() && time.stepCount == w.firstStep; }
 
 double largestP(const Mnw2& mnw2, const Mnw2::Well& w) {
   double P = 1;
@@ -236,7 +240,8 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
                 "   COEFF.          B')"_f);
   for (Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
-    if (time.steady()) {  // the heads so far are only a guess
+    if (w.firstStep == 0) w.firstStep = time.stepCount;
+    if (placesScreens(w, time)) {
       for (Mnw2::OpenPart& open : w.open) open.placed = false;
       w.bendsPlaced = false;
     }
@@ -266,8 +271,8 @@ double changedCWC(Mnw2& mnw2, const Mnw2::Well& well, int i, const NodeChange& c
     return cell;
   };
   Mnw2::Well w = well;
-  for (Mnw2::OpenPart& open : w.open) open.placed &= !time.steady(), open.b = 0;
-  w.bendsPlaced &= !time.steady();
+  for (Mnw2::OpenPart& open : w.open) open.placed &= !placesScreens(w, time), open.b = 0;
+  w.bendsPlaced &= !placesScreens(w, time);
   const double Q = std::exchange(nodes[i].QNODE, nodes[i].QNODE * (1 + change.flow));
   double CWC;
   if (w.vertical()) {
