@@ -48,13 +48,19 @@ struct FlowOutput {
         saveList(CBUNIT > 0 && saving.ICBCFL == 2) {}
 };
 
-// A value for every cell, the sum of what entries bring into it; `flow` is the member that says it.
-template <class Entries, class Member>
-Cells<Real> sumByCell(const Entries& entries, Member flow, const Grid& grid) {
+// A value for every cell, the sum of what comes into it.
+template <class Flows>
+Cells<Real> sumByCell(const Flows& flows, const Grid& grid) {
   Cells<Real> sum = grid.cells<Real>();
-  for (const auto& entry : entries) sum[entry.cell] += entry.*flow;
+  for (const auto& f : flows) sum[f.cell] += f.flow;
   return sum;
 }
+
+// The water of a package in each of its forms: a value for every cell; a record for each entry; that with its auxiliary values,
+// where the user wants them.
+void saveByCell(const OutsideWater& water, int UNIT, const Grid& grid, const Time& time, Units& units);
+void saveList(const OutsideWater& water, int UNIT, const Grid& grid, const Time& time, Units& units);
+void saveList(const OutsideWater& water, int UNIT, bool AUXSAVEFLAG, const Grid& grid, const Time& time, Units& units);
 
 // Saves a term that has a value for every cell, in whichever form, if at all.
 inline void saveCells(std::string_view TEXT, int CBUNIT, const BudgetSaving& saving, const Cells<Real>& flows,
