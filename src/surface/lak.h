@@ -99,7 +99,7 @@ struct Lak {
     Real CPPT = 0, CRNF = 0, CAUG = 0;    // concentrations of PRECIP, of RUNOFF, of water that is brought to the lake
     double LAKCONC = 0, LAKCONCOLD = 0;   // now, and at the start of the move
     double released = 0;                  // concentration of the water that leaves it in this move
-    double residue = 0;  // solute beyond LAKCONC · LAKVOL: on the bed of a dry lake, or of one that is being flushed
+    double residue = 0;  // solute beyond LAKCONC · volume: on the bed of a dry lake, or what came otherwise than foreseen
 
     double conductance = 0;  // of all its interfaces
     bool exists() const { return LAKAREA > 0; }  // in this stress period

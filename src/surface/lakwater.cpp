@@ -46,6 +46,11 @@ double stageOf(double volume, const Lake& lake, const Lak& lak) {
   }
 }
 
+double volumeAtTime(double TIME, const Lake& lake, const Time& time) {
+  if (time.steady()) return lake.LAKVOL;
+  return lake.LAKVOL - (double{time.TOTIM} - TIME) / time.DELT * (lake.LAKVOL - lake.LAKVOLOLD);
+}
+
 // ---- Seepage ----
 
 namespace {

@@ -7,6 +7,8 @@
 
 double volumeAt(double stage, const Lak::Lake& lake, const Lak& lak);
 double stageOf(double volume, const Lak::Lake& lake, const Lak& lak);
+// What the lake holds at a time within the present time step: its flows are the same all through it.
+double volumeAtTime(double TIME, const Lak::Lake& lake, const Time& time);
 
 // ---- Seepage ----
 
