@@ -177,12 +177,9 @@ void putLongList(const LinkStep& to, std::string_view label, const OutsideWater&
 
 void putPlane(const LinkStep& to, std::string_view label, const OutsideWater& water) {
   begin(to.lmt, label, to.grid, to.time, to.units);
-  std::vector<int> layers;
+  const std::vector<int> layers = layersOf(water, to.grid);
   std::vector<Real> flows;
-  for (const OutsideFlow& f : water.flows) {
-    layers.push_back(to.grid.layerOf(f.cell));
-    flows.push_back(static_cast<Real>(f.flow));
-  }
+  for (const OutsideFlow& f : water.flows) flows.push_back(static_cast<Real>(f.flow));
   put(to.lmt, to.units, std::span<const int>(layers));
   put(to.lmt, to.units, std::span<const Real>(flows));
 }

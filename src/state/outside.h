@@ -13,7 +13,7 @@
 // the budget leaves it there in this one form, and whoever follows the water takes it from there: the files of flows, the link
 // file, the paths of particles, solute. So nobody has to know which packages there are.
 struct OutsideFlow {
-  int cell;
+  int cell;                  // -1 for none: an entry that the user gave no layer
   double flow = 0;           // into the cell, length³/time; 0 when the head there isn't variable
   std::optional<Side> side{};  // of the cell, through which it passes; none when it comes to all of it, as from a well
   int by = 0;                // the number of the well, or of the cell, that it has come through

@@ -124,10 +124,6 @@ void saveFlows(const ArealRates& package, const OutsideWater& water, const Grid&
   if (output.saveArray) saveByCell(water, package.CBUNIT, grid, time, units);
   if (!output.saveList) return;
   std::vector<Real> flows;
-  std::vector<int> layers;
-  for (const OutsideFlow& f : water.flows) {
-    flows.push_back(static_cast<Real>(f.flow));
-    layers.push_back(grid.layerOf(f.cell));
-  }
-  UBDSV3(water.BUDNAM, package.CBUNIT, flows, layers, package.OPTION, grid, time, units);
+  for (const OutsideFlow& f : water.flows) flows.push_back(static_cast<Real>(f.flow));
+  UBDSV3(water.BUDNAM, package.CBUNIT, flows, layersOf(water, grid), package.OPTION, grid, time, units);
 }

@@ -90,10 +90,12 @@ std::vector<OutsideFlow> findFlows(const Package& package, const Grid& grid, con
   flows.reserve(static_cast<std::size_t>(grid.plane()));
   for (int spot = 0; spot < grid.plane(); ++spot) {
     const int cell = package.cell(spot, grid, flow.IBOUND);
-    const bool exists = cell >= 0 && cell < grid.nodes();
-    const double h = exists ? flow.HNEW[cell] : 0;
-    const double Q = flow.IBOUND[cell] > 0 ? inflow(package, spot, h).at(h) : 0;
-    flows.push_back({exists ? cell : spot, Q, Side::Upper});
+    if (flow.IBOUND[cell] > 0) {
+      const double h = flow.HNEW[cell];
+      flows.push_back({cell, inflow(package, spot, h).at(h), Side::Upper});
+    } else {
+      flows.push_back({cell < 0 ? -1 : cell < grid.nodes() ? cell : spot});
+    }
   }
   return flows;
 }

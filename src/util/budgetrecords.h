@@ -2,6 +2,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "records/units.h"
 #include "state/budget.h"
@@ -30,6 +31,13 @@ void UBDSV3(std::string_view TEXT, int UNIT, std::span<const Real> flows, std::s
 void UBDSV4(std::string_view TEXT, int UNIT, std::span<const std::string> AUXNAMES, int NLIST, const Grid& grid,
             const Time& time, Units& units);
 
+// What packages that act on the map show beside their flows: the layer of each spot, 0 for none.
+inline std::vector<int> layersOf(const OutsideWater& water, const Grid& grid) {
+  std::vector<int> layers;
+  for (const OutsideFlow& f : water.flows) layers.push_back(f.cell < 0 ? 0 : grid.layerOf(f.cell));
+  return layers;
+}
+
 // The entries that follow UBDSV2 and UBDSV4, one call each; `cell` counts from 0 as everywhere in the program.
 inline void saveEntry(int UNIT, int cell, double value, Units& units) {
   units.writeBinary(UNIT, cell + 1, static_cast<Real>(value));
@@ -52,7 +60,8 @@ struct FlowOutput {
 template <class Flows>
 Cells<Real> sumByCell(const Flows& flows, const Grid& grid) {
   Cells<Real> sum = grid.cells<Real>();
-  for (const auto& f : flows) sum[f.cell] += f.flow;
+  for (const auto& f : flows)
+    if (f.flow != 0) sum[f.cell] += f.flow;
   return sum;
 }
 

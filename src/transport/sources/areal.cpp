@@ -49,7 +49,7 @@ void QSL1EVT6BD(const OutsideWater& evt, const Grid& grid, const Time&, const Fl
   const Leaves leaves = t.options.AGER ? Leaves::WithMean : Leaves::Clean;
   int skipped = 0;
   for (const OutsideFlow& f : evt.flows) {
-    const int n = t.subgrid.cell(grid.place(f.cell));
+    const int n = f.cell >= 0 ? t.subgrid.cell(grid.place(f.cell)) : -1;
     if (n < 0) continue;
     if (flow.IBOUND[f.cell] <= 0) {
       ++skipped;
