@@ -95,7 +95,7 @@ std::unique_ptr<Sub> GWF1SUB1AL(int IN, const Grid& grid, const Time& time, bool
   auto sub = std::make_unique<Sub>();
   sub->IN = IN;
   const Counts counts = readFirstRecord(*sub, units);
-  if (false && sensitivities)
+  if (sensitivities)
     refuse("('0***ERROR*** THE SUB PACKAGE CANNOT BE USED WITH THE ',/,'SENSITIVITY PROCESS. SIMULATION ABORTED. ')"_f,
            units);
   for (int k : readLayers(*sub, counts.noDelay, "NO-DELAY", grid, units)) sub->noDelay.emplace_back().layer = k;

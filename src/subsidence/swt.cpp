@@ -125,7 +125,7 @@ inline Inflow released(const Swt& swt, const Swt::System& s, int t, int n, doubl
   const double h = flow.HNEW[n], start = swt.EFFSTRESSOLD[n], P = swt.PCSTRESS[n];
   const double center = atCenter(start, swt.CENTERELEV[n], BOT, swt.SGSAT[t]);
   if (center <= 0) return {};  // nothing rests on the grains
-  const double fraction = swt.THICKOPT ? (std::min(TOP, h) - BOT) / (TOP - BOT) : 1;
+  const double fraction = swt.THICKOPT ? std::clamp((h - BOT) / (TOP - BOT), 0.0, 1.0) : 1;
   const double F = s.THICK[t] * fraction / (time.DELT * (1 + s.VOID[t]) * center), E = F * s.CR[t];
   const double V = swt.GEOSTRESS[n] - h + BOT > P ? F * s.CC[t] : E;
   return {.rate = E * (P - start), .slope = V, .level = swt.GEOSTRESS[n] + BOT - P};

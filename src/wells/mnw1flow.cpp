@@ -43,7 +43,7 @@ void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, cons
     for (WellNode& n : nodes) {
       if (n.lasting || flow.IBOUND[n.cell] == 0) continue;
       n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer, grid, flow, units);
-      n.lasting = !nonlinear && !aquifer.LAYFLOWTYPE(n.place.layer);
+      n.lasting = mnw1.rowOf(n).RW < 0 || (!nonlinear && !aquifer.LAYFLOWTYPE(n.place.layer));
     }
   };
   if (nonlinear)

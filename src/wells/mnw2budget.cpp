@@ -79,7 +79,7 @@ void writeNodes(int UNIT, const Mnw2& mnw2, const Mnw2::Well& w, bool transport,
   for (const WellNode& n : mnw2.nodesOf(w)) {
     ++number;
     if (flow.IBOUND[n.cell] == 0 && !isDry(n.cell, aquifer, flow)) continue;
-    const bool seeps = w.NNODES > 1 && n.HNODE != w.hwell && n.HNODE != aquifer.HDRY;
+    const bool seeps = w.NNODES > 1 && n.HNODE == n.bottom;
     const std::string line = formatText("(A20,4I6,1X,1P,4E14.6)"_f, w.WELLID, number, n.place.layer, n.place.row,
                                         n.place.column, double{time.TOTIM}, n.QNODE, w.hwell, flow.HNEW[n.cell]);
     const std::string elevation = seeps ? formatText("(1P,E14.6)"_f, n.HNODE) : transport ? std::string(14, ' ') : "";

@@ -209,7 +209,8 @@ void connectWell(Mnw2& mnw2, Mnw2::Well& w, int KITER, bool print, const FlowPac
     NodeRow row{{.CWC = n.CWC}, 1, cell.top, cell.bottom};
     if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, grid, units);
     n.CWC = row.connection.CWC;
-    n.lasting = flow.IBOUND[n.cell] != 0 && !w.nonlinear && !w.PPFLAG && !aquifer.LAYFLOWTYPE(n.place.layer);
+    const bool given = w.LOSSTYPE == Mnw2::SPECIFYCWC && !w.byIntervals;
+    n.lasting = flow.IBOUND[n.cell] != 0 && !w.nonlinear && !w.PPFLAG && (given || !aquifer.LAYFLOWTYPE(n.place.layer));
     if (print) printConductance(mnw2, w, number, n, row, cell, units);
   }
 }
@@ -240,7 +241,8 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
                 "   COEFF.          B')"_f);
   for (Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
-    if (time.steady()) {  // the heads so far are only a guess
+    if (w.firstStep == 0) w.firstStep = time.stepCount;
+    if (time.steady() && time.stepCount == w.firstStep) {  // the heads so far are only a guess
       for (Mnw2::OpenPart& open : w.open) open.placed = false;
       w.bendsPlaced = false;
     }

@@ -65,7 +65,9 @@ struct WellFlow {
   bool off = false;        // turned off, until there is enough water again
 
   // From one outer iteration to the next:
-  double slope = 0;            // how much less the pump does for each unit that hwell falls
+  double toTake = 0, slope = 0;  // the well takes toTake − slope · hwell, since the pump does less the higher it lifts
+  int part = -1;                 // of the pump's curve that these are a line of, or -1,
+  int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
   bool levelWasGiven = false;  // the heads were solved for hwell, not for flows
   bool served = false;         // the well has got nearly what it wants
   int state = 0, changes = 0;  // which of its cells share hwell by which rule, and how often that has changed
@@ -74,6 +76,12 @@ struct WellFlow {
 
   double underway = 0;  // solute that has come into the borehole and is still to leave it
 };
+
+// The equation of a single cell knows what the well takes, whatever comes of the head. The nodes of other wells share a level
+// that follows from all of their heads.
+inline bool takesFromItsCell(const WellFlow& w, const WellNode& n) {
+  return w.NNODES == 1 && w.rule != WellFlow::AtLimit && w.slope < INFINITY && n.HNODE > n.bottom;
+}
 
 template <class Nodes>
 auto nodesOf(const WellFlow& well, Nodes& nodes) {
@@ -173,8 +181,10 @@ void addFollowingLevels(const Package& package, const FlowPackage& aquifer, cons
       if (aquifer.LAYFLOWTYPE(n.place.layer) && h < aquifer.grid.topOf(n.cell))
         grows = (conductance(w, n, 1., e, 1.) - conductance(w, n, 1., -e, 1.)) / (2 * e) * (n.HNODE - h);
       const double byQ = n.CWC > 0 && Q != 0 ? (conductance(w, n, 1., 0., 1 + e) - conductance(w, n, 1., 0., 1 - e)) / (2 * e * n.CWC) : 0;
-      const double answers = 1 / (1 - byQ);  // losses grow faster than the flow
-      l.faces.push_back({n.cell, follows ? answers * n.CWC : 0, answers * (n.CWC - grows), n.term.slope, answers * Q * byT, 0});
+      double answers = 1 / (1 - byQ);  // losses grow faster than the flow
+      const bool alone = takesFromItsCell(w, n);  // the level is in the matrix, too
+      if (alone) answers *= w.slope / (w.slope + answers * n.CWC);
+      l.faces.push_back({n.cell, follows && !alone ? answers * n.CWC : 0, answers * (n.CWC - grows), n.term.slope, answers * Q * byT, 0});
       if (follows) l.stiffness += answers * n.CWC;
     }
     if (w.rule == WellFlow::AtLimit || !(l.stiffness > 0)) l.stiffness = 1e300;  // it stays
