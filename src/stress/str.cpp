@@ -446,10 +446,12 @@ void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, 
                 Units& units) {
   Rates rates;
   route(str, flow, keepDecisions, [&](int cell, const Inflow& lost) { rates.add(lost.at(flow.HNEW[cell])); });
+  OutsideWater water{texts.package, texts.BUDNAM};
+  for (const StreamReach& r : str.active) water.flows.push_back({r.cell, r.leakage, Side::Upper});
   noteSwings(str, NOTICECOUNT, units);
   if (budget.saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
-    UBUDSV(texts.BUDNAM, str.CBUNIT, sumByCell(str.active, &StreamReach::leakage, grid).all(), grid, time, units);
-  budget.add(texts.BUDNAM, rates, time.DELT);
+    saveByCell(water, str.CBUNIT, grid, time, units);
+  budget.add(std::move(water), rates, time.DELT);
   if (budget.saving.ICBCFL != 0 && str.OUTUNIT > 0) saveOutflows(str, grid, time, flow, units);
   if (budget.saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
 }

@@ -367,13 +367,9 @@ template <class Systems>
 void account(const Systems& systems, std::string_view TEXT, const Sub& sub, const Rates& rates, const Grid& grid,
              const Time& time, Budget& budget, Units& units) {
   if (systems.empty()) return;
-  if (FlowOutput(sub.SBCBUNIT, budget.saving).saves()) {
-    Cells<Real> all = grid.cells<Real>();
-    for (const auto& s : systems)
-      for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n) all[n] += s.flow[t];
-    UBUDSV(TEXT, sub.SBCBUNIT, all.all(), grid, time, units);
-  }
-  budget.add(TEXT, rates, time.DELT);
+  OutsideWater water = waterOf(systems, "SUB", TEXT, grid);
+  if (FlowOutput(sub.SBCBUNIT, budget.saving).saves()) saveByCell(water, sub.SBCBUNIT, grid, time, units);
+  budget.add(std::move(water), rates, time.DELT);
 }
 
 }  // namespace
