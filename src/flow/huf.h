@@ -94,6 +94,7 @@ struct Huf final : FlowPackage {
   Cells<Real> SCAP;       // specific storage × thickness × area, length²; only when ISIMTYPE isn't 0
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
+  bool atRest(const Flow& flow) override { return upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LTHUF[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   double flowThrough(Face face, int cell, const Flow& flow) const override;
@@ -103,7 +104,7 @@ struct Huf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int) const override { return {}; }  // each unit has its own
   bool canBecomeWet(int cell) const override;
-  bool headStaysAtTop(int cell) const override { return upperHalves.isShared(cell / grid.plane() + 1, cell % grid.plane()); }
+  bool headStaysAtTop(int cell) const override { return upperHalves.holds(cell); }
   void conductancesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,

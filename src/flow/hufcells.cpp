@@ -266,15 +266,24 @@ void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
   const SaturatedLayer layer(huf, k, flow), next(huf, k + 1, flow);
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     const double top = layer.waterTop(t);
+    const bool held = huf.upperHalves.holds(n + grid.plane());
     const double lower = next.IBOUND[t] == 0 ? SaturatedLayer::NOTHING : lowerEnd(huf, k, t);
-    if (top == huf.waterTop[n] && lower == huf.lowerEnd[n]) continue;
+    if (top == huf.waterTop[n] && lower == huf.lowerEnd[n] && !held) continue;
     huf.lowerEnd[n] = lower;
     huf.VRES[n] = 0;
     if (top == SaturatedLayer::NOTHING || lower == SaturatedLayer::NOTHING) continue;
-    double R = 0;
-    forPartsBetween(huf, k, layer, t, flow,
-                    [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
-    huf.VRES[n] = R;
+    const auto downTo = [&](double end) {
+      double R = 0;
+      forPartsBetween(huf, k, layer, t, end, [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
+      return R;
+    };
+    if (!held) {
+      huf.VRES[n] = downTo(lower);
+      continue;
+    }
+    const double before = downTo(lowerEnd(huf, k, t, 0)), half = downTo(lowerEnd(huf, k, t, 1)) - before;
+    huf.VRES[n] = before + half * huf.upperHalves.share(n + grid.plane(), before, half);
+    huf.lowerEnd[n] = lowerEnd(huf, k, t);
   }
 }
 
@@ -417,6 +426,7 @@ void warnOfMissingAnisotropy(const Huf& huf, Units& units) {
 void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
   huf.WETDRY = huf.WETDRYREAD;
+  huf.upperHalves = {};
   huf.HK = huf.HKCOL = huf.VRES = grid.cells<Real>();
   findProperties(huf, parameters, units);
   warnOfMissingAnisotropy(huf, units);
@@ -473,6 +483,7 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
   addStorage(huf, time, flow, units);
   limitLeakage(huf, grid, flow);
+  huf.upperHalves.addSprings(huf, flow);
 }
 
 // ---- What others may ask ----

@@ -44,6 +44,7 @@ struct Lpf final : FlowPackage {
   Numbered<std::array<int, 6>> LPFPRINTCODE;  // of the arrays that parameters define: HK, VKA, SS, SY, VKCB, HANI
 
   bool LAYFLOWTYPE(int layer) const override { return LAYTYP[layer] != 0; }
+  bool atRest(const Flow& flow) override { return upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
@@ -53,7 +54,7 @@ struct Lpf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
-  bool headStaysAtTop(int cell) const override { return upperHalves.isShared(cell / grid.plane() + 1, cell % grid.plane()); }
+  bool headStaysAtTop(int cell) const override { return upperHalves.holds(cell); }
   void conductancesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
