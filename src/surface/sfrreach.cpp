@@ -150,9 +150,9 @@ void giveStage(Reach& r, const Segment& s) {
   if (r.dried > MXSWINGS && supply > 0) fill(r, std::min<double>(r.DEPTH, supply / r.conductance), r.WIDTH, r.WIDTH);
 }
 
-// A dry bed that gets no water from anywhere.
+// A dry bed catches rain. One that is wet and dry in turn is as wide as the last trickle.
 void leaveDry(Reach& r, const Channel& c) {
-  const double width = r.dried > MXSWINGS ? 0 : widthOfDryBed(c, r.WIDTH);
+  const double width = r.dried > MXSWINGS ? r.width : widthOfDryBed(c, r.WIDTH);
   fill(r, 0, width, width);
 }
 
@@ -164,10 +164,11 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   const double K = manning(r, sfr);
   if (c.ICALC == 1 && findWideStage(r, s, below, K, sfr.DLEAK)) return {};
   const double guess = r.stage > r.top ? r.stage - r.top : 1;
-  if (r.inflow <= 0 && excess(r, s, below, K, 0) >= 0) {
-    if (c.ICALC == 1 || r.dried > MXSWINGS) return {};
-    if (!(below.leaks && below.h > r.top)) return leaveDry(r, c), Search{};
-  }
+  // Where a trickle would dry up, more water may still find enough that comes out of the ground.
+  constexpr double trickle = 1e-9;
+  if (r.inflow <= 0 && excess(r, s, below, K, trickle) >= 0 &&
+      (c.ICALC == 1 || r.dried > MXSWINGS || !below.leaks || below.h <= r.top))
+    return leaveDry(r, c), Search{};
   const auto tried = [&](double y) {
     const double beyond = excess(r, s, below, K, std::exp(y));
     return Trial{y, beyond, r.depth, r.leakage};
