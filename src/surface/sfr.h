@@ -49,7 +49,7 @@ struct Sfr {
     // The aquifer
     int ground = 0;        // the cell it exchanges water with: the first active one from `cell` downward
     double intoCell = 0;   // what that cell gets: the leakage, unless there is unsaturated ground in between
-    Inflow lost;                // the leakage in the cell's equation
+    Inflow lost;                // the leakage as the cell's equation has it: `rate` at the head `level`
     double headDifference = 0;  // that drives the leakage; 0 where there can't be any
     double gradient() const { return headDifference / thickness; }
 

@@ -183,10 +183,12 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
 
 // From excess(depth, h) = 0 follows by how much the depth rises with the head, and from that what the leakage does.
 Inflow follow(Reach& r, const Segment& s, const Below& below, const Sfr& sfr) {
-  const Inflow lost = shareWater(r, s, below);
-  if (lost.slope == 0 || s.channel.ICALC == 0 || r.depth <= 0) return lost;
-  const double C = r.conductance, K = manning(r, sfr), depth = r.depth, more = 1e-6 * depth;
+  const double bed = shareWater(r, s, below).slope;
+  Inflow lost{.rate = r.leakage, .slope = bed, .level = below.h};
+  if (bed == 0 || s.channel.ICALC == 0 || r.depth <= 0) return lost;
+  const double K = manning(r, sfr), depth = r.depth, more = 1e-6 * depth;
   const double beyond = excess(r, s, below, K, depth + more), leakage = r.leakage;
   const double byDepth = (beyond - excess(r, s, below, K, depth)) / more, leaks = (leakage - r.leakage) / more;
-  return {.rate = r.leakage, .slope = byDepth > 0 ? std::max(C - leaks * C / 2 / byDepth, 0.) : C, .level = below.h};
+  if (byDepth > 0) lost.slope = std::max(bed - leaks * bed / 2 / byDepth, 0.);
+  return lost;
 }

@@ -18,7 +18,7 @@ Below lookBelow(Sfr::Reach& reach, const Sfr& sfr, const Grid& grid, const Time&
 // what is taken out of the stream, then leakage. Returns the leakage, and how it depends on the head.
 Inflow shareWater(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below);
 
-// The same once the reach has its depth. That follows the head, too, and the leakage follows the depth.
+// The same once the reach has its depth, for heads near the present one: the depth follows them, and the leakage the depth.
 Inflow follow(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below, const Sfr& sfr);
 // Shares out the water when the heads are found: the cell below has got what its equation says.
 void shareWaterAtLast(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below);

@@ -46,6 +46,14 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
   return {.rate = recharge / DELT, .slope = -std::min(met / DELT, most), .level = h};
 }
 
+// Where a bed gets its first water, the leakage can answer to the head faster than the slope at either state says. What was
+// seen between the last two iterations leads on then.
+constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
+Inflow steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
+  const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
+  return {.rate = lost.rate, .slope = std::max(lost.slope, std::min(seen, 10 * r.conductance)), .level = lost.level};
+}
+
 }  // namespace
 
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
@@ -60,7 +68,8 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units&
     const Search search = findStage(r, s, below, sfr);
     if (!search.closed) warnUnclosed(r, search, flow.KOUTER, units);
     if (wasWet && r.stage <= r.top) ++r.dried;
-    r.lost = follow(r, s, below, sfr);
+    const Inflow lost = follow(r, s, below, sfr);
+    r.lost = flow.KOUTER > PATIENCE ? steepened(lost, r.lost, r) : lost;
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
     if (!sinks) addInflow(r.lost, r.ground, flow);
