@@ -75,7 +75,7 @@ void formulate(Run& r, Pass& p) {
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
 }
 
-// A steady state often begins with heads at which rivers and drains are out of touch with the ground water. Nothing holds the heads
+// A steady state often begins with heads at which rivers and drains are out of touch with the ground water. Nothing holds them
 // then: they would rise far above the land, and what comes down from there ends in any state. So the aquifer fills up to the
 // land first, where all are in touch. Tells whether it had to.
 bool fillUp(const Grid& grid, Flow& flow) {
