@@ -349,15 +349,17 @@ void writeLake(const Station& s, const Lak& lak, double TIME, const Time& time, 
                           v.fromStreams, v.toStreams, lake.rates.withdrawal, v.fromLakes, lake.conductance};
   // With solute a file has a line for each move: then streams and withdrawal are told as rates.
   if (lak.solute) flows[5] = lake.rates.fromStreams, flows[6] = lake.rates.toStreams, flows[7] = lake.WITHDRAW;
-  std::vector<double> values, changes = {lake.LAKSTAGE - lake.LAKSTGOLD, lake.LAKVOL - lake.LAKVOLOLD};
+  const double volume = volumeAtTime(TIME, lake, time);
+  const double stage = volume == lake.LAKVOL ? lake.LAKSTAGE : stageOf(volume, lake, lak);
+  std::vector<double> values, changes = {stage - lake.LAKSTGOLD, volume - lake.LAKVOLOLD};
   if (lak.solute) changes.push_back(lake.LAKCONC - lake.LAKCONCOLD);
-  changes.insert(changes.end(), {lake.LAKSTAGE - lake.LAKSTGINIT, lake.LAKVOL - lake.LAKVOLINIT});
+  changes.insert(changes.end(), {stage - lake.LAKSTGINIT, volume - lake.LAKVOLINIT});
   if (lak.solute) changes.push_back(lake.LAKCONC - lake.LAKCONCINIT);
   if (s.OUTTYPE == 1 || s.OUTTYPE == 3) values.insert(values.end(), std::begin(flows), std::end(flows));
   if (s.OUTTYPE == 2 || s.OUTTYPE == 3) values.insert(values.end(), changes.begin(), changes.end());
   if (s.OUTTYPE < 0 || s.OUTTYPE > 3) return;
-  if (lak.solute) writeWithSolute(s, TIME, lake.LAKSTAGE, lake.LAKVOL, lake.LAKCONC, values, units);
-  else units.write(s.UNIT, "(4X,1P,E12.5,0P,F12.5,1X,1P,15E12.5)"_f, TIME, lake.LAKSTAGE, lake.LAKVOL, values);
+  if (lak.solute) writeWithSolute(s, TIME, stage, volume, lake.LAKCONC, values, units);
+  else units.write(s.UNIT, "(4X,1P,E12.5,0P,F12.5,1X,1P,15E12.5)"_f, TIME, stage, volume, values);
 }
 
 }  // namespace

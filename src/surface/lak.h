@@ -30,6 +30,7 @@ struct Lak {
     bool deepest = false;    // the lake reaches down to the bottom of the grid: the cell is one of its own
     Real leakance = 0;       // of the lakebed, 1/time
     double conductance = 0;  // length²/time; beside the lake for each unit of height, length/time
+    double inAquifer = 0;    // part of its resistance that lies in the aquifer, not in the lakebed
     double bottom = 0;       // elevation of the lakebed; beside the lake that of the cell's bottom
     double top = 0;          // of the cell
     double area = 0;         // that the lake has above the cell
@@ -99,7 +100,7 @@ struct Lak {
     Real CPPT = 0, CRNF = 0, CAUG = 0;    // concentrations of PRECIP, of RUNOFF, of water that is brought to the lake
     double LAKCONC = 0, LAKCONCOLD = 0;   // now, and at the start of the move
     double released = 0;                  // concentration of the water that leaves it in this move
-    double residue = 0;  // solute beyond LAKCONC · LAKVOL: on the bed of a dry lake, or of one that is being flushed
+    double residue = 0;  // solute beyond LAKCONC · volume: on the bed of a dry lake, or what came otherwise than foreseen
 
     double conductance = 0;  // of all its interfaces
     bool exists() const { return LAKAREA > 0; }  // in this stress period

@@ -57,30 +57,37 @@ Inflow shareWater(Reach& r, const Segment& s, const Below& b) {
 
 namespace {
 
-// Finds where f, which rises, crosses 0. From a on it looks for a place on the other side, not much farther away than a
-// times `spread`; then a straight line between the two tells where to look next, and a side that stays counts half each
-// time.
-template <class F, class Close>
-Search crossing(F f, double a, double fa, double spread, Close close) {
-  double b = a, fb = fa;
-  for (; (fb > 0) == (fa > 0); spread = std::clamp(10 * spread, 0.01, 10.)) {
-    a = b, fa = fb;
-    b = fa > 0 ? a / (1 + spread) : a * (1 + spread);
-    fb = f(b);
-    if (fa > 0 && b < 1e-30) return {};                        // it runs dry
-    if (!(b < 1e30)) return {.closed = false, .step = b - a};  // a bed without room, or no number
+// A depth that was tried: its logarithm, since depths can lie far from each other, and what flows beyond what comes.
+struct Trial { double y, beyond, depth, leakage; };
+
+// Finds the depth at which nothing flows beyond what comes, with `tried`, which tries one. From b on it looks for a place on
+// the other side, with a first step of `step`. Then a parabola through three places tells where to look next as long as they
+// bend little, otherwise the middle (Chandrupatla's method). Both sides have to come close, in depth and leakage.
+template <class Try>
+Search crossing(Try tried, Trial b, double step, double DLEAK) {
+  Trial a = b;
+  for (; (b.beyond > 0) == (a.beyond > 0); step = std::clamp(4 * step, 0.01, 3.)) {
+    a = b;
+    b = tried(a.y + (a.beyond > 0 ? -step : step));
+    if (b.y < -70) return {};                                         // it runs dry
+    if (!(b.y < 70)) return {.closed = false, .step = b.depth - a.depth};  // a bed without room, or no number
   }
-  Search s;
-  f(a), close(0);
+  Search s{.step = b.depth - a.depth};
+  Trial c = a;
+  double part = b.beyond / (b.beyond - a.beyond);  // of the way from b to a
   for (int pass = 1; pass <= 100; ++pass) {
-    // On one side next to nothing can be missing, on the other much: then the middle between both tells more.
-    const double x = pass % 3 == 0 ? std::sqrt(a * b) : b - fb * (b - a) / (fb - fa), fx = f(x);
-    s.previous = s.step;
-    s.step = std::abs(x - b);
-    if (close(std::min(s.step, std::abs(x - a)))) return s;
-    if ((fx > 0) != (fb > 0)) a = b, fa = fb;
-    else fa /= 2;
-    b = x, fb = fx;
+    c = b;
+    b = tried(b.y + part * (a.y - b.y));
+    if ((b.beyond > 0) != (c.beyond > 0)) std::swap(a, c);
+    s.previous = s.step, s.step = b.depth - a.depth;
+    const double way = std::abs(a.y - b.y), apart = std::max(std::abs(s.step), std::abs(a.leakage - b.leakage));
+    if (b.beyond == 0 || apart <= DLEAK || way < 1e-15 * (1 + std::abs(b.y))) return s;
+    const double xi = (b.y - a.y) / (c.y - a.y), phi = (b.beyond - a.beyond) / (c.beyond - a.beyond);
+    const bool straight = phi * phi < xi && (1 - phi) * (1 - phi) < 1 - xi;
+    const double ba = b.beyond / (a.beyond - b.beyond), bc = b.beyond / (c.beyond - b.beyond);
+    part = straight ? ba * c.beyond / (a.beyond - c.beyond) + (c.y - b.y) / (a.y - b.y) * bc * a.beyond / (c.beyond - a.beyond) : 0.5;
+    const double least = std::min(std::max(DLEAK / apart, 1e-15 / way) / 2, 0.5);
+    part = std::clamp(part, least, 1 - least);
   }
   s.closed = false;
   return s;
@@ -149,15 +156,12 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
       return {};
     }
   }
+  const auto tried = [&](double y) {
+    const double beyond = excess(std::exp(y));
+    return Trial{y, beyond, r.depth, r.leakage};
+  };
   // The flow grows faster than the depth: so far away, in parts of the guess, is the depth that is sought.
-  const double off = excess(guess), spread = std::min(2 * std::abs(off) / (r.inflow + r.outflow), 10.);
-  // Twice in a row, since the next place can be one of the two ends again.
-  double leakage = r.leakage;
-  int still = 0;
-  return crossing(excess, guess, off, spread, [&](double step) {
-    const double change = std::abs(r.leakage - leakage);
-    leakage = r.leakage;
-    still = step * std::max(r.conductance, 1.) < sfr.DLEAK && change < sfr.DLEAK ? still + 1 : 0;
-    return still >= 3;
-  });
+  const Trial first = tried(std::log(guess));
+  const double spread = std::min(2 * std::abs(first.beyond) / (r.inflow + r.outflow), 10.);
+  return crossing(tried, first, std::log1p(spread), sfr.DLEAK);
 }

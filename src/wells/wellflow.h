@@ -6,7 +6,6 @@
 
 #include "flow/flowpackage.h"
 #include "state/flow.h"
-#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/inflow.h"
 #include "wells/fixedpoint.h"
@@ -65,7 +64,9 @@ struct WellFlow {
   bool off = false;        // turned off, until there is enough water again
 
   // From one outer iteration to the next:
-  double slope = 0;            // how much less the pump does for each unit that hwell falls
+  double toTake = 0, slope = 0;  // the well takes toTake − slope · hwell, since the pump does less the higher it lifts
+  int part = -1;                 // of the pump's curve that these are a line of, or -1,
+  int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
   bool levelWasGiven = false;  // the heads were solved for hwell, not for flows
   bool served = false;         // the well has got nearly what it wants
   int state = 0, changes = 0;  // which of its cells share hwell by which rule, and how often that has changed
@@ -74,6 +75,12 @@ struct WellFlow {
 
   double underway = 0;  // solute that has come into the borehole and is still to leave it
 };
+
+// The equation of a single cell knows what the well takes, whatever comes of the head. The nodes of other wells share a level
+// that follows from all of their heads.
+inline bool takesFromItsCell(const WellFlow& w, const WellNode& n) {
+  return w.NNODES == 1 && w.rule != WellFlow::AtLimit && w.slope < INFINITY && n.HNODE > n.bottom;
+}
 
 template <class Nodes>
 auto nodesOf(const WellFlow& well, Nodes& nodes) {
@@ -154,30 +161,3 @@ WellTotals totalsOf(std::span<const WellNode> nodes);
 // What a node brings into the aquifer. Constant-head cells give and take whatever is asked of them: the budget counts
 // the flow to their neighbours.
 inline double intoAquifer(const WellNode& n, const Flow& flow) { return flow.IBOUND[n.cell] > 0 ? n.QNODE : 0; }
-
-// What the levels of wells answer to small changes, once a time step is solved. conductance(well, node, T, rise, Q) is
-// that of a node when its cell conducts T times as well and holds so much more water, and Q times the flow runs through it.
-template <class Package, class Conductance>
-void addFollowingLevels(const Package& package, const FlowPackage& aquifer, const Flow& flow, Conductance conductance,
-                        std::vector<FollowingLevel>& levels) {
-  for (const auto& w : package.wells) {
-    if (!w.active) continue;
-    FollowingLevel l{.faces = {}, .stiffness = w.slope};
-    for (const WellNode& n : package.nodesOf(w)) {
-      if (flow.IBOUND[n.cell] <= 0 || n.term.slope == 0) continue;
-      const double h = flow.HNEW[n.cell], Q = n.QNODE, e = 1e-4;
-      const bool follows = n.HNODE > n.bottom;
-      const double up = conductance(w, n, 1 + e, 0., 1.), down = conductance(w, n, 1 - e, 0., 1.);
-      const double byT = n.CWC > 0 ? (up - down) / (2 * e * n.CWC) : 0;
-      double grows = 0;
-      if (aquifer.LAYFLOWTYPE(n.place.layer) && h < aquifer.grid.topOf(n.cell))
-        grows = (conductance(w, n, 1., e, 1.) - conductance(w, n, 1., -e, 1.)) / (2 * e) * (n.HNODE - h);
-      const double byQ = n.CWC > 0 && Q != 0 ? (conductance(w, n, 1., 0., 1 + e) - conductance(w, n, 1., 0., 1 - e)) / (2 * e * n.CWC) : 0;
-      const double answers = 1 / (1 - byQ);  // losses grow faster than the flow
-      l.faces.push_back({n.cell, follows ? answers * n.CWC : 0, answers * (n.CWC - grows), n.term.slope, answers * Q * byT, 0});
-      if (follows) l.stiffness += answers * n.CWC;
-    }
-    if (w.rule == WellFlow::AtLimit || !(l.stiffness > 0)) l.stiffness = 1e300;  // it stays
-    if (!l.faces.empty()) levels.push_back(std::move(l));
-  }
-}

@@ -63,7 +63,8 @@ TEST(SoluteWaters, StreamIntoALake) {
   EXPECT_NEAR(numbersOf(m.read("lake.txt")).at(1).at(3), 15 * 10 * 4 / 3. / 450, 1e-5);
 }
 
-// A lake of 1000 that stands as high as the water in the ground gets 10 in each move, and as much is withdrawn.
+// A lake of 1000 that stands as high as the water in the ground gets 10 in each move, and as much is withdrawn. Always
+// mixed, it keeps exp(-0.01) of its own water in a move.
 TEST(SoluteWaters, LakeIsDiluted) {
   for (const std::string rates : {".1 0 0 10\n1 0", ".05 0 5 10\n1 1", ".05 0 -1 10\n1 1"}) {
     Model m = pond("solute-in-a-lake", "10 10 1 TR", "20", ".02", "1\n20 0\n|" + rates + "\n");
@@ -71,15 +72,15 @@ TEST(SoluteWaters, LakeIsDiluted) {
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
     const auto gage = numbersOf(m.read("lake.txt"));
     ASSERT_EQ(gage.size(), 11u);
-    for (std::size_t n = 0; n <= 10; ++n) EXPECT_NEAR(gage[n][3], 1 - std::pow(.99, n), 1e-6) << rates;
+    for (std::size_t n = 0; n <= 10; ++n) EXPECT_NEAR(gage[n][3], 1 - std::exp(-.01 * n), 1e-6) << rates;
   }
 
-  // A pond of 100 through which ten times as much runs in each move: what leaves it is mixed with what comes.
+  // A pond of 100 through which ten times as much runs in each move.
   Model m = pond("solute-in-a-pond", "10 10 1 TR", "11", ".02", "1\n11 0\n|10 0 0 1000\n1 0\n");
   Plume plume(m, twoLayers());
   ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
   for (std::size_t n = 0; n <= 10; ++n)
-    EXPECT_NEAR(numbersOf(m.read("lake.txt"))[n][3], 1 - std::pow(11, -double(n)), 2e-6);
+    EXPECT_NEAR(numbersOf(m.read("lake.txt"))[n][3], 1 - std::exp(-10. * n), 2e-6);
 }
 
 // A salt lake dries, and its salt stays. When rain comes, it is there again.
@@ -147,9 +148,14 @@ TEST(SoluteWaters, RiverAndAquiferAgree) {
   EXPECT_NEAR(numbersOf(m.read("end.txt")).back().at(4), 100, 0.3);  // the load
 }
 
-// Two lakes mix while water stands above the sill between them.
+// Two lakes mix while water of both stands above the sill between them. Water that just runs over it takes its own solute
+// along: the lake that it comes from stays fresh.
 TEST(SoluteWaters, LakesJoin) {
-  for (const std::string sill : {"12", "14"}) {
+  const struct { std::string first, second, sill, runoff; double one, two; } cases[] = {
+      {"13 6", "13 0", "12", "0", 2, 2},
+      {"13 6", "13 0", "14", "0", 6, 0},
+      {"15 0", "13 6", "15", "10", 0, 6 * 600 / 700.}};
+  for (const auto& c : cases) {
     Model m("lakes-and-a-sill");
     m.package("DIS", "2 1 5 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n10 2 1 TR\n")
         .package("BAS6", "FREE\nCONSTANT 0\nCONSTANT 1\n-999\nCONSTANT 11\nCONSTANT 11\n")
@@ -157,15 +163,32 @@ TEST(SoluteWaters, LakesJoin) {
                         "CONSTANT .1\nCONSTANT 0\n")
         .package("PCG", "200 50 1\n1e-10 1e-9 1. 0 0 1 1.\n")
         .package("GHB", "1 0 CBC AUX CONC\n1\n2 1 3 11 1e6 0\n")
-        .package("LAK", "2 0\n1\n13 6\n13 0\n1 1 0\nINTERNAL 1 (FREE) -1\n0 1 0 2 2\nCONSTANT 0\nCONSTANT 0\n"
-                        "CONSTANT 0\n1\n2 1 2\n" + sill + "\n0 0 0 0\n0 0\n0 0 0 0\n0 0\n")
+        .package("LAK", "2 0\n1\n" + c.first + "\n" + c.second +
+                            "\n1 1 0\nINTERNAL 1 (FREE) -1\n0 1 0 2 2\nCONSTANT 0\nCONSTANT 0\nCONSTANT 0\n1\n2 1 2\n" +
+                            c.sill + "\n0 0 " + c.runoff + " 0\n0 0\n0 0 0 0\n0 0\n")
         .package("GAGE", "2\n-1 31\n-2 32\n")
         .entry("DATA 31 one.txt REPLACE")
         .entry("DATA 32 two.txt REPLACE");
     Plume plume(m, {.subgrid = "2 2 1 1 1 5", .particles = "0 1", .boundary = "CONSTANT 0"});
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
-    EXPECT_NEAR(numbersOf(m.read("one.txt")).back().at(3), sill == "12" ? 2 : 6, 1e-5);
-    EXPECT_NEAR(numbersOf(m.read("two.txt")).back().at(3), sill == "12" ? 2 : 0, 1e-5);
+    EXPECT_NEAR(numbersOf(m.read("one.txt")).back().at(3), c.one, 1e-5) << c.sill;
+    EXPECT_NEAR(numbersOf(m.read("two.txt")).back().at(3), c.two, 1e-4) << c.sill;
+  }
+}
+
+// A lake fills with fresh water. Each line of its gage has the stage, the volume and the concentration at the end of a
+// move, so that volume times concentration is always the solute that it began with.
+TEST(SoluteWaters, GageOfEachMove) {
+  Model m = pond("filling-lake", "10 1 1 TR", "10", "0", "1\n12 5\n|0 0 50 0\n0 0\n");
+  m.package("WEL", "1 0 CBC AUX CONC\n1\n2 1 1 50 0\n");  // water enough for ten moves
+  Plume plume(m, twoLayers());
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  const auto gage = numbersOf(m.read("lake.txt"));
+  ASSERT_GT(gage.size(), 3u);
+  for (const std::vector<double>& g : gage) {
+    EXPECT_NEAR(g[2], 200 + 50 * g[0], 1e-2);
+    EXPECT_NEAR(g[1], 12 + .5 * g[0], 1e-4);
+    EXPECT_NEAR(g[2] * g[3], 1000, 1e-1);
   }
 }
 

@@ -190,6 +190,35 @@ TEST(WeightedParticles, StrongSourceKeepsItsVolume) {
   EXPECT_NEAR(weights.rbegin()->second, 0.1, 1e-4);
 }
 
+// All water is the same. When the cell of a well has no particle for a move, the well still doesn't get clean water.
+TEST(WeightedParticles, WellInACellWithoutParticles) {
+  Model m("empty-cell-of-a-well");
+  const std::string row = "-1 5*1 -1\n", status = "INTERNAL 1 (FREE) -1\n" + row + row + row;
+  const std::string heads = "INTERNAL 1 (FREE) -1\n20 5*19.8 19.74\n20 5*19.8 19.74\n20 5*19.8 19.74\n";
+  m.package("DIS", "2 3 7 1 4 2\n0 0\nCONSTANT 20\nCONSTANT 20\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n200 1 1 SS\n")
+      .package("BAS6", "FREE\n" + status + status + "-999\n" + heads + heads)
+      .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 6.33\nCONSTANT .0633\nCONSTANT 10.2\nCONSTANT .102\n")
+      .package("PCG", "200 50 1\n1e-9 1e-9 1 2 0 1 1\n")
+      .package("MNW2", "1 0 0\nW 2\nTHIEM 0 0 0 0\n.2\n1 2 4\n2 2 4\n1\nW -380.5 0\n")
+      .entry("DATA 40 well.txt REPLACE");
+  Plume plume(m, {.method = "MOCWT", .subgrid = "1 2 1 3 1 7", .particles = "30000 8", .moves = ".5 .2 1",
+                  .weights = "0 0 5 1", .concentrations = "CONSTANT 7\nCONSTANT 7", .zones = "1\n-1 7",
+                  .porosity = "CONSTANT .25\nCONSTANT .25"});
+  plume.file("MNWO", "1\nW 40 0\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  EXPECT_NE(plume.listing().find("CELLS WITH ZERO PARTICLES"), std::string::npos);
+  std::istringstream lines(m.read("well.txt"));
+  int moves = 0;
+  for (std::string line; std::getline(lines, line);) {
+    if (!line.starts_with("W  ")) continue;
+    std::istringstream words(line.substr(20));
+    const std::vector<double> numbers{std::istream_iterator<double>(words), {}};
+    EXPECT_NEAR(numbers.back(), 7, 1e-6) << line;
+    ++moves;
+  }
+  EXPECT_GT(moves, 20);
+}
+
 // Four particles in a cell can be asked for in three ways.
 TEST(WeightedParticles, Densities) {
   std::string files[3];

@@ -26,7 +26,7 @@ TEST(Channel, WaterOfEachKind) {
       {flume, 0, 0, 0, 0},
       {powers, 1, 1, 10, 10},
       {powers, std::pow(4, 0.6), 4, 20, 20},
-      {table, 0.25, 0.5, 2, 2},  // a straight line up to the first point, logarithmic ones beyond
+      {table, 0.25, 0.5, 4, 4},  // a straight line up to the first point, over a bed as wide as there; logarithmic ones beyond
       {table, std::sqrt(0.5), std::sqrt(10.), std::sqrt(32.), std::sqrt(32.)},
       {table, 1, 10, 8, 8},
       {table, 4, 80 * std::sqrt(80.), 8 * std::sqrt(2.), 8 * std::sqrt(2.)},  // on through the first and the last point

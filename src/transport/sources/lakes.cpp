@@ -1,8 +1,10 @@
 #include "transport/sources/lakes.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "surface/lak.h"
+#include "surface/lakwater.h"
 #include "surface/sfr.h"
 #include "transport/reports/budget.h"
 #include "transport/sources/faces.h"
@@ -39,7 +41,7 @@ struct Masses {
   double LAKPPTMASS = 0, LAKRNFMASS = 0, LAKSTRINMASS = 0, LAKGWINMASS = 0;
   double LAKSTROUTMASS = 0, LAKGWOUTMASS = 0;
   double LAKWDMASS = 0;  // withdrawn; below 0 it was brought
-  double spilled = 0;    // over a sill, out of a connected lake; below 0 into it
+  double spilled = 0;    // over a sill, from connected lakes; below 0 to them
   double received() const {
     return LAKPPTMASS + LAKRNFMASS + LAKSTRINMASS + LAKGWINMASS + std::max(-LAKWDMASS, 0.) + std::max(spilled, 0.);
   }
@@ -54,8 +56,8 @@ class LakesInMove {
 
   void release(Lake& lake) const {
     const Masses m = massesOf(lake, true);
-    const double out = leaving(lake), held = m.LAKMASS + m.received();
-    lake.released = out > 0 ? (held - remaining(lake, m, out)) / out : lake.LAKCONC;
+    const double out = leaving(lake);
+    lake.released = out > 0 ? (m.LAKMASS + m.received() - remaining(lake, m)) / out : lake.LAKCONC;
   }
 
   // Brings a lake up to date, and those whose water joins its own.
@@ -68,14 +70,14 @@ class LakesInMove {
       done[n] = true;
       masses[n] = massesOf(lake, false);
       const double left = masses[n].LAKMASS + masses[n].received() - masses[n].given();
-      const double V = volumeAfter(lake, t.moves.IMOV);
+      const double V = volumeAfter(lake);
       lake.LAKCONCOLD = lake.LAKCONC;
-      lake.LAKCONC = V > 0 ? std::max(left, 0.) / V : 0;
+      lake.LAKCONC = V > 0 ? remaining(lake, masses[n]) / V : 0;
       lake.residue = left - lake.LAKCONC * V;
-      mass += left, volume += V;
+      mass += lake.LAKCONC * V, volume += V;
     }
     if (group.size() < 2 || volume <= 0) return;
-    for (const int n : group) lak.lakes[n].LAKCONC = mass / volume, lak.lakes[n].residue = 0;
+    for (const int n : group) lak.lakes[n].LAKCONC = mass / volume;
   }
   void QSL1LAKSET() {
     for (int n = 1; n <= lak.NLAKES; ++n) QSL1LAKSETS(n);
@@ -98,24 +100,21 @@ class LakesInMove {
   }
 
  private:
-  // Its flows are the same through the whole time step.
-  double volumeAfter(const Lake& lake, int moves) const {
-    if (time.steady()) return lake.LAKVOL;
-    return lake.LAKVOLOLD + (lake.LAKVOL - lake.LAKVOLOLD) * moves / t.moves.NMOV;
-  }
-  double volumeBefore(const Lake& lake) const { return volumeAfter(lake, t.moves.IMOV - 1); }
-  double leaving(const Lake& lake) const {  // water
+  double volumeBefore(const Lake& lake) const { return volumeAtTime(t.moves.SUMTCH - TIMV, lake, time); }
+  double volumeAfter(const Lake& lake) const { return volumeAtTime(t.moves.SUMTCH, lake, time); }
+  double leaving(const Lake& lake) const {  // water that takes solute along
     return TIMV * (lake.rates.toStreams + lake.rates.toAquifer + std::max(lake.rates.withdrawal, 0.) +
                    std::max(-lake.rates.fromLakes, 0.));
   }
-  // Solute comes and goes all through a move, and the lake is always mixed:
-  //   change of mass = what comes - outflow · mass / volume.
-  double remaining(const Lake& lake, const Masses& m, double out) const {
-    const double V0 = volumeBefore(lake), V = volumeAfter(lake, t.moves.IMOV), grows = V - V0;
+  // The solute in a lake at the end of a move. It comes evenly all through the move, and goes with the concentration that
+  // the lake has just then:
+  //   change of mass = what comes - outflow · mass / volume, where the volume changes evenly, too.
+  double remaining(const Lake& lake, const Masses& m) const {
+    const double V0 = volumeBefore(lake), V = volumeAfter(lake), grows = V - V0, out = leaving(lake);
     if (V0 <= 0 || V <= 0) return (m.LAKMASS + m.received()) * V / (V + out);
-    const double part = std::abs(grows) < 1e-6 * V0 ? std::exp(-out / V0) : std::pow(V / V0, -out / grows);
-    const double balance = out + grows > 1e-9 * V0 ? m.received() / (out + grows) : 0;  // where concentrations lead to
-    return balance * V + (m.LAKMASS - balance * V0) * part;
+    const double inverse = std::abs(grows) < 1e-6 * V0 ? 1 / V0 : std::log(V / V0) / grows;  // mean of 1 / volume
+    const double x = inverse * (out + grows), stays = x == 0 ? 1 : -std::expm1(-x) / x;
+    return m.LAKMASS * std::exp(-inverse * out) + m.received() * inverse * V * stays;
   }
 
   // When the move begins, as far as can be told.
@@ -135,16 +134,19 @@ class LakesInMove {
     }
     return m;
   }
-  // The concentration of what runs over the sills to a lake.
+  // The concentration of what runs over the sills to a lake: that of all lakes of its system which give water.
   double overSills(const Lake& to) const {
     double Q = 0, mass = 0;
     for (const Lak::System& system : lak.systems) {
-      std::vector<int> members = {system.center};
-      for (const auto& [n, LAKSILL] : system.sublakes) members.push_back(n);
-      if (std::ranges::none_of(members, [&](int n) { return &lak.lakes[n] == &to; })) continue;
-      for (const int n : members)
-        if (const Lake& from = lak.lakes[n]; from.rates.fromLakes < 0)
-          Q -= from.rates.fromLakes, mass -= from.rates.fromLakes * from.released;
+      bool belongs = false;
+      double given = 0, solute = 0;
+      const auto look = [&](const Lake& lake) {
+        belongs |= &lake == &to;
+        given += std::max(-lake.rates.fromLakes, 0.), solute += std::max(-lake.rates.fromLakes, 0.) * lake.released;
+      };
+      look(lak.lakes[system.center]);
+      for (const Lak::System::Sublake& sublake : system.sublakes) look(lak.lakes[sublake.lake]);
+      if (belongs) Q += given, mass += solute;
     }
     return Q > 0 ? mass / Q : 0;
   }

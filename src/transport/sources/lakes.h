@@ -4,9 +4,8 @@
 #include "state/time.h"
 #include "transport/transport.h"
 
-// The water of a lake is mixed as a whole. In a move it leaves with the concentration that the lake has at its start.
-// Small ponds can be flushed by more water than they hold: then that would be wrong by far, and it leaves with the
-// concentration of all the water that passes.
+// The water of a lake is mixed as a whole. What leaves it in a move has the mean concentration that the lake has meanwhile,
+// even where more water runs through than it holds.
 
 // At the start of a move: finds that concentration.
 void releaseFromLakes(const Grid& grid, const Time& time, Transport& transport);
