@@ -17,6 +17,8 @@ void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const 
   Cells<Real> sum = grid.cells<Real>();
   for (Mnw1::Well& w : mnw1.wells) {
     settleWell(w, mnw1.nodesOf(w), aquifer, flow);
+    const std::string& site = mnw1.rowOf(mnw1.nodesOf(w)[0]).site;
+    warnOfDryWell(w, mnw1.nodesOf(w), site == "NO-PRINT" ? std::to_string(w.WELLNUM) : site, units);
     for (const WellNode& n : mnw1.nodesOf(w)) {
       rates.add(intoAquifer(n, flow));
       sum[n.cell] += intoAquifer(n, flow);

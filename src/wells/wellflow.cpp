@@ -320,6 +320,14 @@ bool atRest(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
   });
 }
 
+void warnOfDryWell(WellFlow& w, std::span<const WellNode> nodes, std::string_view name, Units& units) {
+  const auto flows = [](const WellNode& n) { return n.QNODE != 0; };
+  if (w.toldDry || w.off || w.Qdes == 0 || std::ranges::any_of(nodes, flows)) return;
+  w.toldDry = true;
+  units.warn(units.LIST, "('NO WATER FLOWS BETWEEN WELL ',A,' AND ITS CELLS:',/,' ITS RATE OF',1P,G13.5,' IS MISSING')"_f,
+             name.substr(0, name.find_last_not_of(' ') + 1), w.Qdes);
+}
+
 WellTotals totalsOf(std::span<const WellNode> nodes) {
   WellTotals t;
   for (const WellNode& n : nodes) (n.QNODE > 0 ? t.Qout : t.Qin) += n.QNODE;
