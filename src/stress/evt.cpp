@@ -67,11 +67,6 @@ void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulateUptake(
 void takeTangents(const Evt& evt, const Grid& grid, Flow& flow) { takeTangents(evt, grid, flow, cornersOf(evt)); }
 
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
-  if (evt.OPTION == 3)
-    for (int spot = 0; spot < grid.plane(); ++spot) {
-      const int cell = evt.cell(spot, grid, flow.IBOUND);
-      evt.LAYER[spot] = flow.IBOUND[cell] != 0 ? grid.layerOf(cell) : 1;
-    }
   accountEvapotranspiration(evt, grid, time, flow, budget, units);
 }
 

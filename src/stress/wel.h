@@ -17,6 +17,7 @@ struct Wel : StressList<Well> {
 };
 
 Inflow inflow(const Well& well, double h);
+inline std::optional<Side> sideOf(const Well&, const Grid&) { return {}; }
 
 // Gives nullptr when the file says that no well can be active.
 std::unique_ptr<Wel> GWF1WEL6AL(int IN, bool FREEFLAG, Space& space, Units& units);

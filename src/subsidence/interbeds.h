@@ -1,5 +1,6 @@
 #pragma once
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "flow/flowpackage.h"
@@ -28,6 +29,16 @@ void readInterbeds(Interbeds& i, Read read, const Grid& grid) {
   multiplyByArea(i.IBELAST, grid);
   multiplyByArea(i.IBVIRGIN, grid);
   i.flow.resize(grid.plane());
+}
+
+// What layers or systems of interbeds have released to their cells.
+template <class Systems>
+OutsideWater waterOf(const Systems& systems, std::string_view type, std::string_view BUDNAM, const Grid& grid) {
+  OutsideWater water{type, BUDNAM};
+  for (const auto& s : systems)
+    for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n)
+      if (s.flow[t] != 0) water.flows.push_back({n, s.flow[t]});
+  return water;
 }
 
 // The head that interbeds of a cell bear: none where there is never water, and that of the bottom while the cell is dry.

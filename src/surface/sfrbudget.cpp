@@ -80,17 +80,16 @@ void checkInflow(const Sfr& sfr, const Segment& s, Units& units) {
 
 // ---- Output ----
 
+OutsideWater waterOf(const Sfr& sfr, std::string_view TEXT, double Reach::*flow) {
+  OutsideWater water{"SFR", TEXT};
+  for (const Reach& r : sfr.reaches) water.flows.push_back({r.ground, r.*flow, Side::Upper});
+  return water;
+}
+
 // Saves what each reach gives, by cell or one reach after another.
-void save(std::string_view TEXT, int UNIT, double Reach::*flow, const Sfr& sfr, int ICBCFL, const Grid& grid,
-          const Time& time, Units& units) {
-  if (ICBCFL == 1) {
-    Cells<Real> sum = grid.cells<Real>();
-    for (const Reach& r : sfr.reaches) sum[r.ground] += r.*flow;
-    UBUDSV(TEXT, UNIT, sum.all(), grid, time, units);
-  } else {
-    UBDSV2(TEXT, UNIT, sfr.NSTRM, grid, time, units);
-    for (const Reach& r : sfr.reaches) saveEntry(UNIT, r.ground, r.*flow, units);
-  }
+void save(const OutsideWater& water, int UNIT, int ICBCFL, const Grid& grid, const Time& time, Units& units) {
+  if (ICBCFL == 1) saveByCell(water, UNIT, grid, time, units);
+  else saveList(water, UNIT, grid, time, units);
 }
 
 }  // namespace
@@ -109,15 +108,15 @@ void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, co
     if (s.SEGDIVFROM == 0) checkInflow(sfr, s, units);
   }
   sfr.volumes.add(sfr.rates, time.DELT);
-  budget.add(LEAKAGE, rates, time.DELT);
+  budget.add(waterOf(sfr, LEAKAGE, &Reach::intoCell), rates, time.DELT);
 
   const int ICBCFL = budget.saving.ICBCFL;
   const bool flows = ICBCFL != 0, leakage = flows && (sfr.SFRCBCUNIT > 0 || sfr.SFRCBCUNIT == -1),
              print = sfr.OUTPRTFLG <= 0;
   if (print && flows && sfr.SFRCBCUNIT == -1) printReaches(sfr, grid, time, units.LIST, units);
   if (print && flows && sfr.SFROUTUNIT > 0) printReaches(sfr, grid, time, sfr.SFROUTUNIT, units);
-  if (flows && sfr.SFRCBCUNIT > 0) save(LEAKAGE, sfr.SFRCBCUNIT, &Reach::intoCell, sfr, ICBCFL, grid, time, units);
+  if (flows && sfr.SFRCBCUNIT > 0) save(budget.water.back(), sfr.SFRCBCUNIT, ICBCFL, grid, time, units);
   if (sfr.UZACTIVE && (leakage || (sfr.SFRCBCUNIT == -1 && BUDPRFLAG))) SGWF1SFR2UZOT(sfr, time, units);
   if (print && leakage) units.write(units.LIST, "(/)"_f);
-  if (flows && sfr.SFROUTUNIT < 0) save(OUTFLOW, -sfr.SFROUTUNIT, &Reach::outflow, sfr, ICBCFL, grid, time, units);
+  if (flows && sfr.SFROUTUNIT < 0) save(waterOf(sfr, OUTFLOW, &Reach::outflow), -sfr.SFROUTUNIT, ICBCFL, grid, time, units);
 }

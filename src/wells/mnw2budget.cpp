@@ -59,32 +59,21 @@ void traceBorehole(std::span<WellNode> nodes, const Mnw2::Well& w) {
 
 void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid& grid, const Time& time,
                 const Flow& flow, Budget& budget, Units& units) {
-  Rates rates;
-  int count = 0;
+  OutsideWater water{"MNW2", BUDNAM};
   for (Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
     settle(mnw2, w, aquifer, flow, units);
     const auto nodes = mnw2.nodesOf(w);
     if (traced) findPump(nodes, w, units);
     traceBorehole(nodes, w);
-    for (const WellNode& n : nodes) rates.add(intoAquifer(n, flow));
-    count += w.NNODES;
+    for (const WellNode& n : nodes) water.flows.push_back({n.cell, intoAquifer(n, flow)});
   }
 
   const FlowOutput output(mnw2.IMNWCB, budget.saving);
   const int UNIT = static_cast<int>(std::abs(long{mnw2.IMNWCB}));
-  if (output.saveArray || (output.print && units.isBinaryOutput(UNIT))) {
-    Cells<Real> sum = grid.cells<Real>();
-    for (const WellNode& n : mnw2.nodes) sum[n.cell] += intoAquifer(n, flow);
-    UBUDSV(BUDNAM, UNIT, sum.all(), grid, time, units);
-  }
-  if (output.saveList) {
-    UBDSV4(BUDNAM, UNIT, {}, count, grid, time, units);
-    for (const Mnw2::Well& w : mnw2.wells)
-      if (w.active)
-        for (const WellNode& n : mnw2.nodesOf(w)) saveEntry(UNIT, n.cell, intoAquifer(n, flow), units);
-  }
-  budget.add(BUDNAM, rates, time.DELT);
+  if (output.saveArray || (output.print && units.isBinaryOutput(UNIT))) saveByCell(water, UNIT, grid, time, units);
+  if (output.saveList) saveList(water, UNIT, false, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }
 
 // ---- Tables ----

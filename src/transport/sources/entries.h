@@ -42,18 +42,13 @@ class EntriesInSubgrid {
   EntriesInSubgrid(const EntryTexts& texts, std::span<const std::string> NAMES, const Grid& grid, const Time& time,
                    const Flow& flow, Transport& transport, Units& units);
 
-  struct Entry {
-    int number;  // in its list, from 1
-    int cell;    // of the flow grid
-    double rate, flow;
-  };
   void announceColumns() const;  // tells which variables are missing
-  void take(const Entry& entry, std::span<const Real> aux, bool print);
+  void take(int number, const OutsideFlow& entry, std::span<const Real> aux, bool print);  // numbers count from 1
   void finish() const;  // tells how many were left out, and stops the run where a concentration is missing
 
  private:
-  void print(const Entry& entry, std::span<const Real> aux);
-  void placeOnFaces(const Entry& entry, int n, double IFACE);
+  void print(int number, const OutsideFlow& entry, std::span<const Real> aux);
+  void placeOnFaces(int number, const OutsideFlow& entry, int n, double IFACE);
 
   const EntryTexts& texts;
   const Grid& grid;
