@@ -29,7 +29,7 @@ void UpperHalves::follow(const FlowPackage& package, const Flow& flow) {
     Half& x = halves[n];
     x.above = flow.HNEW[n] - TOP;
     const float rule = x.above < 0 ? 0 : 1;
-    if (x.spring == 0 && flow.KOUTER <= 1) x.crossed = false;
+    if (x.spring == 0 && flow.KOUTER <= 1) x.share = rule, x.crossed = false;
     if (x.spring == 0 && x.share == rule) return;
 
     const double height = flow.HNEW[upper] - TOP;
