@@ -176,9 +176,8 @@ void noteService(WellFlow& w, const Borehole& hole, std::span<const WellNode> no
 }
 
 void noteChange(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
-  int state = 0;
-  for (const WellNode& n : nodes) state += hole.isOpen(n) && w.hwell > hole.lip(n);
-  state = 3 * state + w.rule;
+  auto state = static_cast<unsigned>(w.rule);
+  for (const WellNode& n : nodes) state = 3 * state + (hole.isOpen(n) && w.hwell > hole.lip(n));
   w.changes += state != w.state;
   w.state = state;
 }

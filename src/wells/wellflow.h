@@ -72,7 +72,8 @@ struct WellFlow {
   int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
   bool levelWasGiven = false;  // the heads were solved for hwell, not for flows
   bool served = false;         // the well has got nearly what it wants
-  int state = 0, changes = 0;  // which of its cells share hwell by which rule, and how often that has changed
+  unsigned state = 0;          // which of its cells share hwell by which rule,
+  int changes = 0;             // how often that has changed
   double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
   double weighted = 0;         // from where the sum of CWC · head was this
 
