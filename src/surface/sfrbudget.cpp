@@ -82,7 +82,7 @@ void checkInflow(const Sfr& sfr, const Segment& s, Units& units) {
 
 OutsideWater waterOf(const Sfr& sfr, std::string_view TEXT, double Reach::*flow) {
   OutsideWater water{"SFR", TEXT};
-  for (const Reach& r : sfr.reaches) water.flows.push_back({r.ground, r.*flow, Side::Upper});
+  for (const Reach& r : sfr.reaches) water.flows.push_back({r.ground, r.*flow, Side::Upper, {}});
   return water;
 }
 
