@@ -59,7 +59,6 @@ void takeWater(Run& r, Pass& p, Transport& t) {
     if (first && t.dp) QSL1DPMASS0(t.subgrid, t.options, t.water, *t.dp, t.budget);
   }
   if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, t.subgrid, t.options, p.flow, t.water, r.units);
-  if (t.ellam) ELLINIT(t, r.units);
 }
 
 // Where the water flows, and what the packages add to it.
@@ -79,7 +78,7 @@ void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion
   QSL1STABCK(p.time, celdis, dispersion, t, r.units);
   if (t.implicit)
     QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
-  if (t.ellam) prepareEllam(t);
+  if (t.ellam) prepareEllam(t, r.units);
   if (t.weighted) PTWT1SRC(*p.flowPackage, p.time, t, r.units);
 }
 

@@ -456,23 +456,29 @@ void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, 
   if (budget.saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
 }
 
-// The water that a stream carries, and its stage, are those of the last iteration. A reach that loses all of its water
-// loses no more with a better bed.
+namespace {
+
+// What reach n loses for each unit of the parameter while its flow and its stage stay. One that loses all of its water loses no
+// more with a better bed.
+double lossByParameter(const Str& str, int n, const Parameters::Parameter& parameter, const Flow& flow) {
+  const int source = parameter.PARTYP == "STR" ? str.sourceOf(n, parameter) : -1;
+  const StreamReach& r = str.active[n];
+  if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) return 0;
+  const double h = flow.HNEW[r.cell];
+  return throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
+}
+
+}  // namespace
+
 void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
-  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
-    const int source = str.sourceOf(n, parameter);
-    if (source < 0) continue;
-    const StreamReach& r = str.active[n];
-    if (flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;
-    const double h = flow.HNEW[r.cell];
-    rightSide[r.cell] -= throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
-  }
+  for (int n = 0; n < static_cast<int>(str.active.size()); ++n)
+    rightSide[str.active[n].cell] -= lossByParameter(str, n, parameter, flow);
 }
 
 std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
   std::vector<FollowingReach> all(str.active.size());
-  for (const Str::Segment& s : str.segments) {
-    if (s.first < 0) continue;
+  for (const int n : str.order) {
+    const Str::Segment& s = str.segments[n];
     for (int k = s.first; k <= s.last; ++k) {
       const StreamReach& r = str.active[k];
       if (flow.IBOUND[r.cell] <= 0) continue;
@@ -495,33 +501,18 @@ std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
   return all;
 }
 
-void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::vector<FollowingReach>& reaches) {
-  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
-    reaches[n].own = 0;
-    const int source = parameter.PARTYP == "STR" ? str.sourceOf(n, parameter) : -1;
-    const StreamReach& r = str.active[n];
-    if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;
-    const double h = flow.HNEW[r.cell];
-    reaches[n].own = throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
-  }
+void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::span<FollowingReach> reaches) {
+  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) reaches[n].own = lossByParameter(str, n, parameter, flow);
 }
 
-void followHeads(const Str& str, std::vector<FollowingReach>& reaches, const std::vector<double>& below, Cells<Real>& rightSide) {
-  std::vector<double> outflow(str.segments.size() + 1);
+void followDownstream(const Str& str, std::span<FollowingReach> reaches, std::span<const double> below) {
+  Numbered<double> outflow(str.segments.size());
   for (const int n : str.order) {
-    const Str::Segment& segment = str.segments[n];
-    double Q = 0;
-    if (str.active[segment.first].flow < 0)
-      for (const int t : segment.tributaries) Q += outflow[t];
-    for (int k = segment.first; k <= segment.last; ++k) {
-      FollowingReach& f = reaches[k];
-      const double h = below[&f - reaches.data()];
-      // The stage follows the mean of inflow and outflow.
-      const double lost = f.leakageByInflow * (Q - f.own / 2) + f.leakageByHead * h;
-      if (f.cell >= 0) rightSide[f.cell] -= lost + f.inMatrix * h;
-      f.change = lost + f.own;
-      Q -= f.change;
-    }
+    const Str::Segment& s = str.segments[n];
+    double Q = 0;  // given flows and diversions stay
+    if (str.active[s.first].flow < 0)
+      for (const int t : s.tributaries) Q += outflow[t];
+    for (int k = s.first; k <= s.last; ++k) Q = reaches[k].follow(Q, below[k]);
     outflow[n] = Q;
   }
 }

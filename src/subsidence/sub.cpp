@@ -92,12 +92,12 @@ void tellSystem(std::size_t n, std::string_view kind, Units& units) {
 std::unique_ptr<Sub> GWF1SUB1AL(int IN, const Grid& grid, const Time& time, bool sensitivities, Units& units) {
   units.write(units.LIST, "(/,'SUB1 -- SUBSIDENCE PACKAGE, VERSION 1, 06/21/88 INPUT READ FROM UNIT',I3)"_f, IN);
   requireTransient(time, units);
-  auto sub = std::make_unique<Sub>();
-  sub->IN = IN;
-  const Counts counts = readFirstRecord(*sub, units);
   if (sensitivities)
     refuse("('0***ERROR*** THE SUB PACKAGE CANNOT BE USED WITH THE ',/,'SENSITIVITY PROCESS. SIMULATION ABORTED. ')"_f,
            units);
+  auto sub = std::make_unique<Sub>();
+  sub->IN = IN;
+  const Counts counts = readFirstRecord(*sub, units);
   for (int k : readLayers(*sub, counts.noDelay, "NO-DELAY", grid, units)) sub->noDelay.emplace_back().layer = k;
   for (int k : readLayers(*sub, counts.delay, "DELAY", grid, units)) sub->delay.emplace_back().layer = k;
   sub->ZONEPROP = Numbered<Sub::Zone>(counts.zones);
@@ -529,63 +529,4 @@ void GWF1SUB1SAVERST(const Sub& sub, Units& units) {
   units.writeBinary(sub.RSTSAVEUNIT, static_cast<int>(sub.DBHEAD.size()));
   units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBHEAD));
   units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBCRIT));
-}
-
-// ---- Sensitivities ----
-
-namespace {
-
-// What the heads in a bed change when HA, the heads at the start of the time step and the critical ones do: they obey the bed's
-// own equation, with the nodes crushed that were. Returns the height of water that all beds of the cell release for it.
-double followBed(const Bed& bed, double HA, double RATE, const double* hold, const double* critical,
-                 const std::vector<char>& crushed, std::vector<double>& h) {
-  const double P = bed.zone.K / bed.dz, O = bed.dz * RATE;
-  std::vector<double> pivot(h.size());
-  const auto storage = [&](int m) -> double { return crushed[m] ? bed.zone.SSV : bed.zone.SSE; };
-  const auto past = [&](int m) { return bed.zone.SSE * hold[m] + (storage(m) - bed.zone.SSE) * critical[m]; };
-  for (int m = 0; m < bed.NN; ++m) {
-    pivot[m] = bed.share(m) * O * storage(m) + (m == 0 ? 3 * P : m == bed.NN - 1 ? P : 2 * P);
-    h[m] = bed.share(m) * O * past(m) + (m == 0 ? 2 * P * HA : 0);
-    if (m > 0) pivot[m] -= P * P / pivot[m - 1], h[m] += P / pivot[m - 1] * h[m - 1];
-  }
-  for (int m = bed.NN - 1; m >= 0; --m) h[m] = (h[m] + (m < bed.NN - 1 ? P * h[m + 1] : 0)) / pivot[m];
-  double sum = 0;
-  for (int m = 0; m < bed.NN; ++m) sum += bed.share(m) * (past(m) - storage(m) * h[m]);
-  return 2 * bed.dz * bed.beds * sum;
-}
-
-template <class Work>
-void followBeds(const Sub& sub, const Grid& grid, const Flow& flow, Work work) {
-  std::vector<char> crushed(static_cast<std::size_t>(sub.NN));
-  for (const Sub::Delay& d : sub.delay)
-    forBeds(sub, d, [&](int t, std::size_t first) {
-      const int n = grid.cell(1, 1, d.layer) + t;
-      if (flow.IBOUND[n] <= 0) return;
-      for (int m = 0; m < sub.NN; ++m) crushed[m] = sub.DBCRIT[first + m] == sub.DBHEAD[first + m];
-      work(Bed(sub, d, t, first), n, t, first, crushed);
-    });
-}
-
-}  // namespace
-
-void releaseWithPast(const Sub& sub, const std::vector<double>& HEAD, const std::vector<double>& CRITICAL, const Grid& grid,
-                     const Time& time, const Flow& flow, Cells<Real>& rightSide) {
-  std::vector<double> h(static_cast<std::size_t>(sub.NN));
-  const double RATE = 1.0 / time.DELT;
-  followBeds(sub, grid, flow, [&](const Bed& bed, int n, int t, std::size_t first, const std::vector<char>& crushed) {
-    rightSide[n] -= grid.areaOf(t) * RATE * followBed(bed, 0, RATE, &HEAD[first], &CRITICAL[first], crushed, h);
-  });
-}
-
-void rememberBeds(const Sub& sub, const Cells<double>& SNEW, const Grid& grid, const Time& time, const Flow& flow,
-                  std::vector<double>& HEAD, std::vector<double>& CRITICAL) {
-  std::vector<double> h(static_cast<std::size_t>(sub.NN));
-  followBeds(sub, grid, flow, [&](const Bed& bed, int n, int, std::size_t first, const std::vector<char>& crushed) {
-    if (time.steady()) std::ranges::fill(h, SNEW[n]);
-    else followBed(bed, SNEW[n], 1.0 / time.DELT, &HEAD[first], &CRITICAL[first], crushed, h);
-    for (int m = 0; m < sub.NN; ++m) {
-      HEAD[first + m] = h[m];
-      if (time.steady() ? flow.HNEW[n] <= sub.DBCRIT[first + m] : crushed[m]) CRITICAL[first + m] = h[m];
-    }
-  });
 }

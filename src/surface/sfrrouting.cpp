@@ -106,70 +106,62 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units&
 
 bool streamsAtRest() { return resting; }
 
+// ---- Small changes ----
+
 std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow) {
-  std::vector<FollowingReach> all(sfr.reaches.size());
-  for (Sfr::Segment& s : sfr.segments)
-    for (Reach& r : s.reaches) {
-      FollowingReach& f = all[&r - sfr.reaches.data()];
-      const Below below = lookBelow(r, sfr, grid, time, flow);
-      if (below.unsaturated) continue;
-      const auto at = [&](double Q, double rise) {
-        Reach x = r;
-        x.inflow = Q;
-        Below b = below;
-        b.h += rise;
-        findStage(x, s, b, sfr);
-        shareWater(x, s, b);
-        return std::pair(x.leakage, x.outflow);
-      };
-      const double Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
-      const auto more = at(Q + dQ, 0), less = at(low, 0);
-      f.leakageByInflow = (more.first - less.first) / (Q + dQ - low);
-      f.outflowByInflow = (more.second - less.second) / (Q + dQ - low);
-      if (!below.leaks) continue;
-      const auto up = at(Q, dh), down = at(Q, -dh);
+  std::vector<FollowingReach> all;
+  for (Reach& r : sfr.reaches) {
+    const Segment& s = sfr.segments[r.segment];
+    const Below below = lookBelow(r, sfr, grid, time, flow);
+    const auto route = [&](double Q, double h) {
+      Reach changed = r;
+      changed.inflow = Q;
+      Below b = below;
+      b.h = h;
+      findStage(changed, s, b, sfr);
+      shareWater(changed, s, b);
+      return std::pair(changed.leakage, changed.outflow);
+    };
+    FollowingReach f;
+    const double Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
+    const auto [leakageOfMore, outflowOfMore] = route(Q + dQ, below.h);
+    const auto [leakageOfLess, outflowOfLess] = route(low, below.h);
+    f.leakageByInflow = (leakageOfMore - leakageOfLess) / (Q + dQ - low);
+    f.outflowByInflow = (outflowOfMore - outflowOfLess) / (Q + dQ - low);
+    if (below.leaks && !(below.unsaturated && !time.steady())) {  // else it takes its time to the water table
+      const auto [leakageAbove, outflowAbove] = route(Q, below.h + dh);
+      const auto [leakageBelow, outflowBelow] = route(Q, below.h - dh);
       f.cell = r.ground;
-      f.leakageByHead = (up.first - down.first) / (2 * dh);
-      f.outflowByHead = (up.second - down.second) / (2 * dh);
+      f.leakageByHead = (leakageAbove - leakageBelow) / (2 * dh);
+      f.outflowByHead = (outflowAbove - outflowBelow) / (2 * dh);
       f.inMatrix = pasts[&r].inMatrix;
     }
+    all.push_back(f);
+  }
   return all;
 }
 
-void followHeads(const Sfr& sfr, const std::vector<FollowingReach>& reaches, std::vector<FollowingLevel>& levels,
-                 const std::vector<double>& outflowByStage, const std::vector<double>& below,
-                 const Cells<double>& s, Cells<Real>& rightSide) {
-  const auto lakeOf = [&](int number) {
-    return std::ranges::find_if(levels, [&](const FollowingLevel& l) { return l.lake == number; });
-  };
-  std::vector<double> rises(levels.size());
-  for (std::size_t i = 0; i < levels.size(); ++i) rises[i] = levels[i].lake ? levels[i].change(s) : 0;
-  for (FollowingLevel& l : levels) l.streams = 0;
-  std::vector<double> outflow(sfr.NSS + 1), diverted(sfr.NSS + 1);
+Numbered<double> followDownstream(const Sfr& sfr, std::span<FollowingReach> reaches, std::span<const double> below,
+                                  const Numbered<double>& fromLakes) {
+  Numbered<double> outflow(sfr.NSS), diverted(sfr.NSS);
   for (const int n : sfr.order) {
-    const Sfr::Segment& segment = sfr.segments[n];
-    double Q = segment.SEGDIVFROM > 0 ? diverted[n] : 0;
-    if (segment.SEGDIVFROM == 0)
-      for (const int t : segment.tributaries) Q += outflow[t];
-    if (segment.SEGDIVFROM < 0)
-      if (const auto lake = lakeOf(-segment.SEGDIVFROM); lake != levels.end()) Q = outflowByStage[n] * rises[lake - levels.begin()];
-    for (const Reach& r : segment.reaches) {
-      const FollowingReach& f = reaches[&r - sfr.reaches.data()];
-      const double h = below[&f - reaches.data()];
-      if (f.cell >= 0) rightSide[f.cell] -= f.leakageByInflow * Q + (f.leakageByHead + f.inMatrix) * h;
-      Q = f.outflowByInflow * Q + f.outflowByHead * h;
+    const Segment& s = sfr.segments[n];
+    double Q = s.SEGDIVFROM > 0 ? diverted[n] : fromLakes[n];
+    if (s.SEGDIVFROM == 0)
+      for (const int t : s.tributaries) Q += outflow[t];
+    for (const Reach& r : s.reaches) {
+      const std::ptrdiff_t i = &r - sfr.reaches.data();
+      Q = reaches[i].follow(Q, below[i]);
     }
-    double carried = segment.reaches.back().outflow;
-    for (const int d : segment.diversions) {
-      const Sfr::Segment& to = sfr.segments[d];
+    double carried = s.reaches.back().outflow;
+    for (const int d : s.diversions) {
+      const Segment& to = sfr.segments[d];
       const double dQ = 1e-3 * std::max(carried, 1e-6);
-      const double share = (divertedFlow(to, carried + dQ) - divertedFlow(to, carried - dQ)) / (2 * dQ);
-      diverted[d] = share * Q;
+      diverted[d] = Q * (divertedFlow(to, carried + dQ) - divertedFlow(to, carried - dQ)) / (2 * dQ);
       Q -= diverted[d];
-      carried -= divertedFlow(to, carried);
+      carried -= to.diverted;
     }
     outflow[n] = Q;
-    if (segment.SEGOUTTO < 0)
-      if (const auto lake = lakeOf(-segment.SEGOUTTO); lake != levels.end()) lake->streams += Q;
   }
+  return outflow;
 }

@@ -1,5 +1,4 @@
 #pragma once
-#include "state/followinglevel.h"
 #include "state/followingreach.h"
 #include "surface/sfr.h"
 
@@ -26,7 +25,7 @@ void route(Sfr& sfr, Work work) {
 
 // What the reaches answer to small changes, once a time step is solved.
 std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow);
-// Lets what the heads change run down the streams, from lake to lake: s has the sensitivity of every head.
-void followHeads(const Sfr& sfr, const std::vector<FollowingReach>& reaches, std::vector<FollowingLevel>& levels,
-                 const std::vector<double>& outflowByStage, const std::vector<double>& below,
-                 const Cells<double>& s, Cells<Real>& rightSide);
+// Lets changes run down the streams: those of the heads below the reaches, and by segment those of what comes from lakes. Returns
+// the change of every segment's outflow.
+Numbered<double> followDownstream(const Sfr& sfr, std::span<FollowingReach> reaches, std::span<const double> below,
+                                  const Numbered<double>& fromLakes);

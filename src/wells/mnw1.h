@@ -89,5 +89,6 @@ void GWF1MNW1SITEOT(const Mnw1& mnw1, Units& units);  // after the last stress p
 // Finds the conductances of a well.
 void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& well, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
                      Units& units);
-void addFollowingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
-                        std::vector<FollowingLevel>& levels);
+// What the levels of its wells answer to small changes, once a time step is solved.
+std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
+                                            Units& units);

@@ -10,6 +10,7 @@
 #include "records/units.h"
 #include "state/budget.h"
 #include "state/flow.h"
+#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/inflow.h"
 #include "state/space.h"
@@ -130,5 +131,6 @@ void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid&
                 const Flow& flow, Budget& budget, Units& units);
 void GWF1MNW2OT(const Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,
                 const BudgetSaving& saving, Units& units);
-void addFollowingLevels(const Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
-                        std::vector<FollowingLevel>& levels);
+// What the levels of its wells answer to small changes, once a time step is solved.
+std::vector<FollowingLevel> followingLevels(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time,
+                                            const Flow& flow, Units& units);

@@ -6,7 +6,6 @@
 
 #include "flow/flowpackage.h"
 #include "state/flow.h"
-#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/inflow.h"
 #include "wells/fixedpoint.h"
@@ -162,32 +161,3 @@ WellTotals totalsOf(std::span<const WellNode> nodes);
 // What a node brings into the aquifer. Constant-head cells give and take whatever is asked of them: the budget counts
 // the flow to their neighbours.
 inline double intoAquifer(const WellNode& n, const Flow& flow) { return flow.IBOUND[n.cell] > 0 ? n.QNODE : 0; }
-
-// What the levels of wells answer to small changes, once a time step is solved. conductance(well, node, T, rise, Q) is
-// that of a node when its cell conducts T times as well and holds so much more water, and Q times the flow runs through it.
-template <class Package, class Conductance>
-void addFollowingLevels(const Package& package, const FlowPackage& aquifer, const Flow& flow, Conductance conductance,
-                        std::vector<FollowingLevel>& levels) {
-  for (const auto& w : package.wells) {
-    if (!w.active) continue;
-    FollowingLevel l{.faces = {}, .stiffness = w.slope};
-    for (const WellNode& n : package.nodesOf(w)) {
-      if (flow.IBOUND[n.cell] <= 0 || n.term.slope == 0) continue;
-      const double h = flow.HNEW[n.cell], Q = n.QNODE, e = 1e-4;
-      const bool follows = n.HNODE > n.bottom;
-      const double up = conductance(w, n, 1 + e, 0., 1.), down = conductance(w, n, 1 - e, 0., 1.);
-      const double byT = n.CWC > 0 ? (up - down) / (2 * e * n.CWC) : 0;
-      double grows = 0;
-      if (aquifer.LAYFLOWTYPE(n.place.layer) && h < aquifer.grid.topOf(n.cell))
-        grows = (conductance(w, n, 1., e, 1.) - conductance(w, n, 1., -e, 1.)) / (2 * e) * (n.HNODE - h);
-      const double byQ = n.CWC > 0 && Q != 0 ? (conductance(w, n, 1., 0., 1 + e) - conductance(w, n, 1., 0., 1 - e)) / (2 * e * n.CWC) : 0;
-      double answers = 1 / (1 - byQ);  // losses grow faster than the flow
-      const bool alone = takesFromItsCell(w, n);  // the level is in the matrix, too
-      if (alone) answers *= w.slope / (w.slope + answers * n.CWC);
-      l.faces.push_back({n.cell, follows && !alone ? answers * n.CWC : 0, answers * (n.CWC - grows), n.term.slope, answers * Q * byT, 0});
-      if (follows) l.stiffness += answers * n.CWC;
-    }
-    if (w.rule == WellFlow::AtLimit || !(l.stiffness > 0)) l.stiffness = 1e300;  // it stays
-    if (!l.faces.empty()) levels.push_back(std::move(l));
-  }
-}

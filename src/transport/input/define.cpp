@@ -113,7 +113,6 @@ void readParts(const Qsl& qsl, TransportOptions& options, Units& units) {
   options.NSR = parts(NSREXP, qsl.subgrid.NSROW);
   options.NSL = parts(NSLEXP, qsl.subgrid.NSLAY);
   options.NT = parts(NTEXP, 0);
-  options.refines = std::max({NSCEXP, NSREXP, NSLEXP}) <= 0;
   options.refinesTime = NTEXP <= 0;
   units.write(IOUT, "('  NSC, NSR, NSL,  NT (CALCULATED)',/,4I5,/)"_f, options.NSC, options.NSR, options.NSL,
               options.NT);

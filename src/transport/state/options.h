@@ -33,7 +33,7 @@ struct TransportOptions {
 
   int NSC = 0, NSR = 0, NSL = 0;  // ELLAM: parts of a cell along its row, its column and downward
   int NT = 0;                     // and of a move in time
-  bool refines = false, refinesTime = false;  // there may be more of them where water needs it
+  bool refinesTime = false;  // into more where much water comes
 
   // Where water passes that comes from no other cell: spread over the cell, or through one of its faces.
   int IRCHTP = 0;  // recharge: 0 spread, else through the top
