@@ -291,7 +291,7 @@ TEST(Observations, ParticlesFollowTheWaterOfAnyPackage) {
 // 100 m³/d run into a lake, through its side into an aquifer of 1000 m², and on to a constant head: 0.4 m/d.
 TEST(Observations, ParticlesComeFromALake) {
   Model m("particle-from-a-lake");
-  m.package("DIS", "1 1 5 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+  m.package("DIS", "1 1 5 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n1000 1 1 SS\n")
       .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n0 1 1 1 -1\n-999\nCONSTANT 9\n")
       .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 100\nCONSTANT 1\n")
       .package("PCG", closure)
