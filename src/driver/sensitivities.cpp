@@ -147,7 +147,7 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
       if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
       closed = solved == Solved::Closed;
     }
-    if (closed) return {.converged = true};
+    if (closed && (!p.answers->any() || answersAtRest(r, 100 * HCLOSE))) return {.converged = true};
   }
   return {};
 }
@@ -194,8 +194,8 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
 
 void solveSensitivities(Run& r) {
   if (!r.pass->sensitivities) return;
-  if (r.pass->evt) takeTangents(*r.pass->evt, r.grid, r.pass->flow);
-  if (r.pass->ets) takeTangents(*r.pass->ets, r.grid, r.pass->flow);
+  if (r.pass->evt) takeSlopes(*r.pass->evt, r.grid, r.pass->flow);
+  if (r.pass->ets) takeSlopes(*r.pass->ets, r.grid, r.pass->flow);
   differentiateByHeads(r);
   findAnswers(r);
   Cells<Real> fixed = r.grid.cells<Real>();

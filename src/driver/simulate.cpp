@@ -50,6 +50,7 @@ void runStep(Run& r) {
 
   GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.units);
   accountFlows(r);
+  compareBudget(p.budget, p.time);
   writeLinks(r);
   showResults(r, result);
   r.units.flush();  // for whoever watches a long run, or has to end it
@@ -72,6 +73,7 @@ void runPass(Run& r, int ITERP) {
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
+  warnOfBudget(r.pass->budget, r.units.LIST, r.units);
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);
   if (r.pass->mnw1) GWF1MNW1SITEOT(*r.pass->mnw1, r.units);
 }
@@ -94,4 +96,5 @@ void simulate(const std::string& nameFile, Units& units) {
   }
   UELAPSEDTIME(r.start, r.NOTICECOUNT, r.names, units);
   SGLO1BAS6CLOSE(units);
+  requireEstimates(r);
 }

@@ -1,5 +1,4 @@
 #pragma once
-#include <algorithm>
 #include <initializer_list>
 #include <span>
 #include <string_view>
@@ -50,36 +49,6 @@ template <class Package>
 void formulate(const Package& package, const Grid& grid, Flow& flow) {
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
     addInflow(inflow(package, spot, flow.HNEW[cell]), cell, flow);
-  });
-}
-
-// The uptake of plants stops growing at the surface, and a curve can bend up below it. With its tangent a head above the
-// surface falls as if the plants went on drinking for ever: cells fall dry, or the heads jump to and fro. So the line goes to
-// that lower corner of the curve to which it is steepest. Then heads come down to the answer without passing it.
-// `corners(spot, work)` calls work(head, uptake) for the corners below the surface.
-template <class Package, class Corners>
-Inflow steepest(const Package& package, int spot, double h, Corners corners) {
-  const double Q = -inflow(package, spot, h).at(h);
-  double slope = 0;
-  corners(spot, [&](double head, double uptake) {
-    if (head < h) slope = std::max(slope, (Q - uptake) / (h - head));
-  });
-  return {-Q, slope, h};
-}
-
-template <class Package, class Corners>
-void formulateUptake(const Package& package, const Grid& grid, Flow& flow, Corners corners) {
-  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    addInflow(steepest(package, spot, flow.HNEW[cell], corners), cell, flow);
-  });
-}
-
-// Sensitivities ask for the tangents, where the heads have come to rest.
-template <class Package, class Corners>
-void takeTangents(const Package& package, const Grid& grid, Flow& flow, Corners corners) {
-  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    const double h = flow.HNEW[cell];
-    flow.HCOEF[cell] += steepest(package, spot, h, corners).slope - inflow(package, spot, h).slope;
   });
 }
 
@@ -167,6 +136,31 @@ void differentiate(const Package& package, const Parameters::Parameter& paramete
 }
 
 // ---- Evapotranspiration: EVT, ETS ----
+
+// Plants that stand in water take the full rate, however high it is. An equation that says no more than that lets the heads
+// fall as if they went on drinking for ever: cells fall dry, or the heads jump to and fro. So the equation follows the steepest
+// line from the present head down to a corner of the curve, lineDown(package, spot, h). No lower head takes less than the line
+// says, and so the heads come down to the answer without passing it. Equations that are made only once need the curve itself.
+template <class Package>
+Inflow uptake(const Package& package, int spot, double h, const Flow& flow) {
+  return flow.MXITER == 1 ? inflow(package, spot, h) : lineDown(package, spot, h);
+}
+
+template <class Package>
+void formulateUptake(const Package& package, const Grid& grid, Flow& flow) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    addInflow(uptake(package, spot, flow.HNEW[cell], flow), cell, flow);
+  });
+}
+
+// Puts the slopes of the curve into the matrix that the last iteration has left, as sensitivities need them.
+template <class Package>
+void takeSlopes(const Package& package, const Grid& grid, Flow& flow) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    const double h = flow.HNEW[cell];
+    flow.HCOEF[cell] += uptake(package, spot, h, flow).slope - inflow(package, spot, h).slope;
+  });
+}
 
 // It has no inflow in the budget: where a rate below 0 is given, less goes out.
 template <class Package>

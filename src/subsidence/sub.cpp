@@ -333,7 +333,7 @@ void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, st
 
 void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  for (const Interbeds& s : sub.noDelay) formulateInterbeds(s, grid, time, flow);
+  for (Interbeds& s : sub.noDelay) formulateInterbeds(s, grid, time, flow);
 
   const double RATE = 1.0 / time.DELT;
   const Cells<double>* change = solver.lastHeadChange();  // SIP's alone
@@ -525,8 +525,6 @@ void GWF1SUB1OT(Sub& sub, const Grid& grid, const Time& time, Units& units) {
 
 void GWF1SUB1SAVERST(const Sub& sub, Units& units) {
   if (sub.RSTSAVEUNIT < 1 || sub.delay.empty()) return;
-  if (sub.RSTSAVEUNIT == sub.RSTREADUNIT) units.rewind(sub.RSTSAVEUNIT);
-  units.writeBinary(sub.RSTSAVEUNIT, static_cast<int>(sub.DBHEAD.size()));
-  units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBHEAD));
-  units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBCRIT));
+  units.rewriteBinary(sub.RSTSAVEUNIT, static_cast<int>(sub.DBHEAD.size()), std::span<const Real>(sub.DBHEAD),
+                      std::span<const Real>(sub.DBCRIT));
 }

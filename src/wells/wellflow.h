@@ -2,9 +2,11 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "flow/flowpackage.h"
+#include "records/units.h"
 #include "state/flow.h"
 #include "state/grid.h"
 #include "state/inflow.h"
@@ -72,6 +74,8 @@ struct WellFlow {
   int state = 0, changes = 0;  // which of its cells share hwell by which rule, and how often that has changed
   double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
   double weighted = 0;         // from where the sum of CWC · head was this
+
+  bool toldDry = false, toldDeep = false;  // warnings that the listing has
 
   double underway = 0;  // solute that has come into the borehole and is still to leave it
 };
@@ -146,6 +150,9 @@ bool atRest(const Package& package, const Flow& flow, double HCLOSE) {
 }
 // Finds the level of a well, the flows of its nodes and its discharge from the heads that were solved.
 void settleWell(WellFlow& well, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow);
+
+// Warns once of a well that is wanted to take or bring water, and can't because its cells have none.
+void warnOfDryWell(WellFlow& well, std::span<const WellNode> nodes, std::string_view name, Units& units);
 
 // Whether a cell has gone dry.
 inline bool isDry(int cell, const FlowPackage& aquifer, const Flow& flow) {

@@ -341,6 +341,13 @@ TEST(Subsidence, RunsGoOnFromRestartRecords) {
   expectNear(reals(half.read("beds.bin").substr(4)), reals(whole.read("beds.bin").substr(4)), 1e-9, "heads in beds");
   expectNear(rest.heads(), whole.heads(), 1e-9, "heads");
   expectNear(rest.headRecords("sinking.bin").back().values, whole.headRecords("sinking.bin").back().values, 1e-12, "subsidence");
+
+  // A disk that is full at the end of a run doesn't cost it the beds that it began with.
+  const std::string beds = half.read("beds.bin");
+  std::filesystem::create_symlink("/dev/full", half.folder / "beds.bin.new");
+  EXPECT_EQ(rest.run(), 1);
+  EXPECT_NE(rest.screen.find("No space left on device"), std::string::npos) << rest.screen;
+  EXPECT_TRUE(half.read("beds.bin") == beds);
 }
 
 // A model without stress periods only checks its input.
