@@ -96,4 +96,5 @@ void simulate(const std::string& nameFile, Units& units) {
   }
   UELAPSEDTIME(r.start, r.NOTICECOUNT, r.names, units);
   SGLO1BAS6CLOSE(units);
+  requireEstimates(r);
 }

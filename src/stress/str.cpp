@@ -488,7 +488,7 @@ std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
         return std::min(throughBed(r.conductance, stage, r.bottom, h).at(h), Q);
       };
       FollowingReach& f = all[k];
-      const double h = flow.HNEW[r.cell], Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
+      const double h = flow.HNEW[r.cell], Q = r.inflow, dQ = 1e-5 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-6;
       f.cell = r.cell;
       // The stage of an empty reach leaps when water comes: what it would lose then all seeps away.
       f.leakageByInflow = Q > 0 ? (lost(Q + dQ, h) - lost(low, h)) / (Q + dQ - low) : lost(Q, h) < 0 ? 0 : 1;

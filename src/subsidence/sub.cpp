@@ -333,7 +333,7 @@ void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, st
 
 void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  for (const Interbeds& s : sub.noDelay) formulateInterbeds(s, grid, time, flow);
+  for (Interbeds& s : sub.noDelay) formulateInterbeds(s, grid, time, flow);
 
   const double RATE = 1.0 / time.DELT;
   const Cells<double>* change = solver.lastHeadChange();  // SIP's alone

@@ -110,6 +110,7 @@ bool streamsAtRest() { return resting; }
 
 std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow) {
   std::vector<FollowingReach> all;
+  const Real DLEAK = std::exchange(sfr.DLEAK, sfr.DLEAK / 1e6F);  // differences are taken of what comes out
   for (Reach& r : sfr.reaches) {
     const Segment& s = sfr.segments[r.segment];
     const Below below = lookBelow(r, sfr, grid, time, flow);
@@ -123,7 +124,7 @@ std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const T
       return std::pair(changed.leakage, changed.outflow);
     };
     FollowingReach f;
-    const double Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
+    const double Q = r.inflow, carried = std::max({Q, r.outflow, 1e-6}), dQ = 1e-5 * carried, low = std::max(Q - dQ, 0.), dh = 1e-6;
     const auto [leakageOfMore, outflowOfMore] = route(Q + dQ, below.h);
     const auto [leakageOfLess, outflowOfLess] = route(low, below.h);
     f.leakageByInflow = (leakageOfMore - leakageOfLess) / (Q + dQ - low);
@@ -138,6 +139,7 @@ std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const T
     }
     all.push_back(f);
   }
+  sfr.DLEAK = DLEAK;
   return all;
 }
 
