@@ -16,8 +16,7 @@ void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const 
   OutsideWater water{"MNW1", BUDNAM};
   for (Mnw1::Well& w : mnw1.wells) {
     settleWell(w, mnw1.nodesOf(w), aquifer, flow);
-    const std::string& site = mnw1.rowOf(mnw1.nodesOf(w)[0]).site;
-    warnOfDryWell(w, mnw1.nodesOf(w), site == "NO-PRINT" ? std::to_string(w.WELLNUM) : site, units);
+    warnOfDryWell(w, mnw1.nodesOf(w), mnw1.nameOf(w), units);
     for (const WellNode& n : mnw1.nodesOf(w)) water.flows.push_back({n.cell, intoAquifer(n, flow), {}, w.WELLNUM});
   }
   const FlowOutput output(mnw1.MNW1CB, budget.saving);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iomanip>
+#include <sstream>
 
 // ---- Borehole ----
 
@@ -174,9 +176,8 @@ void noteService(WellFlow& w, const Borehole& hole, std::span<const WellNode> no
 }
 
 void noteChange(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
-  int state = 0;
-  for (const WellNode& n : nodes) state += hole.isOpen(n) && w.hwell > hole.lip(n);
-  state = 3 * state + w.rule;
+  auto state = static_cast<unsigned>(w.rule);
+  for (const WellNode& n : nodes) state = 3 * state + (hole.isOpen(n) && w.hwell > hole.lip(n));
   w.changes += state != w.state;
   w.state = state;
 }
@@ -306,18 +307,27 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
     w.hwell = flow.HNEW[nodes[0].cell] + w.Qact / nodes[0].CWC;
 }
 
-bool atRest(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE) {
+double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
   const Borehole hole(nodes, flow);
-  if (!hole.anyOpen()) return true;
   double hw = w.Hlim;
   if (w.rule == WellFlow::Resting) hw = hole.level(0);
   if (w.rule == WellFlow::Wanted) hw = w.CAPACTIVE ? wantedOfPump(w, hole).hw : hole.level(w.Qdes);
-  if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) return false;
+  if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) hw = w.Hlim;
   const double followed = rise(w, nodes, flow);
-  return std::ranges::all_of(nodes, [&](const WellNode& n) {
+  double farthest = 0;
+  for (const WellNode& n : nodes) {
+    if (!hole.isOpen(n)) continue;
     const double Q = n.term.at(hole.head(n)) + (shares(w, n) ? n.term.slope * followed : 0);
-    return std::abs(hole.flowOf(n, hw) - Q) <= n.CWC * HCLOSE;
-  });
+    farthest = std::max(farthest, std::abs(hole.flowOf(n, hw) - Q) / n.CWC);
+  }
+  return farthest;
+}
+
+std::string tellOpenWell(std::string_view name, double toGo, double HCLOSE) {
+  std::ostringstream text;
+  text << std::setprecision(3) << "The heads were at rest, but not well " << name << ": its level had " << toGo
+       << " to go; HCLOSE is " << HCLOSE << ".\nThat takes more outer iterations. DE4 makes them when its IFREQ is 3.\n";
+  return text.str();
 }
 
 void warnOfDryWell(WellFlow& w, std::span<const WellNode> nodes, std::string_view name, Units& units) {
@@ -325,7 +335,7 @@ void warnOfDryWell(WellFlow& w, std::span<const WellNode> nodes, std::string_vie
   if (w.toldDry || w.off || w.Qdes == 0 || std::ranges::any_of(nodes, flows)) return;
   w.toldDry = true;
   units.warn(units.LIST, "('NO WATER FLOWS BETWEEN WELL ',A,' AND ITS CELLS:',/,' ITS RATE OF',1P,G13.5,' IS MISSING')"_f,
-             name.substr(0, name.find_last_not_of(' ') + 1), w.Qdes);
+             name, w.Qdes);
 }
 
 WellTotals totalsOf(std::span<const WellNode> nodes) {
