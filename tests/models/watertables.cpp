@@ -34,4 +34,44 @@ TEST(WaterTables, ACellThatBelongsAtItsTop) {
       }
 }
 
+// What a unit has to tell above a water table: cells of 10 × 10 × 10, heads of 18 in the upper ones, of 12 and of 4 in the
+// lower ones. Where the lower cell isn't full, water falls on its water table: 0.2 a day flow through 4 m of sand, which
+// conducts 0.1, down to 10. What lies in the upper half of such a cell has its head, however badly it conducts.
+TEST(WaterTables, HeadsAndFlowsByUnit) {
+  struct Case {
+    const char *units, *VK;        // tops and thicknesses; of the second unit
+    std::vector<double> heads[3];  // by unit, in both columns
+    std::vector<double> down;      // out of the first unit
+  };
+  const Case cases[] = {
+      // A unit that reaches into the lower cells: its middle is 1.5 below that of the upper ones. Through full cells flow
+      // 6 / (4/.1 + 3/.1 + 2/1) = 1/12.
+      {"A\nCONSTANT 20\nCONSTANT 13\nB\nCONSTANT 7\nCONSTANT 7\nC\nCONSTANT 0\nCONSTANT 0\n", "1",
+       {{18 - 1.5 / 1.2, 15}, {12 - 1.5 / 12, 3.7}, {-999, -999}}, {-100 / 12., -20}},
+      // Clay in the upper halves of the lower cells takes all of the difference where the cell is full.
+      {"A\nCONSTANT 20\nCONSTANT 10\nB\nCONSTANT 10\nCONSTANT 4\nC\nCONSTANT 6\nCONSTANT 6\n", "1e-9",
+       {{18, 18}, {15, 4}, {12, 3.6}}, {0, -20}},
+  };
+  for (const Case& c : cases) {
+    Model m("units-above-a-water-table");
+    m.package("DIS", "2 1 2 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE CHTOCH\nCONSTANT -1\nCONSTANT -1\n-999\nCONSTANT 18\nINTERNAL 1 (FREE) -1\n12 4\n")
+        .package("HUF2", "51 -888 3 4 52 53\n1 1\n0 0\n" + std::string(c.units) +
+                             "ALL 1 0\nH HK 1 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\nVA VK .1 1\nA NONE ALL\nVB VK " + c.VK +
+                             " 1\nB NONE ALL\nVC VK 1 1\nC NONE ALL\n")
+        .package("PCG", "9 30 1\n1e-9 1e-9 1 0 0 1 1\n")
+        .entry("DATA(BINARY) 52 heads-by-unit.bin REPLACE")
+        .entry("DATA(BINARY) 53 flows-by-unit.bin REPLACE")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    const Saved heads = m.headRecords("heads-by-unit.bin").at(0);
+    for (std::size_t u = 0; u < 3; ++u)
+      for (std::size_t n = 0; n < 2; ++n) EXPECT_NEAR(heads.values.at(2 * u + n), c.heads[u][n], 1e-5) << u << n << c.VK;
+    for (const Saved& s : m.flowRecords("flows-by-unit.bin")) {
+      if (s.text != "FLOW LOWER FACE") continue;
+      for (std::size_t n = 0; n < 2; ++n) EXPECT_NEAR(s.values.at(n), c.down[n], 1e-5) << n << c.VK;
+    }
+  }
+}
+
 }  // namespace
