@@ -214,6 +214,7 @@ void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
     flow.IBOUND[n] = 0;
   }
   conversions.print();
+  huf.wetting.tellGivenUp(units);
   if (huf.LAYWT[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 }
 

@@ -67,7 +67,11 @@ bool UpperHalves::atRest(const FlowPackage& package, const Flow& flow) {
   forCells(package, [&](int n, int upper, double TOP) {
     Half& x = halves[n];
     const double C = flow.CONDVERT[upper], height = flow.HNEW[upper] - TOP, above = flow.HNEW[n] - TOP;
-    if (C == 0 || height <= 0) return;
+    if (C == 0) return;
+    if (height <= 0) {  // the cell above goes dry now
+      if (package.LAYFLOWTYPE(package.grid.layerOf(upper))) worst = std::max(worst, C * -height);
+      return;
+    }
     largest = std::max(largest, C * (height - std::max(above, 0.)));
     if (x.spring == 0) {
       if (above < 0) worst = std::max(worst, C * std::abs(above - x.above));

@@ -34,6 +34,35 @@ TEST(WaterTables, ACellThatBelongsAtItsTop) {
       }
 }
 
+// A well in a cell that only gets water from below, where a lake stands at 12: 5 a day are more than that can give without
+// falling below the upper cell's bottom at 10. So the cell goes dry, the well rests, and the water rises above the bottom again.
+TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
+  const char* const properties[][2] = {
+      {"LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT .5\nCONSTANT 1\nCONSTANT 1\n"},
+      {"BCF6", "51 -888 1 1 1 0\n1 3\nCONSTANT 1\nCONSTANT 1\nCONSTANT .1\nCONSTANT .5\nCONSTANT 1\nCONSTANT 0\n"},
+      {"HUF2", "51 -888 1 2 0 0\n1 1\n1 0\n1 1 0\nCONSTANT .5\nSAND\nCONSTANT 20\nCONSTANT 20\nSAND 1 0\nH HK 1 1\n"
+               "SAND NONE ALL\nV VK 1 1\nSAND NONE ALL\n"}};
+  for (const auto& [type, layers] : properties) {
+    Model m("neither-wet-nor-dry");
+    m.package("DIS", "2 1 1 2 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
+        .package(type, layers)
+        .package("PCG", "50 30 1\n1e-6 1e-6 1 0 0 1 1\n")
+        .package("GHB", "1 51\n1\n2 1 1 12 1\n-1\n")
+        .package("WEL", "1 51\n1\n1 1 1 -5\n-1\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << type << m.screen;
+    for (const Saved& s : m.headRecords()) {
+      EXPECT_EQ(s.values.at(0), -888) << type;
+      EXPECT_NEAR(s.values.at(1), 12, 1e-5) << type;
+    }
+    const std::string told = "1 CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN  5 TIMES", listing = m.listing();
+    const std::size_t first = listing.find(told);  // the second period tries anew
+    ASSERT_NE(first, std::string::npos) << type;
+    EXPECT_NE(listing.find(told, first + 1), std::string::npos) << type;
+  }
+}
+
 // What a unit has to tell above a water table: cells of 10 × 10 × 10, heads of 18 in the upper ones, of 12 and of 4 in the
 // lower ones. Where the lower cell isn't full, water falls on its water table: 0.2 a day flow through 4 m of sand, which
 // conducts 0.1, down to 10. What lies in the upper half of such a cell has its head, however badly it conducts.
