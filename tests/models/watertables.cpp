@@ -6,6 +6,9 @@
 
 namespace {
 
+const char* const solvers[][2] = {{"PCG", "100 30 1\n1e-5 1e-3 1 0 0 1 1\n"}, {"SIP", "100 5\n1 1e-5 1 0 0\n"},
+                                  {"SOR", "100\n1 1e-5 0\n"}, {"DE4", "100 0 0 0\n3 0 1 1e-5 0\n"}};
+
 // Rain of 10 a day falls on each of two cells. 10 a day is what the cell below passes on to a lake of 8 when it is just
 // full, with a head of 10. Below that it would get 20 from above, and more than 10 would not come in against all of its
 // upper half. So the head stays at the top, 10 go in, and the lake at 16 keeps the upper cell at 16.
@@ -14,8 +17,6 @@ TEST(WaterTables, ACellThatBelongsAtItsTop) {
       {"LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .001\nCONSTANT 1\nCONSTANT .001\n"},
       {"HUF2", "51 -888 1 2 0 0\n1 1\n0 0\nLOAM\nCONSTANT 20\nCONSTANT 20\nLOAM 1 0\nH HK 1 1\nLOAM NONE ALL\n"
                "V VK .001 1\nLOAM NONE ALL\n"}};
-  const char* const solvers[][2] = {{"PCG", "100 30 1\n1e-5 1e-3 1 0 0 1 1\n"}, {"SIP", "100 5\n1 1e-5 1 0 0\n"},
-                                    {"SOR", "100\n1 1e-5 0\n"}, {"DE4", "50 0 0 0\n3 0 1 1e-5 0\n"}};
   for (const auto& [type, layers] : properties)
     for (const auto& [solver, settings] : solvers)
       for (const Program& program : programs) {
@@ -61,6 +62,28 @@ TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
     ASSERT_NE(first, std::string::npos) << type;
     EXPECT_NE(listing.find(told, first + 1), std::string::npos) << type;
   }
+}
+
+// From a thin cell on a bank water runs down to a lake, 10 deep. With a head of 12 it is 1 thick, conducts 2·1·10/(1 + 10) and
+// passes on 40/11, which a spring brings. But the thickness is that of the last iteration: after 0.1 the equation wants a
+// head far above the top, and from there 0.1 again.
+TEST(WaterTables, AThinCellOnASlope) {
+  const char* const properties[][2] = {{"LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n"},
+                                       {"BCF6", "51 -888 0 1 1 0\n3\nCONSTANT 1\nCONSTANT 1\n"}};
+  for (const auto& [type, layers] : properties)
+    for (const auto& [solver, settings] : solvers)
+      for (const Program& program : programs) {
+        Model m("bank");
+        m.package("DIS", "1 1 2 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 13\nINTERNAL 1 (FREE) -1\n11 0\n1 1 1 SS\n")
+            .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 -1\n-999\nINTERNAL 1 (FREE) -1\n13 10\n")
+            .package(type, layers)
+            .package(solver, settings)
+            .package("WEL", "1 51\n1\n1 1 1 3.636363636\n")
+            .saveAll();
+        ASSERT_EQ(m.run(program.name), 0) << type << solver << m.screen;
+        EXPECT_NEAR(m.heads().at(0), 12, 1e-3) << type << solver << program.name;
+        EXPECT_LT(m.worstBalance(), 1e-4) << type << solver << program.name;
+      }
 }
 
 // What a unit has to tell above a water table: cells of 10 × 10 × 10, heads of 18 in the upper ones, of 12 and of 4 in the
