@@ -139,8 +139,9 @@ StepResult solveHeads(Run& r) {
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     swings.remember(p.flow);
     closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
-    const bool groundRests = p.flowPackage->atRest(p.flow) || KOUTER == MXITER;
+    p.flowPackage->learn(p.flow);
     if (!closed && KOUTER < MXITER) swings.calm(p.flow);
+    const bool groundRests = KOUTER == MXITER || !closed || p.flowPackage->atRest(p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
     if (closed && groundRests && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
     if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // with other values it may not be

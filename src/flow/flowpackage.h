@@ -71,9 +71,10 @@ class FlowPackage {
   // The layer's horizontal conductances were made anew in this iteration: what others had done to them is gone.
   virtual bool rebuiltConductances(int layer) const { return LAYFLOWTYPE(layer); }
 
-  // Once an iteration is solved: what flows down between layers is what the equation had, though it was made for the heads
-  // before.
-  virtual bool atRest(const Flow&) { return true; }
+  // ---- Once an iteration is solved ----
+  virtual void learn(const Flow&) {}  // for the next one
+  // Water that comes down between layers is that of the equation, though the heads have changed since.
+  virtual bool atRest(const Flow&) const { return true; }
 
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.

@@ -94,7 +94,8 @@ struct Huf final : FlowPackage {
   Cells<Real> SCAP;       // specific storage × thickness × area, length²; only when ISIMTYPE isn't 0
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
-  bool atRest(const Flow& flow) override { return upperHalves.atRest(*this, flow); }
+  void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
+  bool atRest(const Flow& flow) const override { return upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LTHUF[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   double flowThrough(Face face, int cell, const Flow& flow) const override;

@@ -283,7 +283,7 @@ void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
       continue;
     }
     const double before = downTo(lowerEnd(huf, k, t, 0)), half = downTo(lowerEnd(huf, k, t, 1)) - before;
-    huf.VRES[n] = before + half * huf.upperHalves.share(n + grid.plane(), before, half);
+    huf.VRES[n] = before + huf.upperHalves.resistance(n + grid.plane(), before, half);
     huf.lowerEnd[n] = lowerEnd(huf, k, t);
   }
 }

@@ -342,6 +342,7 @@ void SGWF1LPF1VCOND(Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& units)
   const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
   const Real *TOP2 = grid.top(k + 1).data(), *BOT2 = grid.bottom(k + 1).data();
   const bool bed = grid.CBEDFLAG[k] != 0;
+  const int below = grid.cell(1, 1, k + 1);
   const int* IBOUND = flow.IBOUND.layer(k).data();
   const double* HNEW = flow.HNEW.layer(k).data();
   Real* CONDVERT = flow.CONDVERT.layer(k).data();
@@ -361,9 +362,7 @@ void SGWF1LPF1VCOND(Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& units)
                           grid.bedBottom(k)[t], grid, units);
         resistance += thickness / lpf.VKCB[k][t];
       }
-      const double half = (double{TOP2[t]} - BOT2[t]) / 2 / K2;
-      const int below = grid.cell(1, 1, k + 1) + t;
-      resistance += half * (lpf.upperHalves.holds(below) ? lpf.upperHalves.share(below, resistance, half) : lpf.upperHalves.share(below));
+      resistance += lpf.upperHalves.resistance(below + t, resistance, (double{TOP2[t]} - BOT2[t]) / 2 / K2);
       CONDVERT[t] = double{grid.DELR[j]} * grid.DELC[i] / resistance;
     }
 }

@@ -44,7 +44,8 @@ struct Lpf final : FlowPackage {
   Numbered<std::array<int, 6>> LPFPRINTCODE;  // of the arrays that parameters define: HK, VKA, SS, SY, VKCB, HANI
 
   bool LAYFLOWTYPE(int layer) const override { return LAYTYP[layer] != 0; }
-  bool atRest(const Flow& flow) override { return upperHalves.atRest(*this, flow); }
+  void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
+  bool atRest(const Flow& flow) const override { return upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;

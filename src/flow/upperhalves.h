@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <vector>
 
 #include "state/flow.h"
@@ -14,32 +15,41 @@ struct FlowPackage;
 //
 // A head that crosses the top and comes back gives such a cell away. From then on a spring holds it there, a flow that grows
 // steeply with the distance from the top. What the spring takes away or brings is what comes from above too much or too
-// little, whatever the neighbours answer, and the share follows from it until the spring has nothing to do. A cell that
-// still wants water when its upper half resists nothing is let go, and so is one that has too much when all of it resists.
+// little, whatever the neighbours answer; the share follows from it, until the spring has nothing to do. A cell that still
+// wants water when its upper half resists nothing is let go, and so is one that has too much when all of it resists.
 class UpperHalves {
  public:
-  // ---- In every iteration, while the equation is made ----
+  // ---- While the equation is made ----
   // Once cells have gone dry and become wet: which of them are full, have a water table, or are held.
   void follow(const FlowPackage& package, const Flow& flow);
+  // What the upper half resists, `half` at the most, to water that has passed `before` on its way: resistances of a unit of
+  // area.
+  double resistance(int cell, double before, double half) {
+    if (halves.empty()) return half;
+    Half& x = halves[cell];
+    if (x.spring > 0) x.share = static_cast<float>(std::clamp((x.wanted - before) / half, 0., 1.));
+    return x.share * half;
+  }
   double share(int cell) const { return halves.empty() ? 1 : halves[cell].share; }
-  // The same of a cell that is held: the water has passed `before` already, and the whole half resists `half`; both times area.
-  double share(int cell, double before, double half);
   bool holds(int cell) const { return !halves.empty() && halves[cell].spring > 0; }
   // Once all conductances are known.
   void addSprings(const FlowPackage& package, Flow& flow);
 
   // ---- Once it is solved ----
-  // Learns what held cells need. True when the water that comes down is what the equation had.
-  bool atRest(const FlowPackage& package, const Flow& flow);
+  void learn(const FlowPackage& package, const Flow& flow);
+  // The equation has what flows down for the heads before. True when that still holds.
+  bool atRest(const FlowPackage& package, const Flow& flow) const;
 
  private:
   struct Half {
-    double above = 0;    // head above the top when the equation was made
+    double above = 0;      // head above the top when the equation was made
     float share = 1;
-    float spring = 0;    // flow per unit of distance from the top; 0 when the cell isn't held
-    float need = 0;      // inflow from above that would leave nothing to the spring
-    float wanted = 0;    // resistance on the way from above that lets it in, times area
+    float spring = 0;      // flow per unit of distance from the top; 0 when the cell isn't held
+    float need = 0;        // inflow from above that would leave nothing to the spring
+    float wanted = 0;      // resistance that lets it in, of a unit of area
     bool crossed = false;  // the top, in this time step
+    bool letGo = false;    // before the next iteration
   };
-  std::vector<Half> halves;  // by cell; empty when no layer below the first has a water table
+  std::vector<Half> halves;  // by cell; empty until the first iteration
+  std::vector<int> held;     // cells
 };
