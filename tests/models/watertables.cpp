@@ -35,6 +35,27 @@ TEST(WaterTables, ACellThatBelongsAtItsTop) {
       }
 }
 
+// With one percent more rain the upper cells have 0.1 a day more, which only the lake at 16 can take: 0.02 higher. When the
+// bed of the lower lake conducts more by one percent, it takes 0.1 more from them. The lower heads stay at the top.
+TEST(WaterTables, SensitivitiesOfACellThatBelongsAtItsTop) {
+  Model m("loam-that-answers");
+  m.package("DIS", "2 1 2 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 18\nCONSTANT 18\n")
+      .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .001\nCONSTANT 1\nCONSTANT .001\n")
+      .package("PCG", "100 30 1\n1e-9 1e-7 1 0 0 1 1\n")
+      .package("GHB", "PARAMETER 1 2\n4 51\nBED GHB 1 2\n2 1 1 8 1\n2 1 2 8 1\n2 1\n1 1 1 16 5\n1 1 2 16 5\nBED\n")
+      .package("RCH", "PARAMETER 1\n1 51\nRAIN RCH 1 1\nNONE ALL\n1\nRAIN\n")
+      .package("SEN", "2 1 0 2\n1 60 0 0\nRAIN 0 0 1e-3 0 1 1e-20\nBED 0 0 5 0 1 1e-20\n")
+      .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  const std::vector<Saved> sensitivities = m.headRecords("sensitivities.bin");
+  ASSERT_EQ(sensitivities.size(), 2u);
+  for (const Saved& s : sensitivities)
+    for (std::size_t n = 0; n < 4; ++n)
+      EXPECT_NEAR(s.values.at(n), n > 1 ? 0 : s.text.ends_with("RAIN") ? .02 : -.02, 1e-5) << s.text << n;
+}
+
 // A well in a cell that only gets water from below, where a lake stands at 12: 5 a day are more than that can give without
 // falling below the upper cell's bottom at 10. So the cell goes dry, the well rests, and the water rises above the bottom again.
 TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
