@@ -5,7 +5,9 @@
 
 // The types of files that packages and processes read, as name files list them, and what the driver must know of each.
 
-enum class FileRole { Other, LayerFlow, Solver };  // a model has one package for the flow between cells, and a solver
+// A model has one package for the flow between cells, and a solver. Those with the role of Water bring it to cells from outside,
+// or take it.
+enum class FileRole { Other, LayerFlow, Solver, Water };
 
 struct FileTypeRow {
   std::string_view type;
@@ -17,12 +19,12 @@ struct FileTypeRow {
 inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     // type  rewound
     {"BCF6", true,  FileRole::LayerFlow},
-    {"WEL",  true},
-    {"DRN",  true},
-    {"RIV",  true},
-    {"EVT",  true},
-    {"GHB",  true},
-    {"RCH",  true},
+    {"WEL",  true,  FileRole::Water},
+    {"DRN",  true,  FileRole::Water},
+    {"RIV",  true,  FileRole::Water},
+    {"EVT",  true,  FileRole::Water},
+    {"GHB",  true,  FileRole::Water},
+    {"RCH",  true,  FileRole::Water},
     {"SIP",  false, FileRole::Solver},
     {"DE4",  false, FileRole::Solver, true},
     {"SOR",  false, FileRole::Solver},
@@ -30,13 +32,13 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"PCG",  false, FileRole::Solver},
     {"LMG",  true,  FileRole::Solver},
     {"QSL",  false},
-    {"FHB",  true,  FileRole::Other, true},
-    {"RES",  true},
-    {"STR",  true},
-    {"IBS",  true},
+    {"FHB",  true,  FileRole::Water, true},
+    {"RES",  true,  FileRole::Water},
+    {"STR",  true,  FileRole::Water},
+    {"IBS",  true,  FileRole::Water},
     {"CHD",  true},
     {"HFB6", true,  FileRole::Other, true},
-    {"LAK",  true},
+    {"LAK",  true,  FileRole::Water},
     {"LPF",  false, FileRole::LayerFlow, true},
     {"DIS",  true,  FileRole::Other, true},
     {"SEN",  false, FileRole::Other, true},
@@ -53,22 +55,22 @@ inline constexpr auto CUNIT = std::to_array<FileTypeRow>({
     {"STOB", true,  FileRole::Other, true},
     {"HUF2", false, FileRole::LayerFlow, true},
     {"CHOB", true,  FileRole::Other, true},
-    {"ETS",  true},
-    {"DRT",  true},
+    {"ETS",  true,  FileRole::Water},
+    {"DRT",  true,  FileRole::Water},
     {"DTOB", true,  FileRole::Other, true},
     {"GMG",  true},
     {"HYD",  true,  FileRole::Other, true},
-    {"SFR",  true,  FileRole::Other, true},
+    {"SFR",  true,  FileRole::Water, true},
     {"GAGE", true,  FileRole::Other, true},
     {"LVDA", false, FileRole::Other, true},
     {"LMT6", true,  FileRole::Other, true},
-    {"MNW1", true},
-    {"BRQ",  true},
+    {"MNW1", true,  FileRole::Water},
+    {"BRQ",  true,  FileRole::Water},
     {"BRQG", true},
     {"KDEP", false, FileRole::Other, true},
-    {"SUB",  true,  FileRole::Other, true},
-    {"SWT",  true,  FileRole::Other, true},
-    {"MNW2", true},
+    {"SUB",  true,  FileRole::Water, true},
+    {"SWT",  true,  FileRole::Water, true},
+    {"MNW2", true,  FileRole::Water},
     {"MNWI", true},
 });
 

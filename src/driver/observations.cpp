@@ -1,3 +1,4 @@
+#include "driver/answers.h"
 #include "driver/phases.h"
 #include "obs/adv.h"
 #include "obs/flows.h"
@@ -124,8 +125,6 @@ SoughtParameter soughtParameter(const Run& r, int IP) {
 
 }  // namespace
 
-extern std::vector<FollowingReach> strReaches;  // TRIAL: belongs into HeadSensitivities
-
 void observeSensitivities(Run& r, int IP) {
   if (!r.observations) return;
   const Pass& p = *r.pass;
@@ -136,7 +135,7 @@ void observeSensitivities(Run& r, int IP) {
   if (p.drn) OBS1DRN6DR(*p.drn, now);
   if (p.riv) OBS1RIV6DR(*p.riv, now);
   if (p.ghb) OBS1GHB6DR(*p.ghb, now);
-  if (p.str) OBS1STR6DR(*p.str, strReaches, now);
+  if (p.str) OBS1STR6DR(*p.str, p.answers->str, now);
   SOBS1BAS6FFLWDR(p.bcf ? nullptr : p.flowPackage, now, r.units);
   if (p.drt) OBS1DRT1DR(*p.drt, now);
   if (isTracked(r)) OBS1ADV2P(trackedFlow(r), now, r.parameters, showsPaths(r), r.units);

@@ -1,3 +1,4 @@
+#include "driver/answers.h"
 #include "driver/global.h"
 #include "driver/phases.h"
 #include "driver/solute.h"

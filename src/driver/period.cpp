@@ -48,7 +48,7 @@ void preparePeriod(Run& r) {
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
   if (p.mnw1) GWF1MNW1RP(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, units);
   const bool solute = r.qsl != nullptr;
-  if (p.mnw2) GWF1MNW2RP(*p.mnw2, solute, r.grid, p.time, p.flow, units);
+  if (p.mnw2) GWF1MNW2RP(*p.mnw2, solute, *p.flowPackage, p.time, p.flow, units);
   if (p.mnwi && p.time.KPER == 1) GWF1MNWIRP(*p.mnwi, *p.mnw2, solute, units);
   if (p.hyd && p.time.KPER == 1) {
     if (p.str) GWF1HYDSTRRP(*p.hyd, *p.str, r.grid, units);

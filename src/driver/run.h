@@ -53,6 +53,7 @@ struct Pcg;
 struct Qsl;
 struct Transport;
 
+struct Answers;
 struct Observations;
 struct SimulatedValues;
 struct Residuals;
@@ -110,6 +111,7 @@ struct Pass {
   std::unique_ptr<SimulatedValues> simulated;
   std::unique_ptr<Residuals> residuals;  // after its last time step
   std::unique_ptr<HeadSensitivities> sensitivities;  // when the pass computes them
+  std::unique_ptr<Answers> answers;                  // and what follows the heads then
   bool headsConverged = true;  // in all time steps so far; a run that estimates parameters goes on without
 
   FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run

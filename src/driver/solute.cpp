@@ -39,13 +39,12 @@
 
 namespace {
 
-FlowTypes flowTypes(const NameFile& names) {
-  const auto has = [&](FileType type) { return names.unit(type) > 0; };
-  return {.WEL = has("WEL"), .DRN = has("DRN"), .RIV = has("RIV"), .GHB = has("GHB"), .FHB = has("FHB"),
-          .RCH = has("RCH"), .EVT = has("EVT"), .ETS = has("ETS"), .DRT = has("DRT"),
-          .SFR = has("SFR"), .LAK = has("LAK"), .MNW1 = has("MNW1"), .MNW2 = has("MNW2"),
-          .RES = has("RES"), .STR = has("STR"), .IBS = has("IBS"), .SUB = has("SUB"),
-          .SWT = has("SWT"), .BRQ = has("BRQ") || has("BRQG")};
+// The packages of the flow model that bring water and take it.
+std::vector<std::string_view> waterTypes(const NameFile& names) {
+  std::vector<std::string_view> types;
+  for (std::size_t row = 0; row < CUNIT.size(); ++row)
+    if (CUNIT[row].role == FileRole::Water && names.IUNIT[row] > 0) types.push_back(CUNIT[row].type);
+  return types;
 }
 
 // How much water the cells hold, and the particles that carry solute in it.
@@ -60,7 +59,6 @@ void takeWater(Run& r, Pass& p, Transport& t) {
     if (first && t.dp) QSL1DPMASS0(t.subgrid, t.options, t.water, *t.dp, t.budget);
   }
   if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, t.subgrid, t.options, p.flow, t.water, r.units);
-  if (t.ellam) ELLINIT(t, r.units);
 }
 
 // Where the water flows, and what the packages add to it.
@@ -71,19 +69,7 @@ DispersionLimit takeFlows(Run& r, Pass& p, Transport& t) {
   QSL1SGBFLX(*p.flowPackage, p.flow, t.subgrid, t.water);
   const DispersionLimit limit = t.options.disperses() ? DSP1FM(p.time, t, units) : DispersionLimit{};
   if (t.files.has("BFLX")) QSL1CHBFLX(r.grid, p.flow, t, units);
-  if (p.wel) QSL1WEL6BD(*p.wel, r.grid, p.time, p.flow, t, units);
-  if (p.drn) QSL1DRN6BD(*p.drn, r.grid, p.time, p.flow, t, units);
-  if (p.riv) QSL1RIV6BD(*p.riv, r.grid, p.time, p.flow, t, units);
-  if (p.evt) QSL1EVT6BD(*p.evt, r.grid, p.flow, t, units);
-  if (p.ghb) QSL1GHB6BD(*p.ghb, r.grid, p.time, p.flow, t, units);
-  if (p.rch) QSL1RCH6BD(*p.rch, r.grid, t);
-  if (p.fhb) QSL1FHB1BD(*p.fhb, r.grid, p.time, p.flow, t, units);
-  if (p.sfr) QSL1SFR2RT(*p.sfr, p.lak.get(), r.grid, t, units);
-  if (p.lak) QSL1LAK3BD(*p.lak, r.grid, p.flow, t, units);
-  if (p.ets) QSL1EVT6BD(*p.ets, r.grid, p.flow, t, units);
-  if (p.drt) QSL1DRT1BD(*p.drt, r.grid, p.time, p.flow, t, units);
-  if (p.mnw1) QSL1MNW1BD(*p.mnw1, p.time, t, units);
-  if (p.mnw2) QSL1MNW2BD(*p.mnw2, p.time, t, units);
+  for (const OutsideWater& water : p.budget.water) takeWater(water, r.grid, p.time, p.flow, t, units);
   return limit;
 }
 
@@ -92,7 +78,7 @@ void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion
   QSL1STABCK(p.time, celdis, dispersion, t, r.units);
   if (t.implicit)
     QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
-  if (t.ellam) prepareEllam(t);
+  if (t.ellam) prepareEllam(t, r.units);
   if (t.weighted) PTWT1SRC(*p.flowPackage, p.time, t, r.units);
 }
 
@@ -101,7 +87,7 @@ void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion
 void defineSolute(Run& r) {
   const int IN = r.names.unit("QSL");
   if (IN <= 0) return;
-  r.qsl = QSL1BASDF(IN, flowTypes(r.names), r.grid, r.time, r.units);
+  r.qsl = QSL1BASDF(IN, waterTypes(r.names), r.grid, r.time, r.units);
 }
 
 void countSolute(Run& r) {

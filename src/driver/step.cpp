@@ -43,8 +43,6 @@ void advance(Run& r) {
   if (p.lak && p.evt) SGWF1LAK3FLAG(*p.lak, *p.evt, r.grid);
 }
 
-bool streamsAtRest();
-
 namespace {
 
 // The flow equation of every cell, for the heads of the last iteration.
@@ -73,6 +71,32 @@ void formulate(Run& r, Pass& p) {
   if (p.brq) GWF1BRQ1FM(*p.brq, p.time, p.flow, r.units);
   if (p.mnw1) GWF1MNW1FM(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
+}
+
+// A steady state often begins with heads at which rivers and drains are out of touch with the ground water. Nothing holds them
+// then: they would rise far above the land, and what comes down from there ends in any state. So the aquifer fills up to the
+// land first, where all are in touch. Tells whether it had to.
+bool fillUp(const Grid& grid, Flow& flow) {
+  double inflow = 0, outlets = 0;  // what comes in at these heads, and how much less it is when all of them are higher by 1
+  double room = 0;                 // up to the land
+  const auto land = [&](int n) { return double{grid.top(1)[static_cast<std::size_t>(n % grid.plane())]}; };
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] < 0) return false;
+    if (flow.IBOUND[n] == 0) continue;
+    inflow += flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n];
+    outlets -= flow.HCOEF[n];
+    room = std::max(room, land(n) - flow.HNEW[n]);
+  }
+  std::size_t m = 0;
+  for (const SharedLevel& level : flow.levels) {  // they rise with their cells
+    double sum = 0;
+    for (; m < level.end; ++m) sum += flow.members[m].conductance;
+    outlets -= sum * sum / level.stiffness;
+  }
+  if (room == 0 || inflow <= room * outlets) return false;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0) flow.HNEW[n] = std::max(flow.HNEW[n], land(n));
+  return true;
 }
 
 // A solution that can't be the last one is not reported.
@@ -116,12 +140,14 @@ StepResult solveHeads(Run& r) {
   const int MXITER = r.solvers.front()->MXITER;
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
+  p.flow.MXITER = MXITER;
   constexpr int PATIENCE = 20;     // iterations that are left to themselves
   Cells<double> before, earlier;  // heads of the last two iterations, after that
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
+    if (KOUTER == 1 && MXITER > 1 && p.time.steady() && fillUp(r.grid, p.flow)) formulate(r, p);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
@@ -129,7 +155,7 @@ StepResult solveHeads(Run& r) {
     closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
     if (!closed && KOUTER > PATIENCE && KOUTER < MXITER) calm(before, earlier, p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && lakesRest && (!p.sfr || streamsAtRest()) && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
   if (closed && !wellsAtRest(p, HCLOSE))

@@ -57,7 +57,7 @@ void constantHeadBudget(FlowPackage& package, const Time& time, const Flow& flow
     for (const auto& [cell, Q] : package.constantHeads) saveEntry(package.CBUNIT, cell, Q, units);
   }
   if (output.saveArray)
-    UBUDSV(CONSTANTHEAD, package.CBUNIT, sumByCell(package.constantHeads, &FlowPackage::ConstantHead::flow, grid).all(), grid, time, units);
+    UBUDSV(CONSTANTHEAD, package.CBUNIT, sumByCell(package.constantHeads, grid).all(), grid, time, units);
   budget.add(CONSTANTHEAD, rates, time.DELT);
 }
 

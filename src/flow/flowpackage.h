@@ -7,6 +7,7 @@
 #include "records/units.h"
 #include "state/cells.h"
 #include "state/flow.h"
+#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/inflow.h"
 #include "state/time.h"
@@ -86,12 +87,17 @@ class FlowPackage {
   virtual std::optional<double> primaryStorage(int cell) const = 0;  // volume per unit of head while full, length²
   virtual std::optional<double> specificYield(int cell) const = 0;   // part of the volume that drains
   virtual bool canBecomeWet(int cell) const = 0;                     // once it is dry
+  // Its head stays at its top: as much water comes from above as that asks for (see upperhalves.h).
+  virtual bool headStaysAtTop(int /*cell*/) const { return false; }
 
   // ---- Derivatives ----
   // What conductances and storage change with the value of one of the package's parameters while all heads stay, and with
   // the heads: taken at the heads of this time step, and set in `change`, which comes as zeros. Barriers are not counted
   // (see hfb.h).
   virtual void conductancesByParameter(const Parameters::Parameter&, const Parameters&, const Flow&, FaceValues&) const {}
+  // What `conductivity`, `verticalConductivity` and `conductanceFromAbove` of every cell change with it, as parts of themselves.
+  virtual void conductivitiesByParameter(const Parameters::Parameter&, const Parameters&, const Flow&,
+                                         Cells<Conductivities>&) const {}
   // With the head of a face's first cell, and with that of the other: where thickness follows the water table.
   virtual void conductancesByHead(const Flow&, FaceValues& /*first*/, FaceValues& /*other*/) const {}
   // What cells give from storage, length³/time, in a transient period.

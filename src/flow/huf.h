@@ -103,8 +103,11 @@ struct Huf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int) const override { return {}; }  // each unit has its own
   bool canBecomeWet(int cell) const override;
+  bool headStaysAtTop(int cell) const override { return upperHalves.isShared(cell / grid.plane() + 1, cell % grid.plane()); }
   void conductancesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
+  void conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
+                                 Cells<Conductivities>& change) const override;
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,
                           const Flow& flow, Cells<Real>& change) const override;

@@ -136,6 +136,29 @@ void Huf::conductancesByParameter(const Parameters::Parameter& parameter, const 
   }
 }
 
+void Huf::conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
+                                    Cells<Conductivities>& change) const {
+  const PartChange parts(parameter, parameters, *this);
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const SaturatedLayer layer(*this, k, flow);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      if (flow.IBOUND[n] == 0) continue;
+      const double b = layer.thickness(t);
+      Conductivities& c = change[n];
+      forSaturatedParts(*this, n, layer.top(t), [&](const Part& p, double A) {
+        const Horizontal dT = parts.transmissivity(p, t, A, p.bottom);
+        if (HK[n] > 0) c.alongRow += dT.alongRow / (HK[n] * b);
+        if (HKCOL[n] > 0) c.alongColumn += dT.alongColumn / (HKCOL[n] * b);
+      });
+      const auto K = verticalConductivity(n);
+      if (!K) continue;
+      double dR = 0;
+      for (const Part& p : partsOf(n)) dR += parts.resistance(p, t, p.top, p.bottom);
+      c.vertical = c.fromAbove = -dR * *K / (double{grid.topOf(n)} - grid.bottomOf(n));
+    }
+  }
+}
+
 // A rising water table adds water to the part that it lies in, and half as much to what lies between two middles.
 void Huf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const {
   for (int k = 1; k <= grid.NLAY; ++k) {

@@ -53,8 +53,11 @@ struct Lpf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
+  bool headStaysAtTop(int cell) const override { return upperHalves.isShared(cell / grid.plane() + 1, cell % grid.plane()); }
   void conductancesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
+  void conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
+                                 Cells<Conductivities>& change) const override;
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Time& time,
                           const Flow& flow, Cells<Real>& change) const override;

@@ -83,6 +83,38 @@ void Lpf::conductancesByParameter(const Parameters::Parameter& p, const Paramete
   }
 }
 
+void Lpf::conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow&,
+                                    Cells<Conductivities>& change) const {
+  const std::string& type = p.PARTYP;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const Plane F = factorsIn(k, p, parameters, grid);
+    const auto grow = [&](const Planes& of, auto work) {
+      for (int t = 0, n = grid.cell(1, 1, k); t < static_cast<int>(F.size()); ++t, ++n)
+        if (of[k][t] > 0) work(n, F[t] / of[k][t]);
+    };
+    // What lies between a cell and the one above it: the upper half of the one, and a confining bed.
+    const auto growFromAbove = [&](int n, double part) {
+      const double half = *FlowPackage::conductanceFromAbove(n);
+      change[n].vertical += part;
+      if (half > 0) change[n].fromAbove += part * *conductanceFromAbove(n) / half;
+    };
+    if (type == "HK")
+      grow(HK, [&](int n, double part) {
+        change[n].alongRow += part, change[n].alongColumn += part;
+        if (LAYVKA[k] != 0) growFromAbove(n, part);
+      });
+    if (type == "HANI") grow(HANI, [&](int n, double part) { change[n].alongColumn += part; });
+    if (type == "VK") grow(VKA, growFromAbove);
+    if (type == "VANI") grow(VKA, [&](int n, double part) { growFromAbove(n, -part); });
+    if (type == "VKCB" && k < grid.NLAY)
+      grow(VKCB, [&](int n, double part) {
+        const int below = n + grid.plane();
+        const double half = *FlowPackage::conductanceFromAbove(below);
+        if (half > 0) change[below].fromAbove += part * (1 - *conductanceFromAbove(below) / half);
+      });
+  }
+}
+
 void Lpf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const {
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (LAYTYP[k] == 0) continue;

@@ -15,6 +15,7 @@ class UpperHalves {
   double share(int layer, int t) const {
     return layer < static_cast<int>(halves.size()) && !halves[layer].empty() ? halves[layer][t].share : 1;
   }
+  bool isShared(int layer, int t) const { return share(layer, t) > 0 && share(layer, t) < 1; }
   // Once in an iteration, before vertical conductances are made.
   void follow(const FlowPackage& package, const Flow& flow);
 

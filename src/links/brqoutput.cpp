@@ -29,6 +29,20 @@ void GWF1BRQ1OT(Brq& brq, int k, Units& units) {
   }
 }
 
+void printExchange(const OutsideWater& water, const std::vector<int>& branches, const Grid& grid, const Time& time,
+                   const Flow& flow, Units& units) {
+  bool heading = true;
+  for (std::size_t n = 0; n < water.flows.size(); ++n) {
+    const OutsideFlow& f = water.flows[n];
+    if (flow.IBOUND[f.cell] <= 0) continue;
+    if (heading) units.write(units.LIST, "(1X,/,1X,A,'   PERIOD',I3,'   STEP',I3)"_f, water.BUDNAM, time.KPER, time.KSTP);
+    heading = false;
+    const Place p = grid.place(f.cell);
+    units.write(units.LIST, "(1X,'REACH',I4,'   LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f, branches[n], p.layer,
+                p.row, p.column, f.flow);
+  }
+}
+
 }  // namespace
 
 void GWF1BRQ1BD(Brq& brq, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
@@ -36,33 +50,20 @@ void GWF1BRQ1BD(Brq& brq, const Grid& grid, const Time& time, const Flow& flow, 
   if (brq.passage.QNODEK.empty()) return budget.add(BUDNAM, {}, time.DELT);  // no iteration was allowed
   for (int k = 0; k < brq.NSUBSTEP(); ++k) GWF1BRQ1OT(brq, k, units);
 
-  const FlowOutput output(brq.IBRQCB, budget.saving);
-  struct Exchange { int branch, cell; double Q; };
-  std::vector<Exchange> exchange;
+  OutsideWater water{"BRQ", BUDNAM};
+  std::vector<int> branches;
   for (std::size_t branch = 0; branch < brq.branches.size(); ++branch)
     for (int J = 2; J < brq.branches[branch].NNODE; ++J) {
       const int n = brq.branches[branch].node(J), cell = brq.beds[n].cell;
       if (cell < 0) continue;
       const double fromAquifer = brq.passage.HCSUM[n] * flow.HNEW[cell] + brq.passage.RHSSUM[n];
-      exchange.push_back({static_cast<int>(branch) + 1, cell, flow.IBOUND[cell] > 0 ? -fromAquifer * brq.perTimeUnit : 0});
+      water.flows.push_back({cell, flow.IBOUND[cell] > 0 ? -fromAquifer * brq.perTimeUnit : 0, Side::Upper});
+      branches.push_back(static_cast<int>(branch) + 1);
     }
 
-  Rates rates;
-  Cells<Real> sum = grid.cells<Real>();
-  bool heading = output.print;
-  if (output.saveList) UBDSV2(BUDNAM, brq.IBRQCB, static_cast<int>(exchange.size()), grid, time, units);
-  for (const Exchange& e : exchange) {
-    if (output.saveList) saveEntry(brq.IBRQCB, e.cell, e.Q, units);
-    if (flow.IBOUND[e.cell] <= 0) continue;
-    if (heading) units.write(units.LIST, "(1X,/,1X,A,'   PERIOD',I3,'   STEP',I3)"_f, BUDNAM, time.KPER, time.KSTP);
-    heading = false;
-    const Place p = grid.place(e.cell);
-    if (output.print)
-      units.write(units.LIST, "(1X,'REACH',I4,'   LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f, e.branch, p.layer,
-                  p.row, p.column, e.Q);
-    sum[e.cell] += e.Q;
-    rates.add(e.Q);
-  }
-  if (output.saveArray) UBUDSV(BUDNAM, brq.IBRQCB, sum.all(), grid, time, units);
-  budget.add(BUDNAM, rates, time.DELT);
+  const FlowOutput output(brq.IBRQCB, budget.saving);
+  if (output.print) printExchange(water, branches, grid, time, flow, units);
+  if (output.saveList) saveList(water, brq.IBRQCB, grid, time, units);
+  if (output.saveArray) saveByCell(water, brq.IBRQCB, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }

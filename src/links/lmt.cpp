@@ -1,21 +1,10 @@
 #include "links/lmt.h"
 
 #include <algorithm>
+#include <utility>
 
-#include "stress/drn.h"
-#include "stress/drt.h"
-#include "stress/ets.h"
-#include "stress/evt.h"
-#include "stress/fhb.h"
-#include "stress/ghb.h"
-#include "stress/rch.h"
-#include "stress/res.h"
-#include "stress/riv.h"
-#include "stress/str.h"
-#include "stress/wel.h"
 #include "util/budgetrecords.h"
 #include "util/words.h"
-#include "wells/mnw1.h"
 
 // ---- Options and header ----
 
@@ -162,26 +151,69 @@ void putEntry(const Lmt& lmt, int cell, double Q, const Grid& grid, Units& units
   const Place at = grid.place(cell);
   put(lmt, units, at.layer, at.row, at.column, static_cast<Real>(Q));
 }
-void putLongEntry(const Lmt& lmt, int cell, double Q, int number, const Grid& grid, Units& units) {
-  const Place at = grid.place(cell);
-  put(lmt, units, at.layer, at.row, at.column, static_cast<Real>(Q), number, Real(0));
+
+// ---- Packages: one writer for each ----
+
+// What their writers need.
+struct LinkStep {
+  const Lmt& lmt;
+  const Grid& grid;
+  const Time& time;
+  Units& units;
+};
+
+void putList(const LinkStep& to, std::string_view label, const OutsideWater& water) {
+  begin(to.lmt, label, to.grid, to.time, to.units, static_cast<int>(water.flows.size()));
+  for (const OutsideFlow& f : water.flows) putEntry(to.lmt, f.cell, f.flow, to.grid, to.units);
 }
 
-template <class Entries, class Member>
-void putList(const Lmt& lmt, std::string_view label, const Entries& entries, Member flow, const Grid& grid, const Time& time,
-             Units& units) {
-  begin(lmt, label, grid, time, units, static_cast<int>(entries.size()));
-  for (const auto& e : entries) putEntry(lmt, e.cell, e.*flow, grid, units);
+void putLongList(const LinkStep& to, std::string_view label, const OutsideWater& water) {
+  begin(to.lmt, label, to.grid, to.time, to.units, static_cast<int>(water.flows.size()));
+  for (const OutsideFlow& f : water.flows) {
+    const Place at = to.grid.place(f.cell);
+    put(to.lmt, to.units, at.layer, at.row, at.column, static_cast<Real>(f.flow), f.by, Real(0));
+  }
 }
 
-void putPlane(const Lmt& lmt, std::string_view label, const ArealPackage& package, const Grid& grid, const Time& time,
-              Units& units) {
-  begin(lmt, label, grid, time, units);
+void putPlane(const LinkStep& to, std::string_view label, const OutsideWater& water) {
+  begin(to.lmt, label, to.grid, to.time, to.units);
+  const std::vector<int> layers = layersOf(water, to.grid);
   std::vector<Real> flows;
-  for (const ArealPackage::SpotFlow& f : package.flows) flows.push_back(f.flow);
-  put(lmt, units, std::span<const int>(package.LAYER));
-  put(lmt, units, std::span<const Real>(flows));
+  for (const OutsideFlow& f : water.flows) flows.push_back(static_cast<Real>(f.flow));
+  put(to.lmt, to.units, std::span<const int>(layers));
+  put(to.lmt, to.units, std::span<const Real>(flows));
 }
+
+void GWF1LMT6WEL(const LinkStep& to, const OutsideWater& wel) { putList(to, "WEL", wel); }
+void GWF1LMT6DRN(const LinkStep& to, const OutsideWater& drn) { putList(to, "DRN", drn); }
+void GWF1LMT6RCH(const LinkStep& to, const OutsideWater& rch) { putPlane(to, "RCH", rch); }
+void GWF1LMT6EVT(const LinkStep& to, const OutsideWater& evt) { putPlane(to, "EVT", evt); }
+void GWF1LMT6ETS(const LinkStep& to, const OutsideWater& ets) { putPlane(to, "ETS", ets); }
+void GWF1LMT6RIV(const LinkStep& to, const OutsideWater& riv) { putList(to, "RIV", riv); }
+void GWF1LMT6GHB(const LinkStep& to, const OutsideWater& ghb) { putList(to, "GHB", ghb); }
+void GWF1LMT6STR(const LinkStep& to, const OutsideWater& str) { putList(to, to.lmt.LINKHEADER ? "STR" : "RIV", str); }
+void GWF1LMT6FHB(const LinkStep& to, const OutsideWater& fhb) { putList(to, "FHB", fhb); }
+void GWF1LMT6MNW(const LinkStep& to, const OutsideWater& mnw1) { putLongList(to, "MNW", mnw1); }
+void GWF1LMT6DRT(const LinkStep& to, const OutsideWater& drt) { putLongList(to, "DRT", drt); }
+
+void GWF1LMT6RES(const LinkStep& to, const OutsideWater& res) {
+  OutsideWater leaks;
+  const Cells<Real> leakage = sumByCell(res.flows, to.grid);
+  for (int n = 0; n < to.grid.nodes(); ++n)
+    if (leakage[n] != 0) leaks.flows.push_back({n, leakage[n]});
+  putList(to, "RES", leaks);
+}
+
+// In the order of the file. A standard header knows no more packages than the first ones: streams stand in the place of rivers.
+struct Writer {
+  std::string_view type;
+  void (*write)(const LinkStep& to, const OutsideWater& water);
+  std::optional<bool> LINKHEADER = {};  // written with this header alone
+};
+constexpr Writer WRITERS[] = {
+    {"WEL", GWF1LMT6WEL}, {"DRN", GWF1LMT6DRN},        {"RCH", GWF1LMT6RCH}, {"EVT", GWF1LMT6EVT},       {"ETS", GWF1LMT6ETS},
+    {"RIV", GWF1LMT6RIV}, {"STR", GWF1LMT6STR, false}, {"GHB", GWF1LMT6GHB}, {"STR", GWF1LMT6STR, true}, {"RES", GWF1LMT6RES},
+    {"FHB", GWF1LMT6FHB}, {"MNW1", GWF1LMT6MNW},       {"DRT", GWF1LMT6DRT}};
 
 }  // namespace
 
@@ -218,52 +250,18 @@ void GWF1LMT6FLOWS(const Lmt& lmt, const FlowPackage& package, const Time& time,
   }
 }
 
-void GWF1LMT6WEL(const Lmt& lmt, const Wel& wel, const Grid& grid, const Time& time, Units& units) {
-  putList(lmt, "WEL", wel.active, &Well::flow, grid, time, units);
-}
-void GWF1LMT6DRN(const Lmt& lmt, const Drn& drn, const Grid& grid, const Time& time, Units& units) {
-  putList(lmt, "DRN", drn.active, &Drain::flow, grid, time, units);
-}
-void GWF1LMT6RCH(const Lmt& lmt, const Rch& rch, const Grid& grid, const Time& time, Units& units) {
-  putPlane(lmt, "RCH", rch, grid, time, units);
-}
-void GWF1LMT6EVT(const Lmt& lmt, const Evt& evt, const Grid& grid, const Time& time, Units& units) {
-  putPlane(lmt, "EVT", evt, grid, time, units);
-}
-void GWF1LMT6ETS(const Lmt& lmt, const Ets& ets, const Grid& grid, const Time& time, Units& units) {
-  putPlane(lmt, "ETS", ets, grid, time, units);
-}
-void GWF1LMT6RIV(const Lmt& lmt, const Riv& riv, const Grid& grid, const Time& time, Units& units) {
-  putList(lmt, "RIV", riv.active, &RiverReach::flow, grid, time, units);
-}
-void GWF1LMT6GHB(const Lmt& lmt, const Ghb& ghb, const Grid& grid, const Time& time, Units& units) {
-  putList(lmt, "GHB", ghb.active, &Boundary::flow, grid, time, units);
-}
-void GWF1LMT6STR(const Lmt& lmt, const Str& str, const Grid& grid, const Time& time, Units& units) {
-  putList(lmt, lmt.LINKHEADER ? "STR" : "RIV", str.active, &StreamReach::leakage, grid, time, units);
-}
-void GWF1LMT6FHB(const Lmt& lmt, const Fhb& fhb, const Grid& grid, const Time& time, Units& units) {
-  putList(lmt, "FHB", fhb.flows.cells, &Fhb::Cell::flow, grid, time, units);
-}
-void GWF1LMT6MNW(const Lmt& lmt, const Mnw1& mnw1, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
-  begin(lmt, "MNW", grid, time, units, static_cast<int>(mnw1.nodes.size()));
-  for (const Mnw1::Well& w : mnw1.wells)
-    for (const WellNode& n : mnw1.nodesOf(w)) putLongEntry(lmt, n.cell, intoAquifer(n, flow), w.WELLNUM, grid, units);
+void writeWater(const Lmt& lmt, const std::vector<OutsideWater>& packages, const Grid& grid, const Time& time, Units& units) {
+  const LinkStep to{lmt, grid, time, units};
+  for (const Writer& writer : WRITERS)
+    for (const OutsideWater& water : packages)
+      if (water.type == writer.type && writer.LINKHEADER.value_or(lmt.LINKHEADER) == lmt.LINKHEADER) writer.write(to, water);
 }
 
-void GWF1LMT6RES(const Lmt& lmt, const Res& res, const Grid& grid, const Time& time, Units& units) {
-  const Cells<Real> leakage = sumByCell(res.flows, &ArealPackage::SpotFlow::flow, grid);
-  const auto leaks = std::ranges::count_if(leakage.all(), [](Real Q) { return Q != 0; });
-  begin(lmt, "RES", grid, time, units, static_cast<int>(leaks));
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (leakage[n] != 0) putEntry(lmt, n, leakage[n], grid, units);
-}
-
-void GWF1LMT6DRT(const Lmt& lmt, const Drt& drt, const Grid& grid, const Time& time, Units& units) {
-  const auto returns = std::ranges::count_if(drt.active, [](const ReturnDrain& d) { return d.returnCell >= 0; });
-  begin(lmt, "DRT", grid, time, units, drt.active.size() + static_cast<int>(returns));
-  for (const ReturnDrain& d : drt.active) {
-    putLongEntry(lmt, d.cell, d.flow, 0, grid, units);
-    if (d.returnCell >= 0) putLongEntry(lmt, d.returnCell, d.returnFlow, d.cell + 1, grid, units);
+void warnOfMissingWater(const std::vector<OutsideWater>& packages, Units& units) {
+  std::string_view last;
+  for (const OutsideWater& water : packages) {
+    if (water.type == std::exchange(last, water.type) || std::ranges::find(WRITERS, water.type, &Writer::type) != std::end(WRITERS))
+      continue;
+    units.warn(units.LIST, "('THE LINK-TRANSPORT FILE HAS NOTHING OF THE WATER THAT ',A,' BRINGS AND TAKES')"_f, water.type);
   }
 }

@@ -1,21 +1,11 @@
 #pragma once
+#include <vector>
+
 #include "flow/flowpackage.h"
 #include "records/units.h"
 #include "state/flow.h"
+#include "state/outside.h"
 #include "state/time.h"
-
-struct Wel;
-struct Drn;
-struct Riv;
-struct Ghb;
-struct Rch;
-struct Evt;
-struct Ets;
-struct Res;
-struct Str;
-struct Fhb;
-struct Drt;
-struct Mnw1;
 
 // The link file: every flow of every time step, for a program that computes the transport of solutes.
 //
@@ -36,18 +26,10 @@ struct Lmt {
 // Reads the options and begins the file. IN is the unit of the package's file.
 Lmt GWF1LMT6RP(int IN, const Lmt::Packages& packages, bool firstPass, const Time& time, const Flow& flow, Units& units);
 
-// The records of a time step, in this order. Streams stand in the place of rivers in a standard file.
+// Warns of packages that the file has no record for.
+void warnOfMissingWater(const std::vector<OutsideWater>& packages, Units& units);
+
+// The records of a time step: flows between cells, then the water of each package.
 void announceLink(const Lmt& lmt, const Time& time, Units& units);
 void GWF1LMT6FLOWS(const Lmt& lmt, const FlowPackage& package, const Time& time, const Flow& flow, Units& units);
-void GWF1LMT6WEL(const Lmt& lmt, const Wel& wel, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6DRN(const Lmt& lmt, const Drn& drn, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6RCH(const Lmt& lmt, const Rch& rch, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6EVT(const Lmt& lmt, const Evt& evt, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6ETS(const Lmt& lmt, const Ets& ets, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6RIV(const Lmt& lmt, const Riv& riv, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6GHB(const Lmt& lmt, const Ghb& ghb, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6STR(const Lmt& lmt, const Str& str, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6RES(const Lmt& lmt, const Res& res, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6FHB(const Lmt& lmt, const Fhb& fhb, const Grid& grid, const Time& time, Units& units);
-void GWF1LMT6MNW(const Lmt& lmt, const Mnw1& mnw1, const Grid& grid, const Time& time, const Flow& flow, Units& units);
-void GWF1LMT6DRT(const Lmt& lmt, const Drt& drt, const Grid& grid, const Time& time, Units& units);
+void writeWater(const Lmt& lmt, const std::vector<OutsideWater>& packages, const Grid& grid, const Time& time, Units& units);

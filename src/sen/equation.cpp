@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 void differentiateByHeads(const FlowPackage& flowPackage, const Time& time, const Flow& flow, HeadSensitivities& s) {
   const Grid& grid = flowPackage.grid;
@@ -82,15 +81,6 @@ void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, 
       addFaces(face, change, flowPackage, flow, rightSide);
     }
   flowPackage.addCrossFlows(SNEW, flow, rightSide);
-  // The level of a well follows the heads of the cells that it is open to.
-  std::size_t first = 0;
-  for (const SharedLevel& level : flow.levels) {
-    const std::span members = std::span(flow.members).subspan(first, level.end - first);
-    double rise = 0;
-    for (const auto& [n, C] : members) rise += C * SNEW[n] / level.stiffness;
-    for (const auto& [n, C] : members) rightSide[n] -= C * rise;
-    first = level.end;
-  }
   if (!s.headsLimited) return;
   // The matrix has it that a cell draws more from above as its head falls. Below its top it doesn't.
   const Grid& grid = flowPackage.grid;

@@ -8,7 +8,6 @@
 #include "solvers/solver.h"
 #include "state/cells.h"
 #include "state/flow.h"
-#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/real.h"
 #include "state/space.h"
@@ -63,19 +62,7 @@ struct HeadSensitivities {
   bool conducts = false;          // the parameter at hand has a part in conductances
   bool thicknessFollows = false;  // some layer conducts less as its head sinks
   bool headsLimited = false;      // cells below another can have their head below their top
-  std::vector<FollowingLevel> levels;
-
-  // What packages keep of the past, by estimated parameter: changes of the stages of lakes, and of the critical heads of
-  // interbeds.
-  struct Past {
-    std::vector<double> stages;
-    std::vector<std::vector<double>> critical;
-    std::vector<double> bedHeads, bedCritical;  // of thick interbeds, by node
-  };
-  std::vector<Past> pasts;
-
   bool followsHeads() const { return thicknessFollows || headsLimited || !changes.crossFlows.empty(); }
-
 };
 // SNEW is taken from its place before the equation of estimated parameter IP is solved, and brought back afterwards.
 void SSEN1BAS6GETPAR(const Sen& sen, int IP, HeadSensitivities& s, Units& units);

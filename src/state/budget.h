@@ -2,20 +2,16 @@
 #include <cmath>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
+#include "state/outside.h"
 #include "state/real.h"
 
 // What of the present time step goes to the cell-by-cell budget files, as output control wants it.
 struct BudgetSaving {
   int ICBCFL = 0;            // 0 nothing, 1 full arrays, 2 compact records
   bool AUXSAVEFLAG = false;  // compact lists carry the auxiliary values, too
-};
-
-// What comes into the aquifer and what leaves it, both as positive numbers, length³/time.
-struct Rates {
-  double in = 0, out = 0;
-  void add(double Q) { (Q > 0 ? in : out) += std::abs(Q); }
 };
 
 // The volumetric budget of the whole model. Every package in use calls `add` once in every time step, always in the
@@ -31,9 +27,27 @@ struct Budget {
   std::vector<Term> BUDVAL;
   std::size_t BUDCOUNT = 0;  // terms written in this time step
 
+  std::vector<OutsideWater> water;  // of the packages that have had their turn in this time step
+
+  // The time step in which most water came from nowhere or was lost, among those that are off by more than 1 percent.
+  struct Gap {
+    double missing = 0, percent = 0;
+    int KSTP = 0, KPER = 0;
+  } worst;
+  double largest = 0;  // flow through the model in a time step so far
+
   void startStep(const BudgetSaving& wanted) {
     saving = wanted;
     BUDCOUNT = 0;
+    water.clear();
+  }
+  void add(OutsideWater&& from, const Rates& rates, Real DELT) {
+    add(from.BUDNAM, rates, DELT);
+    water.push_back(std::move(from));
+  }
+  void add(OutsideWater&& from, Real DELT) {
+    const Rates rates = from.rates();
+    add(std::move(from), rates, DELT);
   }
   void add(std::string_view name, const Rates& rates, Real DELT) {
     if (BUDCOUNT == BUDVAL.size()) BUDVAL.emplace_back();

@@ -42,6 +42,7 @@ struct Flow {
   Real HNOFLO = 0;         // head shown in cells that were no-flow cells from the start
   bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too
   int KOUTER = 0;             // outer iteration of the time step, from 1
+  int MXITER = 0;             // the largest number of them: with 1 these equations are the last ones
 
   bool anyVariableHead() const {
     return std::ranges::any_of(IBOUND.all(), [](int status) { return status > 0; });

@@ -1,21 +1,21 @@
 #pragma once
-#include <vector>
 
-#include "state/cells.h"
-
-// What the water of a stream's reach answers to small changes: of the flow Q that comes into it, and of the head h below it.
+// The water of a stream's reach: what it answers to small changes of the flow that comes into it, and of the head below it.
 struct FollowingReach {
-  int cell = -1;                                // with a variable head; -1 when nothing leaks into one
-  double leakageByInflow = 0, leakageByHead = 0;  // into the cell
+  int cell = -1;  // that it leaks into; -1 when it leaks into none with a variable head
+  double leakageByInflow = 0, leakageByHead = 0;  // out of the stream
   double outflowByInflow = 1, outflowByHead = 0;
-  double inMatrix = 0;                          // so much less the cell gets when its head rises as the matrix has it
-  double change = 0;                            // of the leakage, with the parameter at hand
-  double own = 0;                               // what the parameter at hand lets it lose while flows and heads stay
-};
+  double inMatrix = 0;  // what the cell gets less for each unit that its head rises, as the flow equation's matrix has it
 
-// The sensitivities of the heads below the reaches.
-inline std::vector<double> below(const std::vector<FollowingReach>& reaches, const Cells<double>& s) {
-  std::vector<double> all;
-  for (const FollowingReach& f : reaches) all.push_back(f.cell >= 0 ? s[f.cell] : 0);
-  return all;
-}
+  // With the parameter at hand:
+  double own = 0;     // what the reach loses more while flows and heads stay
+  double change = 0;  // what it loses more when they have followed
+
+  // Takes the changes of inflow and head, and returns that of the outflow. The stage follows the mean of both flows, so what the
+  // reach loses by itself lets it lose less.
+  double follow(double Q, double h) {
+    const double lost = own * (1 - leakageByInflow / 2);
+    change = lost + leakageByInflow * Q + leakageByHead * h;
+    return outflowByInflow * Q + outflowByHead * h - lost;
+  }
+};

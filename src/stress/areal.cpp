@@ -118,15 +118,12 @@ void requireFinite(const ArealRates& package, std::span<const Real> rates, const
 
 // ---- Budget ----
 
-void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, const BudgetSaving& saving,
-               Units& units) {
-  const std::string_view BUDNAM = package.texts.BUDNAM;
+void saveFlows(const ArealRates& package, const OutsideWater& water, const Grid& grid, const Time& time,
+               const BudgetSaving& saving, Units& units) {
   const FlowOutput output(package.CBUNIT, saving);
-  if (output.saveArray)
-    UBUDSV(BUDNAM, package.CBUNIT, sumByCell(package.flows, &ArealPackage::SpotFlow::flow, grid).all(), grid, time,
-           units);
+  if (output.saveArray) saveByCell(water, package.CBUNIT, grid, time, units);
   if (!output.saveList) return;
-  std::vector<Real> values;
-  for (const ArealPackage::SpotFlow& f : package.flows) values.push_back(f.flow);
-  UBDSV3(BUDNAM, package.CBUNIT, values, package.LAYER, package.OPTION, grid, time, units);
+  std::vector<Real> flows;
+  for (const OutsideFlow& f : water.flows) flows.push_back(static_cast<Real>(f.flow));
+  UBDSV3(water.BUDNAM, package.CBUNIT, flows, layersOf(water, grid), package.OPTION, grid, time, units);
 }

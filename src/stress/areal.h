@@ -1,5 +1,4 @@
 #pragma once
-#include <algorithm>
 #include <initializer_list>
 #include <span>
 #include <string_view>
@@ -24,15 +23,10 @@ struct ArealPackage {
   int IN;          // unit of the package's file
   int CBUNIT = 0;  // above 0 the unit that cell-by-cell flows are saved on
   int OPTION = 1;  // which cell it is: 1 that in layer 1, 2 that in the layer given, 3 the highest whose IBOUND isn't 0
-  std::vector<int> LAYER;  // by spot, 0 for none. With option 3 the budgets of recharge and evapotranspiration note
-                           // here which layer it was in the time step.
+  std::vector<int> LAYER;  // by spot, 0 for none; with option 3 it isn't asked
 
   std::vector<char> underLake;  // by spot, with option 3: a lake stands there, and nothing reaches the aquifer below it.
                                 // Empty without lakes.
-
-  // What came from each spot into the aquifer in this time step, and the cell it went to. Below 0 it was taken.
-  struct SpotFlow { int cell; Real flow; };
-  std::vector<SpotFlow> flows;
 
   // The cell at a spot. Where there is none it is one outside of the grid, with an IBOUND of 0.
   int cell(int spot, const Grid& grid, const Cells<int>& IBOUND) const {
@@ -58,48 +52,21 @@ void formulate(const Package& package, const Grid& grid, Flow& flow) {
   });
 }
 
-// The uptake of plants stops growing at the surface, and a curve can bend up below it. With its tangent a head above the
-// surface falls as if the plants went on drinking for ever: cells fall dry, or the heads jump to and fro. So the line goes to
-// that lower corner of the curve to which it is steepest. Then heads come down to the answer without passing it.
-// `corners(spot, work)` calls work(head, uptake) for the corners below the surface.
-template <class Package, class Corners>
-Inflow steepest(const Package& package, int spot, double h, Corners corners) {
-  const double Q = -inflow(package, spot, h).at(h);
-  double slope = 0;
-  corners(spot, [&](double head, double uptake) {
-    if (head < h) slope = std::max(slope, (Q - uptake) / (h - head));
-  });
-  return {-Q, slope, h};
-}
-
-template <class Package, class Corners>
-void formulateUptake(const Package& package, const Grid& grid, Flow& flow, Corners corners) {
-  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    addInflow(steepest(package, spot, flow.HNEW[cell], corners), cell, flow);
-  });
-}
-
-// Sensitivities ask for the tangents, where the heads have come to rest.
-template <class Package, class Corners>
-void takeTangents(const Package& package, const Grid& grid, Flow& flow, Corners corners) {
-  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    const double h = flow.HNEW[cell];
-    flow.HCOEF[cell] += steepest(package, spot, h, corners).slope - inflow(package, spot, h).slope;
-  });
-}
-
-// Finds the flows of the time step, and their sums.
+// What comes from each spot into the aquifer in the time step, and the cell it goes to.
 template <class Package>
-Rates findFlows(Package& package, const Grid& grid, const Flow& flow) {
-  Rates rates;
-  package.flows.resize(grid.plane());
-  for (int spot = 0; spot < grid.plane(); ++spot) package.flows[spot] = {spot, 0};
-  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    const double h = flow.HNEW[cell], Q = inflow(package, spot, h).at(h);
-    package.flows[spot] = {cell, static_cast<Real>(Q)};
-    rates.add(Q);
-  });
-  return rates;
+std::vector<OutsideFlow> findFlows(const Package& package, const Grid& grid, const Flow& flow) {
+  std::vector<OutsideFlow> flows;
+  flows.reserve(static_cast<std::size_t>(grid.plane()));
+  for (int spot = 0; spot < grid.plane(); ++spot) {
+    const int cell = package.cell(spot, grid, flow.IBOUND);
+    if (flow.IBOUND[cell] > 0) {
+      const double h = flow.HNEW[cell];
+      flows.push_back({cell, inflow(package, spot, h).at(h), Side::Upper});
+    } else {
+      flows.push_back({cell < 0 ? -1 : cell < grid.nodes() ? cell : spot});
+    }
+  }
+  return flows;
 }
 
 // Sets the option and writes its text; false when there is none.
@@ -149,7 +116,8 @@ void readRates(ArealRates& package, int flag, std::span<Real> rates, const Grid&
 void requireFinite(const ArealRates& package, std::span<const Real> rates, const Grid& grid, const Cells<int>& IBOUND,
                    Units& units);
 
-void saveFlows(const ArealRates& package, const Grid& grid, const Time& time, const BudgetSaving& saving, Units& units);
+void saveFlows(const ArealRates& package, const OutsideWater& water, const Grid& grid, const Time& time,
+               const BudgetSaving& saving, Units& units);
 
 // ---- Sensitivities ----
 
@@ -168,11 +136,37 @@ void differentiate(const Package& package, const Parameters::Parameter& paramete
 
 // ---- Evapotranspiration: EVT, ETS ----
 
+// Plants that stand in water take the full rate, however high it is. An equation that says no more than that lets the heads
+// fall as if they went on drinking for ever: cells fall dry, or the heads jump to and fro. So the equation follows the steepest
+// line from the present head down to a corner of the curve, lineDown(package, spot, h). No lower head takes less than the line
+// says, and so the heads come down to the answer without passing it. Equations that are made only once need the curve itself.
+template <class Package>
+Inflow uptake(const Package& package, int spot, double h, const Flow& flow) {
+  return flow.MXITER == 1 ? inflow(package, spot, h) : lineDown(package, spot, h);
+}
+
+template <class Package>
+void formulateUptake(const Package& package, const Grid& grid, Flow& flow) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    addInflow(uptake(package, spot, flow.HNEW[cell], flow), cell, flow);
+  });
+}
+
+// Puts the slopes of the curve into the matrix that the last iteration has left, as sensitivities need them.
+template <class Package>
+void takeSlopes(const Package& package, const Grid& grid, Flow& flow) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    const double h = flow.HNEW[cell];
+    flow.HCOEF[cell] += uptake(package, spot, h, flow).slope - inflow(package, spot, h).slope;
+  });
+}
+
 // It has no inflow in the budget: where a rate below 0 is given, less goes out.
 template <class Package>
-void accountEvapotranspiration(Package& package, const Grid& grid, const Time& time, const Flow& flow,
+void accountEvapotranspiration(const Package& package, const Grid& grid, const Time& time, const Flow& flow,
                                Budget& budget, Units& units) {
-  const Rates rates = findFlows(package, grid, flow);
-  saveFlows(package, grid, time, budget.saving, units);
-  budget.add(package.texts.BUDNAM, {0, rates.out - rates.in}, time.DELT);
+  OutsideWater water{package.texts.package, package.texts.BUDNAM, findFlows(package, grid, flow)};
+  saveFlows(package, water, grid, time, budget.saving, units);
+  const Rates rates = water.rates();
+  budget.add(std::move(water), {0, rates.out - rates.in}, time.DELT);
 }

@@ -16,6 +16,7 @@ struct Drn : StressList<Drain> {
 };
 
 Inflow inflow(const Drain& drain, double h);
+inline std::optional<Side> sideOf(const Drain&, const Grid&) { return Side::Upper; }
 
 std::unique_ptr<Drn> GWF1DRN6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1DRN6RPPA(Drn& drn, const Grid& grid, int ITERP, Parameters& parameters, Units& units);

@@ -92,6 +92,7 @@ void SGWF1DRT1READLIST(const Drt& drt, Entries<ReturnDrain>& list, int count, in
     readDrain(drt, lines.unit, line, drain, std::span(values).first<2>(), returns.emplace_back(), units);
     values[1] *= lines.SFAC.value_or(1);
     for (Real& value : aux) value = line.real();
+    lines.warnIf(line.lacks());
     if (print) printEntry(n, drain, values, IOUT, units);
     if (!isInGrid(drain, grid, IOUT, units)) USTOP();
     list.add({grid.cell(drain), values[0], values[1]}, aux);
@@ -207,42 +208,35 @@ void printFlows(const Drt& drt, const Grid& grid, const Time& time, const Flow& 
 }
 
 // A drain with a return cell has two records, whether water returns or not.
-void saveFlows(const Drt& drt, bool AUXSAVEFLAG, const Grid& grid, const Time& time, Units& units) {
-  const std::span<const std::string> names(drt.AUXNAMES.data(), AUXSAVEFLAG ? drt.AUXNAMES.size() : 0);
-  const auto NRETACT =
-      std::count_if(drt.active.begin(), drt.active.end(), [](const auto& d) { return d.returnCell >= 0; });
-  UBDSV4(texts.BUDNAM, drt.CBUNIT, names, drt.active.size() + static_cast<int>(NRETACT), grid, time, units);
+OutsideWater findWater(const Drt& drt) {
+  OutsideWater water = waterOf(drt);
+  const auto add = [&](int n, int cell, double Q, int by = 0) {
+    const std::span<const Real> aux = drt.active.aux(n);
+    water.flows.push_back({cell, Q, Side::Upper, by});
+    water.values.insert(water.values.end(), aux.begin(), aux.end());
+  };
   for (int n = 0; n < drt.active.size(); ++n) {
     const ReturnDrain& d = drt.active[n];
-    const std::span<const Real> aux = drt.active.aux(n).first(names.size());
-    saveEntry(drt.CBUNIT, d.cell, d.flow, aux, units);
-    if (d.returnCell >= 0) saveEntry(drt.CBUNIT, d.returnCell, d.returnFlow, aux, units);
+    add(n, d.cell, d.flow);
+    if (d.returnCell >= 0) add(n, d.returnCell, d.returnFlow, d.cell + 1);
   }
-}
-
-void saveFlowsByCell(const Drt& drt, const Grid& grid, const Time& time, Units& units) {
-  Cells<Real> sum = sumByCell(drt.active, &ReturnDrain::flow, grid);
-  for (const ReturnDrain& d : drt.active)
-    if (d.returnCell >= 0) sum[d.returnCell] += d.returnFlow;
-  UBUDSV(texts.BUDNAM, drt.CBUNIT, sum.all(), grid, time, units);
+  return water;
 }
 
 }  // namespace
 
 void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
-  Rates rates;
   for (ReturnDrain& d : drt.active) {
     const auto [drain, back] = flowsOf(d, flow);
     d.flow = drain;
     d.returnFlow = back;
-    rates.out -= d.flow;
-    rates.in += d.returnFlow;
   }
+  OutsideWater water = findWater(drt);
   const FlowOutput output(drt.CBUNIT, budget.saving);
   if (output.print) printFlows(drt, grid, time, flow, units);
-  if (output.saveList) saveFlows(drt, budget.saving.AUXSAVEFLAG, grid, time, units);
-  if (output.saveArray) saveFlowsByCell(drt, grid, time, units);
-  budget.add(texts.BUDNAM, rates, time.DELT);
+  if (output.saveList) saveList(water, drt.CBUNIT, budget.saving.AUXSAVEFLAG, grid, time, units);
+  if (output.saveArray) saveByCell(water, drt.CBUNIT, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }
 
 void SEN1DRT1FM(const Drt& drt, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {

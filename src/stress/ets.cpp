@@ -96,18 +96,18 @@ Inflow inflow(const Ets& ets, int spot, double h, double R) {
   return {-R * y0, R * (y0 - y1) / ((x1 - x0) * X), S - x0 * X};
 }
 
-namespace {
-auto cornersOf(const Ets& ets) {
-  return [&ets](int spot, auto work) {
-    const double S = ets.ETSS[spot], X = ets.ETSX[spot], R = ets.ETSR[spot];
-    for (int m = 1; m < ets.NETSEG; ++m) work(S - X * ets.PXDP[m][spot], R * ets.PETM[m][spot]);
-    work(S - X, 0.);
+Inflow lineDown(const Ets& ets, int spot, double h) {
+  const double S = ets.ETSS[spot], X = ets.ETSX[spot], R = ets.ETSR[spot], Q = -inflow(ets, spot, h).at(h);
+  double slope = 0;
+  const auto corner = [&](double x, double y) {
+    if (const double below = h - S + x * X; below > 0) slope = std::max(slope, (Q - R * y) / below);
   };
+  for (int m = 1; m < ets.NETSEG; ++m) corner(ets.PXDP[m][spot], ets.PETM[m][spot]);
+  corner(1, 0);
+  return {-Q, slope, h};
 }
-}  // namespace
 
-void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulateUptake(ets, grid, flow, cornersOf(ets)); }
-void takeTangents(const Ets& ets, const Grid& grid, Flow& flow) { takeTangents(ets, grid, flow, cornersOf(ets)); }
+void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulateUptake(ets, grid, flow); }
 
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountEvapotranspiration(ets, grid, time, flow, budget, units);

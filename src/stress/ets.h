@@ -17,13 +17,13 @@ struct Ets : ArealRates {
 
 Inflow inflow(const Ets& ets, int spot, double h, double R);  // with another rate than ETSR
 inline Inflow inflow(const Ets& ets, int spot, double h) { return inflow(ets, spot, h, ets.ETSR[spot]); }
+Inflow lineDown(const Ets& ets, int spot, double h);  // see areal.h
 
 std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
 void GWF1ETS1RPPA(const Ets& ets, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
                   Units& units);
 void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow);
-void takeTangents(const Ets& ets, const Grid& grid, Flow& flow);
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1ETS1FM(const Ets& ets, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
                 const Flow& flow, Cells<Real>& rightSide);

@@ -57,21 +57,15 @@ Inflow inflow(const Evt& evt, int spot, double h, double R) {
   return {-R, R / X, S};
 }
 
-namespace {
-auto cornersOf(const Evt& evt) {
-  return [&evt](int spot, auto work) { work(double{evt.SURF[spot]} - evt.EXDP[spot], 0.); };
+Inflow lineDown(const Evt& evt, int spot, double h) {
+  const double S = evt.SURF[spot], X = evt.EXDP[spot], R = evt.EVTR[spot];
+  if (h < S) return inflow(evt, spot, h);
+  return {-R, R / (h - S + X), h};
 }
-}  // namespace
 
-void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulateUptake(evt, grid, flow, cornersOf(evt)); }
-void takeTangents(const Evt& evt, const Grid& grid, Flow& flow) { takeTangents(evt, grid, flow, cornersOf(evt)); }
+void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulateUptake(evt, grid, flow); }
 
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
-  if (evt.OPTION == 3)
-    for (int spot = 0; spot < grid.plane(); ++spot) {
-      const int cell = evt.cell(spot, grid, flow.IBOUND);
-      evt.LAYER[spot] = flow.IBOUND[cell] != 0 ? grid.layerOf(cell) : 1;
-    }
   accountEvapotranspiration(evt, grid, time, flow, budget, units);
 }
 

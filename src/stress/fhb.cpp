@@ -320,20 +320,18 @@ void printFlow(int number, const Place& p, Real rate, const Time& time, Units& u
 
 }  // namespace
 
-void GWF1FHB1BD(Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   const FlowOutput output(fhb.CBUNIT, budget.saving);
-  Rates rates;
-  if (output.saveList) UBDSV2(BUDNAM, fhb.CBUNIT, fhb.flows.count, grid, time, units);
-  int number = 0;
-  for (Fhb::Cell& c : fhb.flows.cells) {
-    ++number;
+  OutsideWater water{"FHB", BUDNAM};
+  for (const Fhb::Auxiliary& a : fhb.flows.AUX) water.AUXNAMES.push_back(a.name);
+  for (std::size_t n = 0; n < fhb.flows.cells.size(); ++n) {
+    const Fhb::Cell& c = fhb.flows.cells[n];
     const bool active = flow.IBOUND[c.cell] > 0;
-    const Real rate = active ? c.value : 0;
-    if (output.print && active) printFlow(number, grid.place(c.cell), rate, time, units);
-    if (output.saveList) saveEntry(fhb.CBUNIT, c.cell, rate, units);
-    c.flow = rate;
-    rates.add(rate);
+    water.flows.push_back({c.cell, active ? c.value : 0});
+    for (const Fhb::Auxiliary& a : fhb.flows.AUX) water.values.push_back(a.now[n]);
+    if (output.print && active) printFlow(static_cast<int>(n) + 1, grid.place(c.cell), c.value, time, units);
   }
-  if (output.saveArray && fhb.flows.count > 0) UBUDSV(BUDNAM, fhb.CBUNIT, sumByCell(fhb.flows.cells, &Fhb::Cell::flow, grid).all(), grid, time, units);
-  budget.add(BUDNAM, rates, time.DELT);
+  if (output.saveList) saveList(water, fhb.CBUNIT, grid, time, units);
+  if (output.saveArray && !water.flows.empty()) saveByCell(water, fhb.CBUNIT, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }

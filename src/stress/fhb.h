@@ -25,7 +25,6 @@ struct Fhb {
     int cell;
     int IAUX;    // a number of the user's own
     Real value;     // in this time step: the flow into the cell, length³/time, or its head
-    Real flow = 0;  // what came into the cell: none where the head isn't variable
   };
   struct Kind {
     int count = 0;             // cells
@@ -46,4 +45,4 @@ std::unique_ptr<Fhb> GWF1FHB1AL(int IN, const Time& time, Space& space, Units& u
 void GWF1FHB1RP(Fhb& fhb, const Grid& grid, Cells<int>& IBOUND, Units& units);
 void GWF1FHB1AD(Fhb& fhb, const Time& time, Flow& flow);
 void GWF1FHB1FM(const Fhb& fhb, Flow& flow);
-void GWF1FHB1BD(Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
+void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

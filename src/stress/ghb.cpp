@@ -34,6 +34,13 @@ void GWF1GHB6RPSS(Ghb& ghb, const Grid& grid, Parameters& parameters, Units& uni
 
 Inflow inflow(const Boundary& boundary, double) { return {.slope = boundary.conductance, .level = boundary.head}; }
 
+// The water lies on the aquifer or under it, or else beside the model.
+std::optional<Side> sideOf(const Boundary& boundary, const Grid& grid) {
+  const int layer = grid.layerOf(boundary.cell);
+  if (layer == 1) return Side::Upper;
+  return layer == grid.NLAY ? std::optional(Side::Lower) : std::nullopt;
+}
+
 void GWF1GHB6FM(const Ghb& ghb, Flow& flow) { formulate(ghb, flow); }
 
 void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {

@@ -17,6 +17,7 @@ struct Ghb : StressList<Boundary> {
 };
 
 Inflow inflow(const Boundary& boundary, double h);
+std::optional<Side> sideOf(const Boundary& boundary, const Grid& grid);
 
 std::unique_ptr<Ghb> GWF1GHB6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1GHB6RPPA(Ghb& ghb, const Grid& grid, int ITERP, Parameters& parameters, Units& units);

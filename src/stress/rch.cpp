@@ -51,13 +51,12 @@ Inflow inflow(const Rch&, int, double, double R) { return {.rate = R}; }
 void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow) { formulate(rch, grid, flow); }
 
 void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
-  if (rch.OPTION == 3) {
-    std::fill(rch.LAYER.begin(), rch.LAYER.end(), 1);  // for spots that get nothing
-    forCells(rch, grid, flow.IBOUND, [&](int spot, int cell) { rch.LAYER[spot] = grid.layerOf(cell); });
-  }
-  const Rates rates = findFlows(rch, grid, flow);
-  saveFlows(rch, grid, time, budget.saving, units);
-  budget.add(texts.BUDNAM, rates, time.DELT);
+  OutsideWater water{texts.package, texts.BUDNAM, findFlows(rch, grid, flow)};
+  if (rch.OPTION == 3)
+    for (OutsideFlow& f : water.flows)
+      if (flow.IBOUND[f.cell] <= 0) f.cell %= grid.plane();  // spots that get nothing are shown in layer 1
+  saveFlows(rch, water, grid, time, budget.saving, units);
+  budget.add(std::move(water), time.DELT);
 }
 
 void SEN1RCH6FM(const Rch& rch, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,

@@ -201,9 +201,7 @@ Inflow inflow(const Res& res, int spot, double h) {
 void GWF1RES1FM(const Res& res, const Grid& grid, Flow& flow) { formulate(res, grid, flow); }
 
 void GWF1RES1BD(Res& res, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
-  constexpr auto TEXT = " RESERV. LEAKAGE";
-  const Rates rates = findFlows(res, grid, flow);
-  if (FlowOutput(res.CBUNIT, budget.saving).saves())
-    UBUDSV(TEXT, res.CBUNIT, sumByCell(res.flows, &Res::SpotFlow::flow, grid).all(), grid, time, units);
-  budget.add(TEXT, rates, time.DELT);
+  OutsideWater water{"RES", " RESERV. LEAKAGE", findFlows(res, grid, flow)};
+  if (FlowOutput(res.CBUNIT, budget.saving).saves()) saveByCell(water, res.CBUNIT, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }

@@ -18,6 +18,7 @@ struct Riv : StressList<RiverReach> {
 };
 
 Inflow inflow(const RiverReach& reach, double h);
+inline std::optional<Side> sideOf(const RiverReach&, const Grid&) { return Side::Upper; }
 
 std::unique_ptr<Riv> GWF1RIV6AL(int IN, bool FREEFLAG, Space& space, Units& units);
 void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters, Units& units);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "stress/swings.h"
+
 namespace {
 
 constexpr ListTexts texts = {
@@ -323,9 +325,6 @@ double depth(const StreamReach& r, double Q, double C, double h, double D, doubl
   return std::max(y, depthOf(Q / 2));  // no less than when nothing flows out
 }
 
-// Where the flow decides about heads, and the heads about the flow, iterations could swing for ever.
-constexpr int MXSWINGS = 3;
-
 // A dry reach has its stage at the top of the bed. One that is wet and dry in turn gets there without a jump: its stage
 // falls with the flow.
 double stageOf(const StreamReach& r, double Q) {
@@ -372,18 +371,6 @@ void route(Str& str, const Flow& flow, Decide decide, Work work) {
   }
 }
 
-// What a diversion takes is missing below. So its source can lose more to the ground water and have too little left,
-// and enough again once the diversion is refused. In the end it stays refused until the next time step.
-void decide(Str& str, Str::Segment& diversion, bool tooMuch) {
-  if (diversion.refused && !tooMuch) {
-    if (diversion.served == MXSWINGS) return;
-    if (++diversion.served == MXSWINGS)
-      for (Str::Segment& s : str.segments)
-        if (s.served < MXSWINGS) s.served = 0;  // it may only have swung with this one
-  }
-  diversion.refused = tooMuch;
-}
-
 }  // namespace
 
 void GWF1STR6FM(Str& str, Flow& flow) {
@@ -392,7 +379,7 @@ void GWF1STR6FM(Str& str, Flow& flow) {
     for (Str::Segment& s : str.segments) s.refused = false, s.served = 0;
   }
   const auto add = [&](int cell, const Inflow& lost) { addInflow(lost, cell, flow); };
-  route(str, flow, [&](Str::Segment& diversion, bool tooMuch) { decide(str, diversion, tooMuch); }, add);
+  route(str, flow, [&](Str::Segment& diversion, bool tooMuch) { decide(str.segments, diversion, tooMuch); }, add);
 }
 
 // ---- Budget ----
@@ -402,21 +389,15 @@ namespace {
 // The heads belong to what the last iteration has decided about diversions.
 void keepDecisions(const Str::Segment&, bool) {}
 
-// Tells where that isn't what anybody would expect.
 void noteSwings(const Str& str, int& NOTICECOUNT, Units& units) {
   for (int n = 1; n <= str.segments.size(); ++n) {
     const Str::Segment& s = str.segments[n];
     if (!s.refused || wantedBy(str, s) > str.segments[s.source].outflow) continue;
-    ++NOTICECOUNT;
-    units.write(units.LIST, "(1X,/,' ***NOTICE***  THE DIVERSION INTO STREAM SEGMENT',I6,"
-                            "' FINDS ENOUGH WATER AND TOO LITTLE IN TURN:',/,"
-                            "' IT GETS NOTHING IN THIS TIME STEP')"_f, n);
+    noteRefusal(n, NOTICECOUNT, units);
   }
   for (const StreamReach& r : str.active) {
     if (r.inflow <= 0 || stageOf(r, r.inflow) == r.stage) continue;
-    ++NOTICECOUNT;
-    units.write(units.LIST, "(1X,/,' ***NOTICE***  REACH',I6,' OF STREAM SEGMENT',I6,' IS WET AND DRY IN TURN:',/,"
-                            "' ITS STAGE FALLS WITH ITS FLOW IN THIS TIME STEP')"_f, r.number, r.segment);
+    noteDrying(r.segment, r.number, NOTICECOUNT, units);
   }
 }
 
@@ -446,31 +427,39 @@ void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, 
                 Units& units) {
   Rates rates;
   route(str, flow, keepDecisions, [&](int cell, const Inflow& lost) { rates.add(lost.at(flow.HNEW[cell])); });
+  OutsideWater water{texts.package, texts.BUDNAM};
+  for (const StreamReach& r : str.active) water.flows.push_back({r.cell, r.leakage, Side::Upper});
   noteSwings(str, NOTICECOUNT, units);
   if (budget.saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
-    UBUDSV(texts.BUDNAM, str.CBUNIT, sumByCell(str.active, &StreamReach::leakage, grid).all(), grid, time, units);
-  budget.add(texts.BUDNAM, rates, time.DELT);
+    saveByCell(water, str.CBUNIT, grid, time, units);
+  budget.add(std::move(water), rates, time.DELT);
   if (budget.saving.ICBCFL != 0 && str.OUTUNIT > 0) saveOutflows(str, grid, time, flow, units);
   if (budget.saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
 }
 
-// The water that a stream carries, and its stage, are those of the last iteration. A reach that loses all of its water
-// loses no more with a better bed.
+namespace {
+
+// What reach n loses for each unit of the parameter while its flow and its stage stay. One that loses all of its water loses no
+// more with a better bed.
+double lossByParameter(const Str& str, int n, const Parameters::Parameter& parameter, const Flow& flow) {
+  const int source = parameter.PARTYP == "STR" ? str.sourceOf(n, parameter) : -1;
+  const StreamReach& r = str.active[n];
+  if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) return 0;
+  const double h = flow.HNEW[r.cell];
+  return throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
+}
+
+}  // namespace
+
 void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
-  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
-    const int source = str.sourceOf(n, parameter);
-    if (source < 0) continue;
-    const StreamReach& r = str.active[n];
-    if (flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;
-    const double h = flow.HNEW[r.cell];
-    rightSide[r.cell] -= throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
-  }
+  for (int n = 0; n < static_cast<int>(str.active.size()); ++n)
+    rightSide[str.active[n].cell] -= lossByParameter(str, n, parameter, flow);
 }
 
 std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
   std::vector<FollowingReach> all(str.active.size());
-  for (const Str::Segment& s : str.segments) {
-    if (s.first < 0) continue;
+  for (const int n : str.order) {
+    const Str::Segment& s = str.segments[n];
     for (int k = s.first; k <= s.last; ++k) {
       const StreamReach& r = str.active[k];
       if (flow.IBOUND[r.cell] <= 0) continue;
@@ -480,7 +469,7 @@ std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
         return std::min(throughBed(r.conductance, stage, r.bottom, h).at(h), Q);
       };
       FollowingReach& f = all[k];
-      const double h = flow.HNEW[r.cell], Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
+      const double h = flow.HNEW[r.cell], Q = r.inflow, dQ = 1e-5 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-6;
       f.cell = r.cell;
       // The stage of an empty reach leaps when water comes: what it would lose then all seeps away.
       f.leakageByInflow = Q > 0 ? (lost(Q + dQ, h) - lost(low, h)) / (Q + dQ - low) : lost(Q, h) < 0 ? 0 : 1;
@@ -493,33 +482,18 @@ std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
   return all;
 }
 
-void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::vector<FollowingReach>& reaches) {
-  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
-    reaches[n].own = 0;
-    const int source = parameter.PARTYP == "STR" ? str.sourceOf(n, parameter) : -1;
-    const StreamReach& r = str.active[n];
-    if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;
-    const double h = flow.HNEW[r.cell];
-    reaches[n].own = throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
-  }
+void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::span<FollowingReach> reaches) {
+  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) reaches[n].own = lossByParameter(str, n, parameter, flow);
 }
 
-void followHeads(const Str& str, std::vector<FollowingReach>& reaches, const std::vector<double>& below, Cells<Real>& rightSide) {
-  std::vector<double> outflow(str.segments.size() + 1);
+void followDownstream(const Str& str, std::span<FollowingReach> reaches, std::span<const double> below) {
+  Numbered<double> outflow(str.segments.size());
   for (const int n : str.order) {
-    const Str::Segment& segment = str.segments[n];
-    double Q = 0;
-    if (str.active[segment.first].flow < 0)
-      for (const int t : segment.tributaries) Q += outflow[t];
-    for (int k = segment.first; k <= segment.last; ++k) {
-      FollowingReach& f = reaches[k];
-      const double h = below[&f - reaches.data()];
-      // The stage follows the mean of inflow and outflow.
-      const double lost = f.leakageByInflow * (Q - f.own / 2) + f.leakageByHead * h;
-      if (f.cell >= 0) rightSide[f.cell] -= lost + f.inMatrix * h;
-      f.change = lost + f.own;
-      Q -= f.change;
-    }
+    const Str::Segment& s = str.segments[n];
+    double Q = 0;  // given flows and diversions stay
+    if (str.active[s.first].flow < 0)
+      for (const int t : s.tributaries) Q += outflow[t];
+    for (int k = s.first; k <= s.last; ++k) Q = reaches[k].follow(Q, below[k]);
     outflow[n] = Q;
   }
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "state/followingreach.h"
@@ -64,8 +65,9 @@ void GWF1STR6FM(Str& str, Flow& flow);
 void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, int& NOTICECOUNT,
                 Units& units);
 void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);
-// What the reaches answer to small changes, once a time step is solved; and what a parameter lets them lose by itself.
+// What the reaches answer to small changes, once a time step is solved; and what they lose for each unit of a parameter while
+// flows and heads stay.
 std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow);
-void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::vector<FollowingReach>& reaches);
-// Lets what the heads change run down the streams: `below` has the sensitivity of the head below each reach.
-void followHeads(const Str& str, std::vector<FollowingReach>& reaches, const std::vector<double>& below, Cells<Real>& rightSide);
+void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::span<FollowingReach> reaches);
+// Lets the changes of the heads below the reaches run down the streams.
+void followDownstream(const Str& str, std::span<FollowingReach> reaches, std::span<const double> below);

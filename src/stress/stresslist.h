@@ -11,9 +11,9 @@
 #include "state/budget.h"
 #include "state/flow.h"
 #include "state/grid.h"
+#include "state/inflow.h"
 #include "state/space.h"
 #include "state/time.h"
-#include "state/inflow.h"
 #include "util/budgetrecords.h"
 #include "util/lists.h"
 
@@ -78,6 +78,7 @@ class Entries {
   std::span<const Real> aux(int n) const {  // of entry n, from 0
     return std::span<const Real>(values).subspan(static_cast<std::size_t>(n) * NAUX, NAUX);
   }
+  const std::vector<Real>& auxiliaries() const { return values; }  // of all entries
   Entry& operator[](int n) { return entries[static_cast<std::size_t>(n)]; }
   const Entry& operator[](int n) const { return entries[static_cast<std::size_t>(n)]; }
   int size() const { return static_cast<int>(entries.size()); }
@@ -93,7 +94,8 @@ class Entries {
 };
 
 // The lists of a package. An entry has a cell, the package's values, a table of these in the order in which they are
-// read, and the flow that it brings into its cell in this time step, which the function inflow(entry, h) knows:
+// read, and the flow that it brings into its cell in this time step, which the function inflow(entry, h) knows. The side of
+// the cell that this water passes is that of sideOf(entry, grid):
 //
 //   struct Drain {
 //     int cell;
@@ -210,6 +212,11 @@ void formulate(const StressList<Entry>& list, Flow& flow) {
 void printFlowsHeading(std::string_view BUDNAM, const Time& time, Units& units);
 void printFlow(const ListTexts& texts, int number, std::string_view LAYER, const Place& place, Real flow, Units& units);
 
+// Without its flows as yet.
+inline OutsideWater waterOf(const ListPackage& list) {
+  return {list.texts.package, list.texts.BUDNAM, {}, list.AUXNAMES, {}, list.CBCALLOC, list.NOPRINT};
+}
+
 template <class Entry>
 void printFlows(const StressList<Entry>& list, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
   bool first = true;
@@ -222,32 +229,22 @@ void printFlows(const StressList<Entry>& list, const Grid& grid, const Time& tim
   }
 }
 
-template <class Entry>
-void saveFlows(const StressList<Entry>& list, bool AUXSAVEFLAG, const Grid& grid, const Time& time, Units& units) {
-  const std::span<const std::string> names(list.AUXNAMES.data(), AUXSAVEFLAG ? list.AUXNAMES.size() : 0);
-  UBDSV4(list.texts.BUDNAM, list.CBUNIT, names, list.active.size(), grid, time, units);
-  for (int n = 0; n < list.active.size(); ++n)
-    saveEntry(list.CBUNIT, list.active[n].cell, list.active[n].flow, list.active.aux(n).first(names.size()), units);
-}
-
 // Finds the flow of every entry and accounts for it: entry by entry, cell by cell, and as a term of the budget.
 template <class Entry>
 void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, const Flow& flow,
                   Budget& budget, Units& units) {
+  OutsideWater water = waterOf(list);
+  water.values = list.active.auxiliaries();
   for (Entry& e : list.active) {
     const double h = flow.HNEW[e.cell];
     e.flow = flow.IBOUND[e.cell] > 0 ? inflow(e, h).at(h) : 0;
+    water.flows.push_back({e.cell, e.flow, sideOf(e, grid)});
   }
   const FlowOutput output(list.CBUNIT, budget.saving);
   if (output.print) printFlows(list, grid, time, flow, units);
-  if (output.saveList) saveFlows(list, budget.saving.AUXSAVEFLAG, grid, time, units);
-
-  if (output.saveArray && list.active.size() > 0)
-    UBUDSV(list.texts.BUDNAM, list.CBUNIT, sumByCell(list.active, &Entry::flow, grid).all(), grid, time, units);
-
-  Rates rates;
-  for (const Entry& e : list.active) rates.add(e.flow);
-  budget.add(list.texts.BUDNAM, rates, time.DELT);
+  if (output.saveList) saveList(water, list.CBUNIT, budget.saving.AUXSAVEFLAG, grid, time, units);
+  if (output.saveArray && list.active.size() > 0) saveByCell(water, list.CBUNIT, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }
 
 // ---- Sensitivities ----

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <set>
 
 #include "stress/stresslist.h"
 
@@ -12,9 +13,11 @@ struct Well {
 };
 struct Wel : StressList<Well> {
   using StressList::StressList;
+  std::set<int> dryCells;  // of wells that are known to bring nothing in this stress period
 };
 
 Inflow inflow(const Well& well, double h);
+inline std::optional<Side> sideOf(const Well&, const Grid&) { return {}; }
 
 // Gives nullptr when the file says that no well can be active.
 std::unique_ptr<Wel> GWF1WEL6AL(int IN, bool FREEFLAG, Space& space, Units& units);

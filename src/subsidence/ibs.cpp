@@ -94,22 +94,18 @@ void GWF1IBS6RPSS(Ibs& ibs, const FlowPackage& package, const Time& time, const 
   for (Interbeds& i : ibs.layers) lowerCriticalHeads(i, package, flow);
 }
 
-void GWF1IBS6FM(const Ibs& ibs, const Grid& grid, const Time& time, Flow& flow) {
+void GWF1IBS6FM(Ibs& ibs, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  for (const Interbeds& i : ibs.layers) formulateInterbeds(i, grid, time, flow);
+  for (Interbeds& i : ibs.layers) formulateInterbeds(i, grid, time, flow);
 }
 
 void GWF1IBS6BD(Ibs& ibs, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
-  constexpr auto TEXT = "INTERBED STORAGE";
   Rates rates;
   if (!time.steady())
     for (Interbeds& i : ibs.layers) compress(i, grid, time, flow, rates);
-  if (FlowOutput(ibs.IBCBUNIT, budget.saving).saves()) {
-    Cells<Real> all = grid.cells<Real>();
-    for (const Interbeds& i : ibs.layers) std::ranges::copy(i.flow, all.layer(i.layer).begin());
-    UBUDSV(TEXT, ibs.IBCBUNIT, all.all(), grid, time, units);
-  }
-  budget.add(TEXT, rates, time.DELT);
+  OutsideWater water = waterOf(ibs.layers, "IBS", "INTERBED STORAGE", grid);
+  if (FlowOutput(ibs.IBCBUNIT, budget.saving).saves()) saveByCell(water, ibs.IBCBUNIT, grid, time, units);
+  budget.add(std::move(water), rates, time.DELT);
 }
 
 void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units) {

@@ -59,10 +59,3 @@ void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& ti
 void GWF1SUB1BD(Sub& sub, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void GWF1SUB1OT(Sub& sub, const Grid& grid, const Time& time, Units& units);
 void GWF1SUB1SAVERST(const Sub& sub, Units& units);  // after the last time step
-
-// For sensitivities, as with Interbeds: HEAD and CRITICAL have what the heads in the beds change, at the start of the time step
-// and then at its end.
-void releaseWithPast(const Sub& sub, const std::vector<double>& HEAD, const std::vector<double>& CRITICAL, const Grid& grid,
-                     const Time& time, const Flow& flow, Cells<Real>& rightSide);
-void rememberBeds(const Sub& sub, const Cells<double>& SNEW, const Grid& grid, const Time& time, const Flow& flow,
-                  std::vector<double>& HEAD, std::vector<double>& CRITICAL);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "state/inflow.h"
+#include "subsidence/interbeds.h"
 #include "subsidence/swtstress.h"
 #include "util/budgetrecords.h"
 #include "util/sheets.h"
@@ -124,7 +125,7 @@ inline Inflow released(const Swt& swt, const Swt::System& s, int t, int n, doubl
   const double h = flow.HNEW[n], start = swt.EFFSTRESSOLD[n], P = swt.PCSTRESS[n];
   const double center = atCenter(start, swt.CENTERELEV[n], BOT, swt.SGSAT[t]);
   if (center <= 0) return {};  // nothing rests on the grains
-  const double fraction = swt.THICKOPT ? (std::min(TOP, h) - BOT) / (TOP - BOT) : 1;
+  const double fraction = swt.THICKOPT ? std::clamp((h - BOT) / (TOP - BOT), 0.0, 1.0) : 1;
   const double F = s.THICK[t] * fraction / (time.DELT * (1 + s.VOID[t]) * center), E = F * s.CR[t];
   const double V = swt.GEOSTRESS[n] - h + BOT > P ? F * s.CC[t] : E;
   return {.rate = E * (P - start), .slope = V, .level = swt.GEOSTRESS[n] + BOT - P};
@@ -143,7 +144,6 @@ void GWF1SWT1FM(Swt& swt, const Grid& grid, const Time& time, Flow& flow) {
 }
 
 void GWF1SWT1BD(Swt& swt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
-  constexpr auto TEXT = "INTERBED STORAGE";
   Rates rates;
   for (Swt::System& s : swt.systems)
     for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n) {
@@ -159,13 +159,9 @@ void GWF1SWT1BD(Swt& swt, const Grid& grid, const Time& time, const Flow& flow, 
       s.VOID[t] = (1 + strain) * s.VOID[t] + strain;
       s.THICK[t] *= 1 + strain;
     }
-  if (FlowOutput(swt.SWCBUNIT, budget.saving).saves()) {
-    Cells<Real> all = grid.cells<Real>();
-    for (const Swt::System& s : swt.systems)
-      for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n) all[n] += s.flow[t];
-    UBUDSV(TEXT, swt.SWCBUNIT, all.all(), grid, time, units);
-  }
-  budget.add(TEXT, rates, time.DELT);
+  OutsideWater water = waterOf(swt.systems, "SWT", "INTERBED STORAGE", grid);
+  if (FlowOutput(swt.SWCBUNIT, budget.saving).saves()) saveByCell(water, swt.SWCBUNIT, grid, time, units);
+  budget.add(std::move(water), rates, time.DELT);
 
   // The stresses at the end of the step, with which the next one begins.
   findWeights(swt, grid, flow);

@@ -30,6 +30,7 @@ struct Lak {
     bool deepest = false;    // the lake reaches down to the bottom of the grid: the cell is one of its own
     Real leakance = 0;       // of the lakebed, 1/time
     double conductance = 0;  // length²/time; beside the lake for each unit of height, length/time
+    double inAquifer = 0;    // part of its resistance that lies in the aquifer, not in the lakebed
     double bottom = 0;       // elevation of the lakebed; beside the lake that of the cell's bottom
     double top = 0;          // of the cell
     double area = 0;         // that the lake has above the cell

@@ -62,7 +62,27 @@ void print(const Interface& f, int number, const Grid& grid, const Time& time, U
               BUDNAM, time.KPER, time.KSTP, number, p.layer, p.row, p.column, f.seepage);
 }
 
-void saveSeepage(const Lak& lak, const BudgetSaving& saving, const Grid& grid, const Time& time, const Flow& flow,
+// The side of a cell from which a lake reaches it.
+Side sideOf(const Interface& f) {
+  switch (f.type) {
+    case Lak::COLUMN_BEFORE: return Side::Left;
+    case Lak::NEXT_COLUMN: return Side::Right;
+    case Lak::NEXT_ROW: return Side::Front;
+    case Lak::ROW_BEFORE: return Side::Back;
+    default: return Side::Upper;
+  }
+}
+
+OutsideWater waterOf(const Lak& lak, const Flow& flow) {
+  OutsideWater water{"LAK", BUDNAM, {}, {"IFACE"}};
+  for (const Interface& f : lak.interfaces) {
+    water.flows.push_back({f.C > 0 ? f.ground : f.cell, intoCell(f, flow), sideOf(f)});
+    water.values.push_back(static_cast<Real>(f.type));
+  }
+  return water;
+}
+
+void saveSeepage(const Lak& lak, const OutsideWater& water, const BudgetSaving& saving, const Grid& grid, const Time& time,
                  Units& units) {
   const FlowOutput output(lak.CBUNIT, saving);
   if (output.print) {
@@ -70,20 +90,8 @@ void saveSeepage(const Lak& lak, const BudgetSaving& saving, const Grid& grid, c
     for (const Interface& f : lak.interfaces)
       print(f, static_cast<int>(&f - lak.interfaces.data()) + 1, grid, time, units);
   }
-  const auto cellOf = [](const Interface& f) { return f.C > 0 ? f.ground : f.cell; };
-  if (output.saveArray) {
-    Cells<Real> sum = grid.cells<Real>();
-    for (const Interface& f : lak.interfaces) sum[cellOf(f)] += intoCell(f, flow);
-    UBUDSV(BUDNAM, lak.CBUNIT, sum.all(), grid, time, units);
-  }
-  if (output.saveList) {
-    const std::string AUXNAMES[] = {"IFACE           "};
-    UBDSV4(BUDNAM, lak.CBUNIT, AUXNAMES, static_cast<int>(lak.interfaces.size()), grid, time, units);
-    for (const Interface& f : lak.interfaces) {
-      const Real IFACE[] = {static_cast<Real>(f.type)};
-      saveEntry(lak.CBUNIT, cellOf(f), intoCell(f, flow), IFACE, units);
-    }
-  }
+  if (output.saveArray) saveByCell(water, lak.CBUNIT, grid, time, units);
+  if (output.saveList) saveList(water, lak.CBUNIT, true, grid, time, units);
 }
 
 // The no-flow cells of a lake show its stage as their head, as far up as the water stands.
@@ -100,7 +108,6 @@ void showStages(const Lak& lak, const Grid& grid, Flow& flow) {
 
 void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, Flow& flow,
                 Budget& budget, Units& units) {
-  Rates rates;
   if (!lak.interfaces.empty()) {
     lookAtAquifer(lak, grid, flow);
     requireAquifer(lak, grid, units);
@@ -110,11 +117,11 @@ void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, cons
     }
     if (!time.steady()) connectLakes(lak, time, units);
     for (Lake& lake : lak.lakes) lake.volumes.add(lake.rates, time.DELT);
-    for (const Interface& f : lak.interfaces) rates.add(intoCell(f, flow));
     reportDryLakes(lak, grid, flow, units);
     if (BUDPRFLAG && lak.LAKPRTFLAG <= 0) printBudgets(lak, time, units);
     showStages(lak, grid, flow);
   }
-  saveSeepage(lak, budget.saving, grid, time, flow, units);
-  budget.add(BUDNAM, rates, time.DELT);
+  OutsideWater water = waterOf(lak, flow);
+  saveSeepage(lak, water, budget.saving, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }

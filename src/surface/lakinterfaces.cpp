@@ -155,6 +155,7 @@ void findConductances(Lak& lak, const FlowPackage& flowPackage, const Grid& grid
     const double bed = std::max(0., f.leakance * (f.isBed() ? f.area : alongRow ? DELC : DELR));
     const std::optional<double> aquifer = bed > 0 || !f.isBed() ? conductanceOfAquifer(f, flowPackage, DELR, DELC) : 0;
     f.conductance = aquifer ? inSeries(bed, *aquifer) : bed;
+    f.inAquifer = bed > 0 ? 1 - f.conductance / bed : 0;
     if (!aquifer) {
       (f.isBed() ? missingBelow : missingBeside) = true;
       units.write(units.LIST, "(1X,5I3,2X,1P,4E10.2,10X,E10.2)"_f, p.layer, p.row, p.column, f.lake, f.type, DELC, DELR,

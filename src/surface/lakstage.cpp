@@ -8,15 +8,7 @@
 using Interface = Lak::Interface;
 using Lake = Lak::Lake;
 
-namespace {
-
 // ---- Streams ----
-
-double inflowOfStreams(const Lake& lake, const Sfr* sfr) {
-  double sum = 0;
-  for (const int n : lake.LAKSEGIN) sum += sfr->segments[n].outflow;
-  return sum;
-}
 
 // What runs out at a stage. Streams that get a specified flow take no more. A steady-state lake that can't give all of it
 // is dry, and remains so while less comes than they ask for.
@@ -28,6 +20,14 @@ LakeOutflow outflowAt(double stage, const Lake& lake, const Sfr* sfr, bool stead
     const LakeOutflow out = specified > 0 ? LakeOutflow{.flow = specified} : lakeOutflow(*sfr, s, stage);
     sum.flow += out.flow, sum.slope += out.slope;
   }
+  return sum;
+}
+
+namespace {
+
+double inflowOfStreams(const Lake& lake, const Sfr* sfr) {
+  double sum = 0;
+  for (const int n : lake.LAKSEGIN) sum += sfr->segments[n].outflow;
   return sum;
 }
 
@@ -187,39 +187,6 @@ void shareLevel(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& ti
 }
 
 }  // namespace
-
-std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time,
-                                            const Flow& flow) {
-  std::vector<FollowingLevel> levels;
-  lookAtAquifer(lak, grid, flow);
-  const double weight = lak.weight(time);
-  for (int n = 1; n <= lak.NLAKES; ++n) {
-    const Lake& lake = lak.lakes[n];
-    if (!lake.exists() || lake.isDry() || lake.share < 1 || lake.violations > 0) continue;
-    const LakeWater w = waterAt(lake.LAKSTAGE, lake, weight, lak);
-    const double pressing = weightedStage(lake.LAKSTAGE, lake, weight);
-    FollowingLevel l{.faces = {}, .weight = weight, .lake = n};
-    l.stiffness = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).slope - w.slope + (time.steady() ? 0 : w.area / time.DELT);
-    if (!(l.stiffness > 0)) continue;
-    double all = 0;
-    for (const int i : lake.interfaces) {
-      const Interface& f = lak.interfaces[i];
-      if (f.C == 0 || flow.IBOUND[f.ground] <= 0) continue;
-      const Inflow q = seepage(f, lake.LAKSTAGE, lake, weight, lak);
-      const double Q = q.at(f.h), E = (f.isBed() ? lake.LAKSTAGE : pressing) > f.bottom ? f.C : 0;
-      const Place at = grid.place(f.cell);
-      const bool alongRow = f.type == Lak::COLUMN_BEFORE || f.type == Lak::NEXT_COLUMN;
-      const double bed = f.leakance * (f.isBed() ? f.area : alongRow ? grid.DELC[at.row] : grid.DELR[at.column]);
-      const double share = Q * (1 - f.conductance / bed);  // of the aquifer in the resistance
-      const double grows = !f.isBed() && f.h < f.top ? f.conductance * (q.level - f.h) : 0;
-      l.faces.push_back({f.ground, E, q.slope - grows, q.slope, f.isBed() ? 0 : share, f.isBed() ? share : 0});
-      all += E;
-    }
-    if (!time.steady()) l.byOld = waterAt(lake.LAKSTGOLD, lake, weight, lak).area / time.DELT - (1 - weight) * all;
-    levels.push_back(std::move(l));
-  }
-  return levels;
-}
 
 void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
   for (Lake& lake : lak.lakes) {

@@ -64,9 +64,8 @@ void lookBelow(Interface& f, const Grid& grid, const Flow& flow) {
 
 void lookBeside(Interface& f, const Flow& flow) {
   f.ground = f.cell;
-  f.h = flow.HNEW[f.cell];
-  const double height = std::min(f.h, f.top) - f.bottom;
-  f.C = flow.IBOUND[f.cell] > 0 ? f.conductance * std::max(height, 0.) : 0;
+  f = withHead(f, flow.HNEW[f.cell]);
+  if (flow.IBOUND[f.cell] <= 0) f.C = 0;
 }
 
 // Through the lakebed below a stage. Once the lake has left it, the bed drains the aquifer. It isn't even: a rising
@@ -88,6 +87,12 @@ Inflow mean(const Inflow& a, const Inflow& b, double weight) {
 
 double weightedStage(double stage, const Lake& lake, double weight) {
   return weight * stage + (1 - weight) * lake.LAKSTGOLD;
+}
+
+Interface withHead(Interface f, double h) {
+  f.h = h;
+  if (!f.isBed()) f.C = f.conductance * std::max(std::min(h, f.top) - f.bottom, 0.);
+  return f;
 }
 
 void lookAtAquifer(Lak& lak, const Grid& grid, const Flow& flow) {

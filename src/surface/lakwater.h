@@ -17,10 +17,16 @@ double weightedStage(double stage, const Lak::Lake& lake, double weight);
 
 // Finds for every face what lies behind it.
 void lookAtAquifer(Lak& lak, const Grid& grid, const Flow& flow);
+Lak::Interface withHead(Lak::Interface face, double h);  // the face, if the water behind it stood at h
 
 // What seeps out of a lake through a face while the lake stands at `stage`, and how it depends on the head. `weight` is
 // that of this stage, the rest that of the stage at the start of the time step.
 Inflow seepage(const Lak::Interface& face, double stage, const Lak::Lake& lake, double weight, const Lak& lak);
+
+// ---- Streams ----
+
+// What runs out of a lake into all of them.
+LakeOutflow outflowAt(double stage, const Lak::Lake& lake, const Sfr* sfr, bool steady);
 
 // ---- All water but that of streams ----
 

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "stress/swings.h"
 #include "surface/sfrground.h"
 #include "surface/sfrlisting.h"
 #include "surface/sfrreach.h"
@@ -78,46 +79,56 @@ void checkInflow(const Sfr& sfr, const Segment& s, Units& units) {
                             "FLOWIN RE-SET = 0.0',/)"_f, s.NSEG);
 }
 
+void noteSwings(const Sfr& sfr, int& NOTICECOUNT, Units& units) {
+  for (const Segment& s : sfr.segments) {
+    if (s.refused && s.QINFLOW <= sfr.segments[s.SEGDIVFROM].outflow) noteRefusal(s.NSEG, NOTICECOUNT, units);
+    if (s.channel.ICALC != 0) continue;
+    for (const Reach& r : s.reaches)
+      if (r.stage > r.top && r.stage < double{r.top} + r.DEPTH) noteDrying(s.NSEG, r.number, NOTICECOUNT, units);
+  }
+}
+
 // ---- Output ----
 
+OutsideWater waterOf(const Sfr& sfr, std::string_view TEXT, double Reach::*flow) {
+  OutsideWater water{"SFR", TEXT};
+  for (const Reach& r : sfr.reaches) water.flows.push_back({r.ground, r.*flow, Side::Upper});
+  return water;
+}
+
 // Saves what each reach gives, by cell or one reach after another.
-void save(std::string_view TEXT, int UNIT, double Reach::*flow, const Sfr& sfr, int ICBCFL, const Grid& grid,
-          const Time& time, Units& units) {
-  if (ICBCFL == 1) {
-    Cells<Real> sum = grid.cells<Real>();
-    for (const Reach& r : sfr.reaches) sum[r.ground] += r.*flow;
-    UBUDSV(TEXT, UNIT, sum.all(), grid, time, units);
-  } else {
-    UBDSV2(TEXT, UNIT, sfr.NSTRM, grid, time, units);
-    for (const Reach& r : sfr.reaches) saveEntry(UNIT, r.ground, r.*flow, units);
-  }
+void save(const OutsideWater& water, int UNIT, int ICBCFL, const Grid& grid, const Time& time, Units& units) {
+  if (ICBCFL == 1) saveByCell(water, UNIT, grid, time, units);
+  else saveList(water, UNIT, grid, time, units);
 }
 
 }  // namespace
 
 void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, const Flow& flow, Budget& budget,
-                Units& units) {
+                int& NOTICECOUNT, Units& units) {
   Rates rates;
   sfr.rates = {};
-  route(sfr, [&](Reach& r, const Segment& s) {
+  const auto work = [&](Reach& r, const Segment& s) {
     const Below below = lookBelow(r, sfr, grid, time, flow);
-    shareWater(r, s, below);
+    shareWaterAtLast(r, s, below);
     account(sfr, r, below, time, rates);
-  });
+  };
+  route(sfr, work, [](const Segment&, bool) {});  // the heads belong to what the last iteration has decided
+  noteSwings(sfr, NOTICECOUNT, units);
   for (Segment& s : sfr.segments) {
     if (s.SEGDIVFROM < 0) checkRelease(s, units);
     if (s.SEGDIVFROM == 0) checkInflow(sfr, s, units);
   }
   sfr.volumes.add(sfr.rates, time.DELT);
-  budget.add(LEAKAGE, rates, time.DELT);
+  budget.add(waterOf(sfr, LEAKAGE, &Reach::intoCell), rates, time.DELT);
 
   const int ICBCFL = budget.saving.ICBCFL;
   const bool flows = ICBCFL != 0, leakage = flows && (sfr.SFRCBCUNIT > 0 || sfr.SFRCBCUNIT == -1),
              print = sfr.OUTPRTFLG <= 0;
   if (print && flows && sfr.SFRCBCUNIT == -1) printReaches(sfr, grid, time, units.LIST, units);
   if (print && flows && sfr.SFROUTUNIT > 0) printReaches(sfr, grid, time, sfr.SFROUTUNIT, units);
-  if (flows && sfr.SFRCBCUNIT > 0) save(LEAKAGE, sfr.SFRCBCUNIT, &Reach::intoCell, sfr, ICBCFL, grid, time, units);
+  if (flows && sfr.SFRCBCUNIT > 0) save(budget.water.back(), sfr.SFRCBCUNIT, ICBCFL, grid, time, units);
   if (sfr.UZACTIVE && (leakage || (sfr.SFRCBCUNIT == -1 && BUDPRFLAG))) SGWF1SFR2UZOT(sfr, time, units);
   if (print && leakage) units.write(units.LIST, "(/)"_f);
-  if (flows && sfr.SFROUTUNIT < 0) save(OUTFLOW, -sfr.SFROUTUNIT, &Reach::outflow, sfr, ICBCFL, grid, time, units);
+  if (flows && sfr.SFROUTUNIT < 0) save(waterOf(sfr, OUTFLOW, &Reach::outflow), -sfr.SFROUTUNIT, ICBCFL, grid, time, units);
 }

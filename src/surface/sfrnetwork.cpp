@@ -209,7 +209,7 @@ void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Grid
 void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const int> IESTLIST, Units& units) {
   const int IOUT = units.GLOBAL;
   const auto isCurved = [](const Sfr::SegmentRecord& s) { return s.channel.ICALC > 1; };
-  const bool curved = false && std::ranges::any_of(sfr.segments, isCurved) && std::ranges::any_of(sfr.defined, isCurved);
+  const bool curved = std::ranges::any_of(sfr.segments, isCurved) || std::ranges::any_of(sfr.defined, isCurved);
   if (curved)
     units.write(IOUT, "(1X,/,1X,'ERROR: The current version of the SFR Package is incompatible with the',/,"
                       "' Sensitivity Process when ICALC for any segment has a value other than 0 or 1',/,"

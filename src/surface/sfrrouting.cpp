@@ -1,7 +1,6 @@
 #include "surface/sfrrouting.h"
 
-#include <unordered_map>
-
+#include "stress/swings.h"
 #include "surface/sfrground.h"
 #include "surface/sfrreach.h"
 
@@ -19,26 +18,13 @@ double inflowOf(Sfr& sfr, Segment& s) {
   return std::max(sum + s.QINFLOW, 0.);
 }
 
-namespace {
-
-// What a diversion takes out of the flow Q.
 double divertedFlow(const Segment& s, double Q) {
   const double wanted = std::max<double>(s.QINFLOW, 0);
   switch (s.IPRIOR) {
-    case -1: return wanted <= Q ? wanted : 0;  // all or nothing
+    case -1: return s.refused ? 0 : std::min(wanted, Q);  // all or nothing
     case -2: return wanted * Q;                // a part
     case -3: return std::max(Q - wanted, 0.);  // what is above the wanted flow, which stays
     default: return std::min(wanted, Q);       // what there is
-  }
-}
-
-}  // namespace
-
-void divert(Sfr& sfr, Segment& from) {
-  for (const int n : from.diversions) {
-    Segment& to = sfr.segments[n];
-    to.diverted = divertedFlow(to, from.outflow);
-    from.outflow -= to.diverted;
   }
 }
 
@@ -60,116 +46,99 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
   return {.rate = recharge / DELT, .slope = -std::min(met / DELT, most), .level = h};
 }
 
-// What a change of the head by 1 lets the cell take up.
-double roomOf(int n, const Grid& grid, const Flow& flow) {
-  return -flow.HCOEF[n] + flow.CONDROW[n] + flow.CONDCOL[n] + flow.CONDVERT[n] + flow.CONDROW[n - 1] +
-         flow.CONDCOL[n - grid.NCOL] + flow.CONDVERT[n - grid.plane()];
-}
-
-// How the leakage of a reach and the head below it have followed each other.
-struct Past { double h = 0, L = 0, slope = 0; bool any = false, steep = false; double inMatrix = 0; };
-std::unordered_map<const Reach*, Past> pasts;
-bool resting = true;
-
-// The leakage can answer to the head much faster than through the bed alone: then it goes into the equation as it did
-// between the last two iterations. The heads are at rest only when it has come out as that line says.
-Inflow followed(const Inflow& q, double h, const Reach& r, int KOUTER, double DLEAK, double room) {
-  Past& p = pasts[&r];
-  if (KOUTER == 1) p = {};
-  const double L = q.at(h), dh = h - p.h;
-  if (p.steep && std::abs(L - (p.L - p.slope * dh)) > DLEAK + 1e-4 * room) resting = false;
-  const double slope = std::max(p.any && dh != 0 ? (p.L - L) / dh : 0, p.slope / 2);
-  p = {h, L, std::min(slope, 1e12), true, KOUTER > 8 && slope > 1.01 * q.slope};  // most models are at rest by then
-  p.inMatrix = p.steep ? p.slope : q.slope;
-  return p.steep ? Inflow{.rate = L, .slope = p.slope, .level = h} : q;
+// Where a bed gets its first water, the leakage can answer to the head faster than the slope at either state says. What was
+// seen between the last two iterations leads on then.
+constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
+Inflow steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
+  const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
+  return {.rate = lost.rate, .slope = std::max(lost.slope, std::min(seen, 10 * r.conductance)), .level = lost.level};
 }
 
 }  // namespace
 
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  resting = true;
+  if (flow.KOUTER == 1) {
+    for (Reach& r : sfr.reaches) r.dried = 0;
+    for (Segment& s : sfr.segments) s.refused = false, s.served = 0;
+  }
   std::vector<Reach::Subcell> subcells;  // a copy: the water in the ground moves on when the heads are found
-  route(sfr, [&](Reach& r, const Segment& s) {
+  const auto work = [&](Reach& r, const Segment& s) {
     const Below below = lookBelow(r, sfr, grid, time, flow);
+    const bool wasWet = r.stage > r.top;
     const Search search = findStage(r, s, below, sfr);
     if (!search.closed) warnUnclosed(r, search, flow.KOUTER, units);
-    const Inflow lost = shareWater(r, s, below);
+    if (wasWet && r.stage <= r.top) ++r.dried;
+    const Inflow lost = follow(r, s, below, sfr);
+    r.lost = flow.KOUTER > PATIENCE ? steepened(lost, r.lost, r) : lost;
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
-    if (!sinks) addInflow(followed(lost, below.h, r, flow.KOUTER, sfr.DLEAK, roomOf(r.ground, grid, flow)), r.ground, flow);
+    if (!sinks) addInflow(r.lost, r.ground, flow);
     if (r.subcells.empty() || time.steady()) return;
     subcells = r.subcells;
     const double recharge = SGWF1SFR2UZCELL(subcells, r, sinks ? r.leakage : 0, below.h, time.DELT, sfr.NTRAILWAVES);
     addInflow(meetingWater(recharge, subcells, r, below.h, time.DELT, flow), r.ground, flow);
-  });
+  };
+  route(sfr, work, [&](Segment& diversion, bool tooMuch) { decide(sfr.segments, diversion, tooMuch); });
 }
 
-bool streamsAtRest() { return resting; }
+// ---- Small changes ----
 
 std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow) {
-  std::vector<FollowingReach> all(sfr.reaches.size());
-  for (Sfr::Segment& s : sfr.segments)
-    for (Reach& r : s.reaches) {
-      FollowingReach& f = all[&r - sfr.reaches.data()];
-      const Below below = lookBelow(r, sfr, grid, time, flow);
-      if (below.unsaturated) continue;
-      const auto at = [&](double Q, double rise) {
-        Reach x = r;
-        x.inflow = Q;
-        Below b = below;
-        b.h += rise;
-        findStage(x, s, b, sfr);
-        shareWater(x, s, b);
-        return std::pair(x.leakage, x.outflow);
-      };
-      const double Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
-      const auto more = at(Q + dQ, 0), less = at(low, 0);
-      f.leakageByInflow = (more.first - less.first) / (Q + dQ - low);
-      f.outflowByInflow = (more.second - less.second) / (Q + dQ - low);
-      if (!below.leaks) continue;
-      const auto up = at(Q, dh), down = at(Q, -dh);
+  std::vector<FollowingReach> all;
+  const Real DLEAK = std::exchange(sfr.DLEAK, sfr.DLEAK / 1e6F);  // differences are taken of what comes out
+  for (Reach& r : sfr.reaches) {
+    const Segment& s = sfr.segments[r.segment];
+    const Below below = lookBelow(r, sfr, grid, time, flow);
+    const auto route = [&](double Q, double h) {
+      Reach changed = r;
+      changed.inflow = Q;
+      Below b = below;
+      b.h = h;
+      findStage(changed, s, b, sfr);
+      shareWater(changed, s, b);
+      return std::pair(changed.leakage, changed.outflow);
+    };
+    FollowingReach f;
+    const double Q = r.inflow, carried = std::max({Q, r.outflow, 1e-6}), dQ = 1e-5 * carried, low = std::max(Q - dQ, 0.), dh = 1e-6;
+    const auto [leakageOfMore, outflowOfMore] = route(Q + dQ, below.h);
+    const auto [leakageOfLess, outflowOfLess] = route(low, below.h);
+    f.leakageByInflow = (leakageOfMore - leakageOfLess) / (Q + dQ - low);
+    f.outflowByInflow = (outflowOfMore - outflowOfLess) / (Q + dQ - low);
+    if (below.leaks && !(below.unsaturated && !time.steady())) {  // else it takes its time to the water table
+      const auto [leakageAbove, outflowAbove] = route(Q, below.h + dh);
+      const auto [leakageBelow, outflowBelow] = route(Q, below.h - dh);
       f.cell = r.ground;
-      f.leakageByHead = (up.first - down.first) / (2 * dh);
-      f.outflowByHead = (up.second - down.second) / (2 * dh);
-      f.inMatrix = pasts[&r].inMatrix;
+      f.leakageByHead = (leakageAbove - leakageBelow) / (2 * dh);
+      f.outflowByHead = (outflowAbove - outflowBelow) / (2 * dh);
+      f.inMatrix = r.lost.slope;
     }
+    all.push_back(f);
+  }
+  sfr.DLEAK = DLEAK;
   return all;
 }
 
-void followHeads(const Sfr& sfr, const std::vector<FollowingReach>& reaches, std::vector<FollowingLevel>& levels,
-                 const std::vector<double>& outflowByStage, const std::vector<double>& below,
-                 const Cells<double>& s, Cells<Real>& rightSide) {
-  const auto lakeOf = [&](int number) {
-    return std::ranges::find_if(levels, [&](const FollowingLevel& l) { return l.lake == number; });
-  };
-  std::vector<double> rises(levels.size());
-  for (std::size_t i = 0; i < levels.size(); ++i) rises[i] = levels[i].lake ? levels[i].change(s) : 0;
-  for (FollowingLevel& l : levels) l.streams = 0;
-  std::vector<double> outflow(sfr.NSS + 1), diverted(sfr.NSS + 1);
+Numbered<double> followDownstream(const Sfr& sfr, std::span<FollowingReach> reaches, std::span<const double> below,
+                                  const Numbered<double>& fromLakes) {
+  Numbered<double> outflow(sfr.NSS), diverted(sfr.NSS);
   for (const int n : sfr.order) {
-    const Sfr::Segment& segment = sfr.segments[n];
-    double Q = segment.SEGDIVFROM > 0 ? diverted[n] : 0;
-    if (segment.SEGDIVFROM == 0)
-      for (const int t : segment.tributaries) Q += outflow[t];
-    if (segment.SEGDIVFROM < 0)
-      if (const auto lake = lakeOf(-segment.SEGDIVFROM); lake != levels.end()) Q = outflowByStage[n] * rises[lake - levels.begin()];
-    for (const Reach& r : segment.reaches) {
-      const FollowingReach& f = reaches[&r - sfr.reaches.data()];
-      const double h = below[&f - reaches.data()];
-      if (f.cell >= 0) rightSide[f.cell] -= f.leakageByInflow * Q + (f.leakageByHead + f.inMatrix) * h;
-      Q = f.outflowByInflow * Q + f.outflowByHead * h;
+    const Segment& s = sfr.segments[n];
+    double Q = s.SEGDIVFROM > 0 ? diverted[n] : fromLakes[n];
+    if (s.SEGDIVFROM == 0)
+      for (const int t : s.tributaries) Q += outflow[t];
+    for (const Reach& r : s.reaches) {
+      const std::ptrdiff_t i = &r - sfr.reaches.data();
+      Q = reaches[i].follow(Q, below[i]);
     }
-    double carried = segment.reaches.back().outflow;
-    for (const int d : segment.diversions) {
-      const Sfr::Segment& to = sfr.segments[d];
+    double carried = s.reaches.back().outflow;
+    for (const int d : s.diversions) {
+      const Segment& to = sfr.segments[d];
       const double dQ = 1e-3 * std::max(carried, 1e-6);
-      const double share = (divertedFlow(to, carried + dQ) - divertedFlow(to, carried - dQ)) / (2 * dQ);
-      diverted[d] = share * Q;
+      diverted[d] = Q * (divertedFlow(to, carried + dQ) - divertedFlow(to, carried - dQ)) / (2 * dQ);
       Q -= diverted[d];
-      carried -= divertedFlow(to, carried);
+      carried -= to.diverted;
     }
     outflow[n] = Q;
-    if (segment.SEGOUTTO < 0)
-      if (const auto lake = lakeOf(-segment.SEGOUTTO); lake != levels.end()) lake->streams += Q;
   }
+  return outflow;
 }

@@ -57,3 +57,19 @@ void UBDSV4(std::string_view TEXT, int UNIT, std::span<const std::string> AUXNAM
   for (const std::string& name : AUXNAMES) units.writeBinary(UNIT, padded(name, 16));
   units.writeBinary(UNIT, NLIST);
 }
+
+void saveByCell(const OutsideWater& water, int UNIT, const Grid& grid, const Time& time, Units& units) {
+  UBUDSV(water.BUDNAM, UNIT, sumByCell(water.flows, grid).all(), grid, time, units);
+}
+
+void saveList(const OutsideWater& water, int UNIT, const Grid& grid, const Time& time, Units& units) {
+  UBDSV2(water.BUDNAM, UNIT, static_cast<int>(water.flows.size()), grid, time, units);
+  for (const OutsideFlow& f : water.flows) saveEntry(UNIT, f.cell, f.flow, units);
+}
+
+void saveList(const OutsideWater& water, int UNIT, bool AUXSAVEFLAG, const Grid& grid, const Time& time, Units& units) {
+  const std::span<const std::string> names(water.AUXNAMES.data(), AUXSAVEFLAG ? water.AUXNAMES.size() : 0);
+  UBDSV4(water.BUDNAM, UNIT, names, static_cast<int>(water.flows.size()), grid, time, units);
+  for (std::size_t n = 0; n < water.flows.size(); ++n)
+    saveEntry(UNIT, water.flows[n].cell, water.flows[n].flow, water.aux(n).first(names.size()), units);
+}

@@ -2,6 +2,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "records/units.h"
 #include "state/budget.h"
@@ -30,6 +31,13 @@ void UBDSV3(std::string_view TEXT, int UNIT, std::span<const Real> flows, std::s
 void UBDSV4(std::string_view TEXT, int UNIT, std::span<const std::string> AUXNAMES, int NLIST, const Grid& grid,
             const Time& time, Units& units);
 
+// What packages that act on the map show beside their flows: the layer of each spot, 0 for none.
+inline std::vector<int> layersOf(const OutsideWater& water, const Grid& grid) {
+  std::vector<int> layers;
+  for (const OutsideFlow& f : water.flows) layers.push_back(f.cell < 0 ? 0 : grid.layerOf(f.cell));
+  return layers;
+}
+
 // The entries that follow UBDSV2 and UBDSV4, one call each; `cell` counts from 0 as everywhere in the program.
 inline void saveEntry(int UNIT, int cell, double value, Units& units) {
   units.writeBinary(UNIT, cell + 1, static_cast<Real>(value));
@@ -48,13 +56,20 @@ struct FlowOutput {
         saveList(CBUNIT > 0 && saving.ICBCFL == 2) {}
 };
 
-// A value for every cell, the sum of what entries bring into it; `flow` is the member that says it.
-template <class Entries, class Member>
-Cells<Real> sumByCell(const Entries& entries, Member flow, const Grid& grid) {
+// A value for every cell, the sum of what comes into it.
+template <class Flows>
+Cells<Real> sumByCell(const Flows& flows, const Grid& grid) {
   Cells<Real> sum = grid.cells<Real>();
-  for (const auto& entry : entries) sum[entry.cell] += entry.*flow;
+  for (const auto& f : flows)
+    if (f.flow != 0) sum[f.cell] += f.flow;
   return sum;
 }
+
+// The water of a package in each of its forms: a value for every cell; a record for each entry; that with its auxiliary values,
+// where the user wants them.
+void saveByCell(const OutsideWater& water, int UNIT, const Grid& grid, const Time& time, Units& units);
+void saveList(const OutsideWater& water, int UNIT, const Grid& grid, const Time& time, Units& units);
+void saveList(const OutsideWater& water, int UNIT, bool AUXSAVEFLAG, const Grid& grid, const Time& time, Units& units);
 
 // Saves a term that has a value for every cell, in whichever form, if at all.
 inline void saveCells(std::string_view TEXT, int CBUNIT, const BudgetSaving& saving, const Cells<Real>& flows,

@@ -70,6 +70,10 @@ struct Mnw1 {
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }
   std::span<const WellNode> nodesOf(const Well& w) const { return ::nodesOf(w, nodes); }
+  std::string nameOf(const Well& w) const {
+    const std::string& site = rowOf(nodesOf(w)[0]).site;
+    return site == "NO-PRINT" ? std::to_string(w.WELLNUM) : site;
+  }
   Row& rowOf(const WellNode& n) { return rows[static_cast<std::size_t>(&n - nodes.data())]; }
   const Row& rowOf(const WellNode& n) const { return rows[static_cast<std::size_t>(&n - nodes.data())]; }
 };
@@ -89,5 +93,6 @@ void GWF1MNW1SITEOT(const Mnw1& mnw1, Units& units);  // after the last stress p
 // Finds the conductances of a well.
 void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& well, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
                      Units& units);
-void addFollowingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
-                        std::vector<FollowingLevel>& levels);
+// What the levels of its wells answer to small changes, once a time step is solved.
+std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
+                                            Units& units);

@@ -2,15 +2,15 @@
 #include <numbers>
 
 #include "wells/cwc.h"
+#include "wells/followingwell.h"
 #include "wells/mnw1.h"
 
 namespace {
 
-double conductance(const Mnw1& mnw1, const Mnw1::Row& row, const WellNode& n, const FlowPackage& aquifer,
-                   const Grid& grid, const Flow& flow, Units& units, double factor = 1) {
+double conductance(const Mnw1& mnw1, const Mnw1::Row& row, const WellNode& n, Horizontal transmissivity, const Grid& grid,
+                   Units& units) {
   if (row.RW < 0) return -row.RW;
-  auto [Tx, Ty] = aquifer.transmissivity(n.cell, flow);
-  if (factor != 1) Tx *= factor, Ty *= factor;
+  auto [Tx, Ty] = transmissivity;
   if (Tx < 1e-25) Tx = Ty = 0;
   const double T = std::sqrt(Tx * Ty);
   if (row.RW < 1e-25) return 1000 * T;
@@ -42,8 +42,8 @@ void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, cons
   const auto connect = [&] {
     for (WellNode& n : nodes) {
       if (n.lasting || flow.IBOUND[n.cell] == 0) continue;
-      n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer, grid, flow, units);
-      n.lasting = !nonlinear && !aquifer.LAYFLOWTYPE(n.place.layer);
+      n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer.transmissivity(n.cell, flow), grid, units);
+      n.lasting = mnw1.rowOf(n).RW < 0 || (!nonlinear && !aquifer.LAYFLOWTYPE(n.place.layer));
     }
   };
   if (nonlinear)
@@ -86,12 +86,17 @@ bool atRest(const Mnw1& mnw1, const Flow& flow, double HCLOSE) {
   return flow.KOUTER >= mnw1.QFREEZEITER || atRest<Mnw1>(mnw1, flow, HCLOSE);
 }
 
-void addFollowingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
-                        std::vector<FollowingLevel>& levels) {
-  addFollowingLevels(mnw1, aquifer, flow, [&](const Mnw1::Well&, const WellNode& node, double T, double rise, double Q) {
-    WellNode n = node;
-    n.QNODE *= Q;
-    const double b = std::min<double>(flow.HNEW[n.cell], grid.topOf(n.cell)) - grid.bottomOf(n.cell);
-    return conductance(mnw1, mnw1.rowOf(node), n, aquifer, grid, flow, units, T * (b + rise) / b);
-  }, levels);
+std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
+                                            Units& units) {
+  std::vector<FollowingLevel> levels;
+  for (const Mnw1::Well& w : mnw1.wells) {
+    if (!w.active) continue;
+    levels.push_back(followingLevel(w, mnw1.nodesOf(w), aquifer, flow, [&](int i, const NodeChange& change) {
+      const WellNode& node = mnw1.nodesOf(w)[i];
+      WellNode n = node;
+      n.QNODE *= 1 + change.flow;
+      return conductance(mnw1, mnw1.rowOf(node), n, change.apply(aquifer.transmissivity(n.cell, flow)), grid, units);
+    }));
+  }
+  return levels;
 }

@@ -13,22 +13,16 @@ constexpr std::string_view BUDNAM = "             MNW";
 
 void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
                 Budget& budget, Units& units) {
-  Rates rates;
-  Cells<Real> sum = grid.cells<Real>();
+  OutsideWater water{"MNW1", BUDNAM};
   for (Mnw1::Well& w : mnw1.wells) {
     settleWell(w, mnw1.nodesOf(w), aquifer, flow);
-    for (const WellNode& n : mnw1.nodesOf(w)) {
-      rates.add(intoAquifer(n, flow));
-      sum[n.cell] += intoAquifer(n, flow);
-    }
+    warnOfDryWell(w, mnw1.nodesOf(w), mnw1.nameOf(w), units);
+    for (const WellNode& n : mnw1.nodesOf(w)) water.flows.push_back({n.cell, intoAquifer(n, flow), {}, w.WELLNUM});
   }
   const FlowOutput output(mnw1.MNW1CB, budget.saving);
-  if (output.saveArray) UBUDSV(BUDNAM, mnw1.MNW1CB, sum.all(), grid, time, units);
-  if (output.saveList) {
-    UBDSV4(BUDNAM, mnw1.MNW1CB, {}, static_cast<int>(mnw1.nodes.size()), grid, time, units);
-    for (const WellNode& n : mnw1.nodes) saveEntry(mnw1.MNW1CB, n.cell, intoAquifer(n, flow), units);
-  }
-  budget.add(BUDNAM, rates, time.DELT);
+  if (output.saveArray) saveByCell(water, mnw1.MNW1CB, grid, time, units);
+  if (output.saveList) saveList(water, mnw1.MNW1CB, false, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }
 
 // ---- Tables ----

@@ -114,9 +114,9 @@ void readWell(Mnw2& mnw2, bool transport, int KPER, Units& units) {
 
 }  // namespace
 
-void GWF1MNW2RP(Mnw2& mnw2, bool transport, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+void GWF1MNW2RP(Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
   const int IOUT = units.LIST, KPER = time.KPER;
-  if (KPER == 1) defineWells(mnw2, grid, flow, units);
+  if (KPER == 1) defineWells(mnw2, aquifer, flow, units);
   int ITMP;
   units.readFree(mnw2.IN, ITMP);
   units.writeFree(IOUT);
@@ -151,14 +151,6 @@ std::vector<WellFlow*> activeWells(Mnw2& mnw2) {
 
 void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
                 Units& units) {
-  for (const Mnw2::Well& w : mnw2.wells) {  // a single cell gives what it is asked for, but no water from below a screen
-    if (!w.active || w.NNODES != 1) continue;
-    WellNode& n = mnw2.nodesOf(w)[0];
-    n.bottom = -INFINITY;
-    if (!w.byIntervals || w.LOSSTYPE == Mnw2::SPECIFYCWC || !aquifer.LAYFLOWTYPE(n.place.layer)) continue;
-    const double end = mnw2.intervals[static_cast<std::size_t>(mnw2.openingOf(n).last)].Zbotm;
-    if (end > grid.bottomOf(n.cell)) n.bottom = end;
-  }
   SGWF1MNW2CWC(mnw2, 0, aquifer, grid, time, flow, units);
   for (WellFlow* w : activeWells(mnw2)) {
     if (!w->limited || w->partOff == -INFINITY || w->Qdes == 0) continue;

@@ -10,6 +10,7 @@
 #include "records/units.h"
 #include "state/budget.h"
 #include "state/flow.h"
+#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/inflow.h"
 #include "state/space.h"
@@ -87,6 +88,7 @@ struct Mnw2 {
     std::vector<OpenPart> open;  // by node, with PPFLAG
     std::vector<Bend> bends;     // by node, when the well isn't vertical
     bool bendsPlaced = false;    // their middles are known
+    int firstStep = 0;           // the time step in which the well was used first
     bool nonlinear = false;      // its losses depend on the flow
     int PUMPCAP = 0;             // entries that its capacity table was given
 
@@ -114,13 +116,14 @@ struct Mnw2 {
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }
   std::span<const WellNode> nodesOf(const Well& w) const { return ::nodesOf(w, nodes); }
+  std::string nameOf(const Well& w) const { return w.WELLID.substr(0, w.WELLID.find_last_not_of(' ') + 1); }
   int numberOf(const WellNode& n) const { return static_cast<int>(&n - nodes.data()) + 1; }
   const Opening& openingOf(const WellNode& n) const { return openings[static_cast<std::size_t>(&n - nodes.data())]; }
 };
 
 std::unique_ptr<Mnw2> GWF1MNW2AL(int IN, const Grid& grid, Space& space, Units& units);
 // `transport` tells that the run has solutes: then the records of wells have a concentration.
-void GWF1MNW2RP(Mnw2& mnw2, bool transport, const Grid& grid, const Time& time, const Flow& flow, Units& units);
+void GWF1MNW2RP(Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
 void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
                 Units& units);
 void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time, Flow& flow, Units& units);
@@ -129,5 +132,6 @@ void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid&
                 const Flow& flow, Budget& budget, Units& units);
 void GWF1MNW2OT(const Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,
                 const BudgetSaving& saving, Units& units);
-void addFollowingLevels(const Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
-                        std::vector<FollowingLevel>& levels);
+// What the levels of its wells answer to small changes, once a time step is solved.
+std::vector<FollowingLevel> followingLevels(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time,
+                                            const Flow& flow, Units& units);

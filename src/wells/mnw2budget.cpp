@@ -7,10 +7,23 @@ namespace {
 
 constexpr std::string_view BUDNAM = "            MNW2";
 
+// A well in a single cell takes what it is asked to, and has the level that this would need.
+void warnOfDeepWell(const Mnw2& mnw2, Mnw2::Well& w, const Grid& grid, Units& units) {
+  const WellNode& n = mnw2.nodesOf(w)[0];
+  const double bottom = grid.bottomOf(n.cell);
+  if (w.toldDeep || w.NNODES > 1 || w.limited || w.LOSSTYPE == Mnw2::NONE || n.QNODE >= 0 || w.hwell >= bottom) return;
+  w.toldDeep = true;
+  units.warn(units.LIST, "('WELL ',A,' TAKES MORE THAN IT CAN GET: ITS WATER WOULD STAND AT',1P,G13.5,/,"
+                         "' AND ITS CELL ENDS AT',G13.5,'. A LIMIT OF THE LEVEL (Qlimit) KEEPS IT FROM THAT')"_f,
+             mnw2.nameOf(w), w.hwell, bottom);
+}
+
 // The flows of the nodes as the solved heads have them.
 void settle(Mnw2& mnw2, Mnw2::Well& w, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   const auto nodes = mnw2.nodesOf(w);
   settleWell(w, nodes, aquifer, flow);
+  warnOfDryWell(w, nodes, mnw2.nameOf(w), units);
+  warnOfDeepWell(mnw2, w, aquifer.grid, units);
   if (mnw2.MNWPRNT <= 1) return;
   for (const WellNode& n : nodes) {
     if (!isDry(n.cell, aquifer, flow)) continue;
@@ -48,32 +61,21 @@ void traceBorehole(std::span<WellNode> nodes, const Mnw2::Well& w) {
 
 void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid& grid, const Time& time,
                 const Flow& flow, Budget& budget, Units& units) {
-  Rates rates;
-  int count = 0;
+  OutsideWater water{"MNW2", BUDNAM};
   for (Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
     settle(mnw2, w, aquifer, flow, units);
     const auto nodes = mnw2.nodesOf(w);
     if (traced) findPump(nodes, w, units);
     traceBorehole(nodes, w);
-    for (const WellNode& n : nodes) rates.add(intoAquifer(n, flow));
-    count += w.NNODES;
+    for (const WellNode& n : nodes) water.flows.push_back({n.cell, intoAquifer(n, flow)});
   }
 
   const FlowOutput output(mnw2.IMNWCB, budget.saving);
   const int UNIT = static_cast<int>(std::abs(long{mnw2.IMNWCB}));
-  if (output.saveArray || (output.print && units.isBinaryOutput(UNIT))) {
-    Cells<Real> sum = grid.cells<Real>();
-    for (const WellNode& n : mnw2.nodes) sum[n.cell] += intoAquifer(n, flow);
-    UBUDSV(BUDNAM, UNIT, sum.all(), grid, time, units);
-  }
-  if (output.saveList) {
-    UBDSV4(BUDNAM, UNIT, {}, count, grid, time, units);
-    for (const Mnw2::Well& w : mnw2.wells)
-      if (w.active)
-        for (const WellNode& n : mnw2.nodesOf(w)) saveEntry(UNIT, n.cell, intoAquifer(n, flow), units);
-  }
-  budget.add(BUDNAM, rates, time.DELT);
+  if (output.saveArray || (output.print && units.isBinaryOutput(UNIT))) saveByCell(water, UNIT, grid, time, units);
+  if (output.saveList) saveList(water, UNIT, false, grid, time, units);
+  budget.add(std::move(water), time.DELT);
 }
 
 // ---- Tables ----
@@ -90,7 +92,7 @@ void writeNodes(int UNIT, const Mnw2& mnw2, const Mnw2::Well& w, bool transport,
   for (const WellNode& n : mnw2.nodesOf(w)) {
     ++number;
     if (flow.IBOUND[n.cell] == 0 && !isDry(n.cell, aquifer, flow)) continue;
-    const bool seeps = w.NNODES > 1 && n.HNODE != w.hwell && n.HNODE != aquifer.HDRY;
+    const bool seeps = w.NNODES > 1 && n.HNODE == n.bottom;
     const std::string line = formatText("(A20,4I6,1X,1P,4E14.6)"_f, w.WELLID, number, n.place.layer, n.place.row,
                                         n.place.column, double{time.TOTIM}, n.QNODE, w.hwell, flow.HNEW[n.cell]);
     const std::string elevation = seeps ? formatText("(1P,E14.6)"_f, n.HNODE) : transport ? std::string(14, ' ') : "";

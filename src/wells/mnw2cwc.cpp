@@ -4,19 +4,17 @@
 #include <cmath>
 
 #include "wells/cwc.h"
+#include "wells/followingwell.h"
 #include "wells/partialpenetration.h"
 
 Surroundings surroundings(int cell, const FlowPackage& aquifer, const Grid& grid, const Flow& flow) {
   const Place place = grid.place(cell);
-  Surroundings s{grid.topOf(cell), grid.bottomOf(cell), grid.DELR[place.column], grid.DELC[place.row], {}};
+  Surroundings s{grid.topOf(cell), grid.bottomOf(cell), grid.DELR[place.column], grid.DELC[place.row], {}, {}};
   if (aquifer.LAYFLOWTYPE(place.layer)) s.top = std::min(s.top, flow.HNEW[cell]);
   if (flow.IBOUND[cell] != 0) s.T = aquifer.transmissivity(cell, flow);
   if (s.T.alongRow < 1e-25) s.T = {};
+  if (grid.NLAY > 1) s.Kv = aquifer.verticalConductivity(cell);
   return s;
-}
-
-double verticalConductivity(int cell, double Kh, const FlowPackage& aquifer, const Grid& grid) {
-  return grid.NLAY == 1 ? Kh : aquifer.verticalConductivity(cell).value_or(Kh);
 }
 
 Connection connect(const Mnw2::Screen& screen, Mnw2::Loss LOSSTYPE, const Surroundings& cell, double Q,
@@ -100,17 +98,15 @@ void placeScreen(const Mnw2& mnw2, const WellNode& n, Mnw2::OpenPart& open, cons
 
 // What a unit of flow loses on its way to a screen that opens a part of its cell.
 double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const WellNode& n, Mnw2::OpenPart& open,
-                       const Surroundings& cell, double fraction, int KITER, const FlowPackage& aquifer,
-                       const Grid& grid, Units& units) {
+                       const Surroundings& cell, double fraction, int KITER, Units& units) {
   const double b = cell.b();
   if (std::abs(b - open.b) > 1e-4 * b) {
-    const double Kh = std::sqrt(cell.T.alongRow * cell.T.alongColumn) / b;
     const Mnw2::Opening& opening = mnw2.openingOf(n);
     const double Rw =
         w.byIntervals ? mnw2.intervals[static_cast<std::size_t>(opening.last)].screen.Rw : opening.screen.Rw;
     const PenetrationLoss loss = SGWF1MNW2PP({.b = b,
-                                              .Kh = Kh,
-                                              .Kz = verticalConductivity(n.cell, Kh, aquifer, grid),
+                                              .Kh = cell.Kh(),
+                                              .Kz = cell.Kz(),
                                               .Rw = Rw,
                                               .dtop = std::max(0., cell.top - open.PPZTOP),
                                               .dbot = cell.top - open.PPZBOT});
@@ -145,7 +141,7 @@ struct NodeRow {
 };
 
 NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode& n, const Surroundings& cell, int KITER,
-                    const FlowPackage& aquifer, const Grid& grid, Units& units) {
+                    const FlowPackage& aquifer, Units& units) {
   NodeRow row{{}, 1, cell.top, cell.bottom};
   double& CWC = row.connection.CWC;
   Mnw2::OpenPart* open =
@@ -181,7 +177,7 @@ NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode&
   row.screenTop = open->PPZTOP, row.screenBottom = open->PPZBOT;
   if (!w.byIntervals) CWC *= std::clamp((std::min(cell.top, open->PPZTOP) - open->PPZBOT) / cell.b(), 0., 1.);
   if (CWC > 0)
-    CWC = 1 / (1 / CWC + penetrationLoss(mnw2, w, number, n, *open, cell, row.fraction, KITER, aquifer, grid, units));
+    CWC = 1 / (1 / CWC + penetrationLoss(mnw2, w, number, n, *open, cell, row.fraction, KITER, units));
   return row;
 }
 
@@ -207,12 +203,16 @@ void connectWell(Mnw2& mnw2, Mnw2::Well& w, int KITER, bool print, const FlowPac
     if (!print && (n.lasting || !changes || flow.IBOUND[n.cell] == 0)) continue;
     const Surroundings cell = surroundings(n.cell, aquifer, grid, flow);
     NodeRow row{{.CWC = n.CWC}, 1, cell.top, cell.bottom};
-    if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, grid, units);
+    if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, units);
     n.CWC = row.connection.CWC;
-    n.lasting = flow.IBOUND[n.cell] != 0 && !w.nonlinear && !w.PPFLAG && !aquifer.LAYFLOWTYPE(n.place.layer);
+    const bool given = w.LOSSTYPE == Mnw2::SPECIFYCWC && !w.byIntervals;
+    n.lasting = flow.IBOUND[n.cell] != 0 && !w.nonlinear && !w.PPFLAG && (given || !aquifer.LAYFLOWTYPE(n.place.layer));
     if (print) printConductance(mnw2, w, number, n, row, cell, units);
   }
 }
+
+// In steady state the heads that a well finds first are only a guess: its open parts follow them.
+bool placesScreens(const Mnw2::Well& w, const Time& time) { return time.steady() && time.stepCount == w.firstStep; }
 
 double largestP(const Mnw2& mnw2, const Mnw2::Well& w) {
   double P = 1;
@@ -240,7 +240,8 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
                 "   COEFF.          B')"_f);
   for (Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
-    if (time.steady()) {  // the heads so far are only a guess
+    if (w.firstStep == 0) w.firstStep = time.stepCount;
+    if (placesScreens(w, time)) {
       for (Mnw2::OpenPart& open : w.open) open.placed = false;
       w.bendsPlaced = false;
     }
@@ -255,17 +256,46 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
                 "/)"_f);
 }
 
-void addFollowingLevels(const Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units,
-                        std::vector<FollowingLevel>& levels) {
-  const auto conductance = [&](const Mnw2::Well& w, const WellNode& n, double T, double rise, double Q) {
-    if (w.LOSSTYPE == Mnw2::SPECIFYCWC) return n.CWC;
-    Surroundings cell = surroundings(n.cell, aquifer, grid, flow);
-    const double b = cell.b();
-    T *= (b + rise) / b;
-    cell.top += rise;
-    if (!w.vertical() || w.byIntervals || w.PPFLAG) return n.CWC * T;
-    cell.T.alongRow *= T, cell.T.alongColumn *= T;
-    return connect(mnw2.openingOf(n).screen, w.LOSSTYPE, cell, Q * n.QNODE, w.WELLID, units).CWC;
+namespace {
+
+// The conductance that node i of a well had if the ground around it, or its flow, were a little different.
+double changedCWC(Mnw2& mnw2, const Mnw2::Well& well, int i, const NodeChange& change, const FlowPackage& aquifer,
+                  const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+  const std::span<WellNode> nodes = mnw2.nodesOf(well);
+  const auto changed = [&](int k) {
+    Surroundings cell = surroundings(nodes[k].cell, aquifer, grid, flow);
+    if (k != i) return cell;
+    cell.T = change.apply(cell.T);
+    cell.top += change.height * cell.b();
+    if (cell.Kv) *cell.Kv *= 1 + change.part.vertical;
+    return cell;
   };
-  addFollowingLevels(mnw2, aquifer, flow, conductance, levels);
+  Mnw2::Well w = well;
+  for (Mnw2::OpenPart& open : w.open) open.placed &= !placesScreens(w, time), open.b = 0;
+  w.bendsPlaced &= !placesScreens(w, time);
+  const double Q = std::exchange(nodes[i].QNODE, nodes[i].QNODE * (1 + change.flow));
+  double CWC;
+  if (w.vertical()) {
+    CWC = connectNode(mnw2, w, i + 1, nodes[i], changed(i), 2, aquifer, units).connection.CWC;
+  } else {
+    std::vector<Surroundings> cells;
+    for (int k = 0; k < static_cast<int>(nodes.size()); ++k) cells.push_back(changed(k));
+    connectBends(mnw2, w, cells, grid, units);
+    CWC = w.bends[i].CWCabove + w.bends[i].CWCbelow;
+  }
+  nodes[i].QNODE = Q;
+  return CWC;
+}
+
+}  // namespace
+
+std::vector<FollowingLevel> followingLevels(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time,
+                                            const Flow& flow, Units& units) {
+  std::vector<FollowingLevel> levels;
+  for (const Mnw2::Well& w : mnw2.wells)
+    if (w.active)
+      levels.push_back(followingLevel(w, mnw2.nodesOf(w), aquifer, flow, [&](int i, const NodeChange& change) {
+        return changedCWC(mnw2, w, i, change, aquifer, grid, time, flow, units);
+      }));
+  return levels;
 }

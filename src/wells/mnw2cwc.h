@@ -1,4 +1,8 @@
 #pragma once
+#include <cmath>
+#include <optional>
+#include <vector>
+
 #include "wells/mnw2.h"
 
 // The conductances between the nodes of MNW2 wells and their cells.
@@ -8,10 +12,12 @@ struct Surroundings {
   double top, bottom;  // of the saturated part, in a layer whose conductances follow the head
   double DX, DY;       // widths
   Horizontal T;        // transmissivity
+  std::optional<double> Kv;  // vertical conductivity, where it isn't that of the horizontal
   double b() const { return top - bottom; }
+  double Kh() const { return std::sqrt(T.alongRow * T.alongColumn) / b(); }
+  double Kz() const { return Kv.value_or(Kh()); }
 };
 Surroundings surroundings(int cell, const FlowPackage& aquifer, const Grid& grid, const Flow& flow);
-double verticalConductivity(int cell, double Kh, const FlowPackage& aquifer, const Grid& grid);
 
 // A well that goes straight through a cell. Q is the flow of the node, which nonlinear losses depend on.
 struct Connection {
@@ -27,3 +33,5 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
 // The same for a well that isn't vertical; `print` asks for its lines in the table.
 void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& well, bool print, const FlowPackage& aquifer, const Grid& grid,
                     const Flow& flow, Units& units);
+// Its part between the middles of its cells: sets the conductances of its bends. `cells` are those around its nodes.
+void connectBends(const Mnw2& mnw2, Mnw2::Well& well, const std::vector<Surroundings>& cells, const Grid& grid, Units& units);

@@ -267,7 +267,17 @@ void readCapacity(Mnw2& mnw2, Mnw2::Well& w, Units& units) {
 
 // ---- A whole well ----
 
-void defineWell(Mnw2& mnw2, const Grid& grid, const Flow& flow, Units& units) {
+// A well in a single cell gives what it is asked for, from whatever depth. Only where the water level can fall below its
+// screen it draws no more than down to there.
+double endOfScreen(const Mnw2& mnw2, const Mnw2::Well& w, const FlowPackage& aquifer) {
+  const WellNode& n = mnw2.nodesOf(w)[0];
+  if (!w.byIntervals || w.LOSSTYPE == Mnw2::SPECIFYCWC || !aquifer.LAYFLOWTYPE(n.place.layer)) return -INFINITY;
+  const double end = mnw2.intervals[static_cast<std::size_t>(mnw2.openingOf(n).last)].Zbotm;
+  return end > aquifer.grid.bottomOf(n.cell) ? end : -INFINITY;
+}
+
+void defineWell(Mnw2& mnw2, const FlowPackage& aquifer, const Flow& flow, Units& units) {
+  const Grid& grid = aquifer.grid;
   const int IN = mnw2.IN, IOUT = units.LIST;
   units.writeFree(IOUT);
   units.writeFree(IOUT);
@@ -317,6 +327,7 @@ void defineWell(Mnw2& mnw2, const Grid& grid, const Flow& flow, Units& units) {
     n.cell = grid.cell(n.place);
     n.bottom = grid.bottomOf(n.cell);
   }
+  if (w.NNODES == 1) mnw2.nodes.back().bottom = endOfScreen(mnw2, w, aquifer);
   readPump(mnw2, w, grid, units);
   if (w.Qlimit > 0) w.limit = readHeadLimit(IN, " Qlimit > 0 : this well will be constrained", units);
   if (w.PUMPCAP > 0) readCapacity(mnw2, w, units);
@@ -345,8 +356,8 @@ Mnw2::HeadLimit readHeadLimit(int IN, std::string_view title, Units& units) {
   return limit;
 }
 
-void defineWells(Mnw2& mnw2, const Grid& grid, const Flow& flow, Units& units) {
+void defineWells(Mnw2& mnw2, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   units.writeFree(units.LIST);
   units.writeFree(units.LIST, "MNW2 Input:");
-  for (int n = 0; n < mnw2.MNWMAX; ++n) defineWell(mnw2, grid, flow, units);
+  for (int n = 0; n < mnw2.MNWMAX; ++n) defineWell(mnw2, aquifer, flow, units);
 }

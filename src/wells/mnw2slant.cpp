@@ -17,18 +17,15 @@ using Point = std::array<double, 3>;
 double degrees(double radians) { return radians * 180 / std::numbers::pi; }
 
 // The middles of the cells, as they are when the well is used first.
-void placeBends(Mnw2& mnw2, Mnw2::Well& w, const FlowPackage& aquifer, const Grid& grid, const Flow& flow) {
+void placeBends(std::span<const WellNode> nodes, Mnw2::Well& w, const std::vector<Surroundings>& cells, const Grid& grid) {
   const auto middle = [](const Numbered<Real>& widths, int n) {
     double sum = double{widths[n]} / 2;
     for (int i = 1; i < n; ++i) sum += widths[i];
     return sum;
   };
-  const auto nodes = mnw2.nodesOf(w);
-  for (std::size_t i = 0; i < nodes.size(); ++i) {
-    const Surroundings cell = surroundings(nodes[i].cell, aquifer, grid, flow);
+  for (std::size_t i = 0; i < nodes.size(); ++i)
     w.bends[i].at = {middle(grid.DELR, nodes[i].place.column), middle(grid.DELC, nodes[i].place.row),
-                     (cell.top + cell.bottom) / 2};
-  }
+                     (cells[i].top + cells[i].bottom) / 2};
 }
 
 // How much of the way from a to b lies in the cell around `middle`.
@@ -118,22 +115,18 @@ void printBends(const Mnw2& mnw2, const Mnw2::Well& w, const FlowPackage& aquife
 
 }  // namespace
 
-void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aquifer, const Grid& grid,
-                    const Flow& flow, Units& units) {
+void connectBends(const Mnw2& mnw2, Mnw2::Well& w, const std::vector<Surroundings>& cells, const Grid& grid, Units& units) {
   const auto nodes = mnw2.nodesOf(w);
-  if (!w.bendsPlaced) placeBends(mnw2, w, aquifer, grid, flow);
+  if (!w.bendsPlaced) placeBends(nodes, w, cells, grid);
   w.bendsPlaced = true;
 
-  std::vector<Surroundings> cells;
-  for (const WellNode& n : nodes) cells.push_back(surroundings(n.cell, aquifer, grid, flow));
   // A vertical piece conducts half as much as a well through the whole cell, whatever its length.
   const auto conductance = [&](std::size_t i, double L, const Bend& line) {
     if (L <= 0 || w.LOSSTYPE == Mnw2::SPECIFYCWC) return 0.;
     if (line.tilt == 0)
       return connect(mnw2.openingOf(nodes[i]).screen, w.LOSSTYPE, cells[i], nodes[i].QNODE, w.WELLID, units).CWC / 2;
-    const double Kh = std::sqrt(cells[i].T.alongRow * cells[i].T.alongColumn) / cells[i].b();
     return SGWF1MNW2SLANTRO(L, line.angle, line.tilt, w.LOSSTYPE, mnw2.openingOf(nodes[i]).screen, cells[i],
-                            verticalConductivity(nodes[i].cell, Kh, aquifer, grid), nodes[i].QNODE, w.WELLID, units);
+                            cells[i].Kz(), nodes[i].QNODE, w.WELLID, units);
   };
 
   w.bends[0].lengthAbove = std::max(0., cells[0].top - w.bends[0].at[2]);
@@ -158,10 +151,18 @@ void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aq
   last.lengthBelow = last.lengthAbove;
   last.CWCbelow = last.CWCabove;
 
-  for (std::size_t i = 0; i < nodes.size(); ++i) {
-    if (w.LOSSTYPE == Mnw2::SPECIFYCWC)
+  if (w.LOSSTYPE == Mnw2::SPECIFYCWC)
+    for (std::size_t i = 0; i < nodes.size(); ++i)
       w.bends[i].CWCabove = w.bends[i].CWCbelow = mnw2.openingOf(nodes[i]).screen.CWC / 2;
+}
+
+void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aquifer, const Grid& grid,
+                    const Flow& flow, Units& units) {
+  const auto nodes = mnw2.nodesOf(w);
+  std::vector<Surroundings> cells;
+  for (const WellNode& n : nodes) cells.push_back(surroundings(n.cell, aquifer, grid, flow));
+  connectBends(mnw2, w, cells, grid, units);
+  for (std::size_t i = 0; i < nodes.size(); ++i)
     nodes[i].CWC = flow.IBOUND[nodes[i].cell] != 0 ? w.bends[i].CWCabove + w.bends[i].CWCbelow : 0;
-  }
   if (print) printBends(mnw2, w, aquifer, grid, flow, units);
 }

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_map>
+#include <iomanip>
+#include <sstream>
 
 // ---- Borehole ----
 
@@ -24,22 +25,24 @@ double Borehole::level(double Q, double slope) const {
     double C = slope, rest = Q, lowest = INFINITY, highest = -INFINITY;  // lips: of all, and of those under water
     for (const WellNode& n : nodes) {
       if (!isOpen(n)) continue;
-      const bool seeps = hw < lip(n);
+      const bool seeps = hw <= lip(n);
       rest += n.CWC * (seeps ? head(n) - lip(n) : head(n));
       lowest = std::min(lowest, lip(n));
       if (seeps) continue;
       C += n.CWC;
       highest = std::max(highest, lip(n));
     }
-    if (C == 0) return std::nextafter(lowest, -INFINITY);  // all that there is seeps in
+    if (C == 0) return lowest;  // all that there is seeps in
     hw = rest / C;
-    if (!(hw < highest)) return hw;
+    if (!(hw <= highest)) return hw;
   }
 }
 
 // ---- What the level of a well follows from ----
 
 namespace {
+
+// ---- The answer of the heads ----
 
 // Whether the node is one of those whose level followed the heads.
 bool shares(const WellFlow& w, const WellNode& n) { return w.stiffness > 0 && n.term.slope > 0 && n.HNODE == w.hwell; }
@@ -49,103 +52,100 @@ double rise(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
   if (w.stiffness == 0) return 0;
   double weighted = 0;
   for (const WellNode& n : nodes)
-    if (shares(w, n)) weighted += n.CWC * flow.HNEW[n.cell];
+    if (shares(w, n)) weighted += n.term.slope * flow.HNEW[n.cell];
   return (weighted - w.weighted) / w.stiffness;
 }
 
+// ---- What the pump can do ----
 
-// The pump does less the higher it must lift. Between two entries of its table the discharge is a line, which crosses
-// what the well gives at that level; the search goes from the highest lift down.
-struct PumpLevel {
-  double hw;
-  double slope = 0;  // how much less the pump does for each unit that the level falls
-};
-PumpLevel pumpLevel(const WellFlow& w, const Borehole& hole) {
-  double lift = w.CapTable.front().lift, Q = 0;  // Q is what the pump does at that lift
-  double hw = hole.level(0);
-  if (w.LiftRef - hw >= lift) return {hw};
-  for (const WellFlow::Capacity& next : std::span(w.CapTable).subspan(1)) {
-    const double more = std::clamp(w.CapMultiplier * next.discharge - Q, 0., 1e30);
-    if (next.lift < lift) {
-      const double slope = more / (lift - next.lift);
-      hw = hole.level(slope * (w.LiftRef - lift) - Q, slope);
-      if (w.LiftRef - hw >= next.lift) return {hw, slope};
-    } else if (-hole.discharge(w.LiftRef - lift) <= Q + more) {  // it does more or less at one and the same lift
-      return {w.LiftRef - lift, INFINITY};
+// The pump does less the higher it must lift: what it does grows with the level of the well, up to what is wanted. Between
+// the corners of this curve it is a line, below the first and above the last it stays the same. Each of these is a part.
+struct Corner { double hw, discharge; };
+
+std::vector<Corner> pumpCurve(const WellFlow& w) {
+  std::vector<Corner> curve{{w.LiftRef - w.CapTable.front().lift, 0}};
+  for (const WellFlow::Capacity& c : std::span(w.CapTable).subspan(1)) {
+    const Corner last = curve.back();
+    Corner next{w.LiftRef - c.lift, std::max(last.discharge, w.CapMultiplier * c.discharge)};
+    const bool enough = next.discharge >= -w.Qdes;
+    if (enough) {
+      next.hw = last.hw + (-w.Qdes - last.discharge) / (next.discharge - last.discharge) * (next.hw - last.hw);
+      next.discharge = -w.Qdes;
     }
-    lift = next.lift, Q += more;
+    curve.push_back(next);
+    if (enough) break;
   }
-  return {hole.level(-Q)};
+  return curve;
 }
 
-// What the pump does with the water at a level, at most what is wanted of it.
-double pumped(const WellFlow& w, double hw) {
-  const double lift = w.LiftRef - hw;
-  double Q = 0;
-  for (std::size_t i = 1; i < w.CapTable.size(); ++i) {
-    const auto &a = w.CapTable[i - 1], &b = w.CapTable[i];
-    const double next = std::max(Q, w.CapMultiplier * b.discharge);
-    if (lift >= a.lift) break;
-    if (lift > b.lift) { Q += (next - Q) * (a.lift - lift) / (a.lift - b.lift); break; }
-    Q = next;
-  }
-  return std::min(Q, -w.Qdes);
+// The part where the pump takes what the well gives while the heads are as they are.
+int partFor(const std::vector<Corner>& curve, const Borehole& hole) {
+  return static_cast<int>(std::ranges::count_if(curve, [&](const Corner& c) { return c.discharge + hole.discharge(c.hw) < 0; }));
 }
 
-// The part of the pump's curve that a level lies on: each of them is a line.
-long partOf(const WellFlow& w, double hw) {
-  if (pumped(w, hw) >= -w.Qdes) return -1;
-  return std::ranges::count_if(w.CapTable, [&](const auto& c) { return c.lift >= w.LiftRef - hw; });
+// What the well is to take: discharge Q − slope · hw, which it gives at the level hw.
+struct Take { double Q, slope, hw; };
+
+// The line of a part, also beyond its ends.
+Take pumpLine(const std::vector<Corner>& curve, int part, const Borehole& hole) {
+  const auto corner = curve.begin() + part;
+  if (corner == curve.begin()) return {-corner->discharge, 0, hole.level(-corner->discharge)};
+  const Corner& a = corner[-1];
+  if (corner == curve.end()) return {-a.discharge, 0, hole.level(-a.discharge)};
+  if (corner->hw <= a.hw) return {0, INFINITY, a.hw};
+  const double slope = (corner->discharge - a.discharge) / (corner->hw - a.hw), Q = slope * a.hw - a.discharge;
+  return {Q, slope, hole.level(Q, slope)};
 }
 
-// Levels that were tried in this time step: with the water at `low` the pump does less than the aquifer gives there, at
-// `high` more.
-struct Bracket {
-  double low = -INFINITY, high = INFINITY;
-  int sides = 0, last = 0;
-};
-std::unordered_map<const WellFlow*, Bracket> brackets;
+Take wantedOfPump(const WellFlow& w, const Borehole& hole) {
+  const std::vector<Corner> curve = pumpCurve(w);
+  return pumpLine(curve, partFor(curve, hole), hole);
+}
+
+// The heads have answered to the line of a part. Where the pump would now work on another one, what it needs lies further on in
+// this direction: at the end of the part, where the line and the curve meet, the well gives too much for the pump, or too little.
+int nextPart(WellFlow& w, const std::vector<Corner>& curve, const Borehole& hole) {
+  const int now = partFor(curve, hole);
+  const bool answered = w.part >= 0 && (w.stiffness > 0 || !hole.several() || w.slope == INFINITY);
+  if (!answered) w.lowestPart = 0, w.highestPart = static_cast<int>(curve.size());
+  else if (now < w.part) w.highestPart = w.part - 1;
+  else if (now > w.part) w.lowestPart = w.part + 1;
+  if (w.lowestPart > w.highestPart) std::swap(w.lowestPart, w.highestPart);  // other things have changed: both can be right
+  return std::clamp(now, w.lowestPart, w.highestPart);
+}
+
+// ---- What the level follows from ----
 
 bool isBeyond(const WellFlow& w, double hw) {
   return w.limited && (w.Qdes > 0 ? hw > w.Hlim : w.Qdes < 0 && hw < w.Hlim);
 }
 
-// Decides that in this iteration, and finds the level.
+void take(WellFlow& w, const Take& t) { w.toTake = t.Q, w.slope = t.slope, w.hwell = t.hw; }
+
+// What the well is to take in this iteration, and the level that belongs to it.
 void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
   const auto last = w.rule;
-  w.CAPCONSTR = false;
-  w.slope = 0;
   w.rule = w.off ? WellFlow::Resting : WellFlow::Wanted;
-  if (!w.off) {
-    w.hwell = hole.level(w.Qdes);
-    const PumpLevel pump = w.CAPACTIVE ? pumpLevel(w, hole) : PumpLevel{-INFINITY};
-    w.CAPCONSTR = pump.hw > w.hwell;
-    if (w.CAPCONSTR) w.hwell = pump.hw, w.slope = pump.slope;
-    const Bracket& tried = brackets[&w];
-    if (w.CAPACTIVE && tried.sides > 2 && tried.low < tried.high &&
-        partOf(w, tried.low) != partOf(w, tried.high)) {  // from one end of the table to the other: between them
-      const double low = pumped(w, tried.low);
-      w.CAPCONSTR = true;
-      w.slope = (pumped(w, tried.high) - low) / (tried.high - tried.low);
-      w.hwell = hole.level(w.slope * tried.low - low, w.slope);
-    }
+  w.CAPCONSTR = false;
+  const double Q = w.off ? 0 : w.Qdes;
+  if (w.CAPACTIVE && !w.off) {
+    const std::vector<Corner> curve = pumpCurve(w);
+    w.part = nextPart(w, curve, hole);
+    w.CAPCONSTR = w.part < std::ssize(curve) || curve.back().discharge < -w.Qdes;
+    take(w, pumpLine(curve, w.part, hole));
+  } else {
+    take(w, {Q, 0, hole.level(Q)});
   }
-  if (isBeyond(w, w.hwell) && !w.off) {
-    // What it can get at its limit shows when the heads have answered to that, not when it has just taken too much.
-    const bool answered = KITER == 1 || last == WellFlow::Resting || (last == WellFlow::AtLimit && w.levelWasGiven);
-    const double share = shareAtLimit(w, hole);
-    w.off = answered && KITER > 1 && share < w.partOff;
-    w.rule = w.off || (answered && share <= 0) ? WellFlow::Resting : WellFlow::AtLimit;
-    w.CAPCONSTR = false;
-    w.slope = 0;
-    w.hwell = w.Hlim;
-  }
-  if (w.rule == WellFlow::Resting) w.hwell = hole.level(0);
-}
+  if (w.off || !isBeyond(w, w.hwell)) return;
 
-// A single cell takes a discharge that is known. Otherwise the heads are solved for a level of the well.
-bool dischargeIsKnown(const WellFlow& w, double lip) {
-  return w.NNODES == 1 && w.rule != WellFlow::AtLimit && !w.CAPCONSTR && w.hwell >= lip;
+  // What it can get at its limit shows when the heads have answered to that, not when it has just taken too much.
+  const bool answered = KITER == 1 || last == WellFlow::Resting || (last == WellFlow::AtLimit && w.levelWasGiven);
+  const double share = shareAtLimit(w, hole);
+  w.off = answered && KITER > 1 && share < w.partOff;
+  w.rule = w.off || (answered && share <= 0) ? WellFlow::Resting : WellFlow::AtLimit;
+  w.CAPCONSTR = false;
+  w.part = -1;
+  take(w, {0, 0, w.rule == WellFlow::Resting ? hole.level(0) : w.Hlim});
 }
 
 bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
@@ -156,15 +156,16 @@ bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
 
 // Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever
 // comes of it, and so two kinds of wells had better go step by step: one whose cells can go dry, until it has got
-// nearly what it wants; and one that keeps changing in this time step, from all cells to some of them or from rule to
-// rule.
+// nearly what it wants, or wants so little that it hardly lowers the water in them; and one that keeps changing in this time
+// step, from all cells to some of them or from rule to rule. In the first iteration levels that stay hold the heads, where
+// rivers and drains don't yet.
 bool mayFollow(const WellFlow& w, std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  // What it wants draws little more water down than stands there anyway.
-  const bool modest = std::ranges::all_of(nodes, [&](const WellNode& n) {
+  if (!flow.levelsFollow || w.changes >= 3) return false;
+  const auto hardlyLowered = [&](const WellNode& n) {
     const double h = flow.HNEW[n.cell];
     return !aquifer.LAYFLOWTYPE(n.place.layer) || h - w.hwell < 0.1 * (h - aquifer.grid.bottomOf(n.cell));
-  });
-  return flow.levelsFollow && w.changes < 3 && (w.served || modest);
+  };
+  return w.served || !canGoDry(nodes, aquifer) || (flow.KOUTER > 1 && std::ranges::all_of(nodes, hardlyLowered));
 }
 
 void noteService(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
@@ -175,9 +176,8 @@ void noteService(WellFlow& w, const Borehole& hole, std::span<const WellNode> no
 }
 
 void noteChange(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
-  int state = 0;
-  for (const WellNode& n : nodes) state += hole.isOpen(n) && w.hwell >= hole.lip(n);
-  state = 3 * state + w.rule;
+  auto state = static_cast<unsigned>(w.rule);
+  for (const WellNode& n : nodes) state = 3 * state + (hole.isOpen(n) && w.hwell > hole.lip(n));
   w.changes += state != w.state;
   w.state = state;
 }
@@ -187,12 +187,12 @@ void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nod
   double stiffness = w.slope;
   w.weighted = 0;
   for (const WellNode& n : nodes) {
-    if (!hole.isOpen(n) || w.hwell < hole.lip(n)) continue;
+    if (!hole.isOpen(n) || w.hwell <= hole.lip(n)) continue;
     flow.members.push_back({n.cell, n.CWC});
     stiffness += n.CWC;
     w.weighted += n.CWC * hole.head(n);
   }
-  if (flow.members.size() == first || stiffness == INFINITY) return flow.members.resize(first);  // nothing changes it
+  if (flow.members.size() == first) return flow.members.resize(first);  // nothing changes it
   w.stiffness = stiffness;
   flow.levels.push_back({flow.members.size(), stiffness});
 }
@@ -217,6 +217,15 @@ void goOn(std::span<WellFlow* const> wells, const std::vector<double>& before, F
 
 // ---- The equations of the cells ----
 
+// What a node brings into its cell while the level of the well stays. Where the conductance grows with the water in the cell,
+// the flow falls faster than the head above that level.
+Inflow throughWater(const WellNode& n, double h, const FlowPackage& aquifer) {
+  const double bottom = aquifer.grid.bottomOf(n.cell);
+  if (n.lasting || !aquifer.LAYFLOWTYPE(n.place.layer) || h <= std::max(n.HNODE, bottom) || h >= aquifer.grid.topOf(n.cell))
+    return {.slope = n.CWC, .level = n.HNODE};
+  return {.rate = n.CWC * (n.HNODE - h), .slope = n.CWC * (1 + (h - n.HNODE) / (h - bottom)), .level = h};
+}
+
 // The first iteration of a solver that keeps the levels takes the flows as they are. Their sum is right then even when
 // it makes no other; but where cells can go dry, they would do so at once wherever a flow is too large.
 void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, Flow& flow) {
@@ -224,21 +233,18 @@ void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer
   w.levelWasGiven = flow.KOUTER > 1 || flow.levelsFollow || canGoDry(nodes, aquifer);
   for (WellNode& n : nodes) {
     const bool open = hole.isOpen(n);
+    const double h = hole.head(n);
     n.HNODE = open ? std::max(w.hwell, hole.lip(n)) : aquifer.HDRY;
     if (!open)
       n.term = {};
-    else if (dischargeIsKnown(w, hole.lip(n)))
-      n.term = {.rate = w.rule == WellFlow::Resting ? 0 : w.Qdes};
-    else if (const double water = hole.head(n) - aquifer.grid.bottomOf(n.cell);
-             flow.KOUTER > 20 && w.levelWasGiven && w.stiffness == 0 && aquifer.LAYFLOWTYPE(n.place.layer) && water > 0 &&
-             hole.head(n) < aquifer.grid.topOf(n.cell) && hole.head(n) > n.HNODE)
-      // The conductance grows with the water in the cell, and so does the flow: more than by the head alone.
-      n.term = {.rate = hole.flowOf(n, w.hwell), .slope = n.CWC * (1 + (hole.head(n) - n.HNODE) / water), .level = hole.head(n)};
+    else if (takesFromItsCell(w, n))
+      n.term = w.slope == 0 ? Inflow{.rate = w.toTake}
+                            : Inflow{.rate = hole.flowOf(n, w.hwell), .slope = w.slope * n.CWC / (w.slope + n.CWC), .level = h};
     else if (w.levelWasGiven)
-      n.term = {.slope = n.CWC, .level = n.HNODE};
+      n.term = w.rule == WellFlow::AtLimit ? throughWater(n, h, aquifer) : Inflow{.slope = n.CWC, .level = n.HNODE};
     else
       n.term = {.rate = hole.flowOf(n, w.hwell)};
-    n.QNODE = n.term.at(hole.head(n));
+    n.QNODE = n.term.at(h);
     if (open && flow.IBOUND[n.cell] > 0) addInflow(n.term, n.cell, flow);
   }
 }
@@ -258,23 +264,7 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
     const double last = w.hwell;
     const auto rule = w.rule;
     if (KITER > 1) noteService(w, hole, nodes);
-    if (w.CAPACTIVE) {
-      Bracket& tried = brackets[&w];
-      if (KITER == 1) tried = {};
-      double given = 0, weights = 0, level = 0;  // what the heads have answered to
-      for (const WellNode& n : nodes)
-        if (hole.isOpen(n)) weights += n.CWC;
-      if (KITER > 1 && weights > 0) {
-        level = w.hwell + rise(w, nodes, flow);
-        for (const WellNode& n : nodes)
-          if (hole.isOpen(n)) given -= shares(w, n) ? n.CWC * (level - hole.head(n)) : n.term.at(hole.head(n));
-        if (nodes.size() == 1) level = hole.head(nodes[0]) - given / nodes[0].CWC;
-        const int side = pumped(w, level) > given ? 1 : -1;
-        tried.sides += side != tried.last;
-        tried.last = side;
-        (side > 0 ? tried.high : tried.low) = level;
-      }
-    }
+    if (KITER == 1) w.part = -1;
     if (hole.anyOpen())
       findLevel(w, hole, KITER);
     else
@@ -284,7 +274,7 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
     if (w.rule != rule) levels.restart();
 
     w.stiffness = 0;
-    if (w.rule == WellFlow::AtLimit || dischargeIsKnown(w, hole.lip(nodes[0])) || !hole.anyOpen()) continue;
+    if (!hole.several() || w.rule == WellFlow::AtLimit || w.slope == INFINITY || !hole.anyOpen()) continue;
     if (mayFollow(w, nodes, aquifer, flow)) {
       shareLevel(w, hole, nodes, flow);
     } else {
@@ -297,10 +287,6 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
 }
 
 // ---- The solved heads ----
-
-namespace {
-
-}  // namespace
 
 void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
   const double hwell = w.hwell + rise(w, nodes, flow);
@@ -321,19 +307,35 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
     w.hwell = flow.HNEW[nodes[0].cell] + w.Qact / nodes[0].CWC;
 }
 
-bool atRest(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE) {
+double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
   const Borehole hole(nodes, flow);
-  if (!hole.anyOpen()) return true;
-  if (dischargeIsKnown(w, hole.lip(nodes[0]))) return !isBeyond(w, hole.level(w.Qdes)) || w.rule != WellFlow::Wanted;
-  const double hw = w.rule == WellFlow::AtLimit ? w.Hlim
-                    : w.CAPCONSTR               ? pumpLevel(w, hole).hw
-                                                : hole.level(w.rule == WellFlow::Resting ? 0 : w.Qdes);
-  if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) return false;
+  double hw = w.Hlim;
+  if (w.rule == WellFlow::Resting) hw = hole.level(0);
+  if (w.rule == WellFlow::Wanted) hw = w.CAPACTIVE ? wantedOfPump(w, hole).hw : hole.level(w.Qdes);
+  if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) hw = w.Hlim;
   const double followed = rise(w, nodes, flow);
-  return std::ranges::all_of(nodes, [&](const WellNode& n) {
-    const double Q = n.term.at(hole.head(n)) + (shares(w, n) ? n.CWC * followed : 0);
-    return std::abs(hole.flowOf(n, hw) - Q) <= n.CWC * HCLOSE;
-  });
+  double farthest = 0;
+  for (const WellNode& n : nodes) {
+    if (!hole.isOpen(n)) continue;
+    const double Q = n.term.at(hole.head(n)) + (shares(w, n) ? n.term.slope * followed : 0);
+    farthest = std::max(farthest, std::abs(hole.flowOf(n, hw) - Q) / n.CWC);
+  }
+  return farthest;
+}
+
+std::string tellOpenWell(std::string_view name, double toGo, double HCLOSE) {
+  std::ostringstream text;
+  text << std::setprecision(3) << "The heads were at rest, but not well " << name << ": its level had " << toGo
+       << " to go; HCLOSE is " << HCLOSE << ".\nThat takes more outer iterations. DE4 makes them when its IFREQ is 3.\n";
+  return text.str();
+}
+
+void warnOfDryWell(WellFlow& w, std::span<const WellNode> nodes, std::string_view name, Units& units) {
+  const auto flows = [](const WellNode& n) { return n.QNODE != 0; };
+  if (w.toldDry || w.off || w.Qdes == 0 || std::ranges::any_of(nodes, flows)) return;
+  w.toldDry = true;
+  units.warn(units.LIST, "('NO WATER FLOWS BETWEEN WELL ',A,' AND ITS CELLS:',/,' ITS RATE OF',1P,G13.5,' IS MISSING')"_f,
+             name, w.Qdes);
 }
 
 WellTotals totalsOf(std::span<const WellNode> nodes) {

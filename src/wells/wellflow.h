@@ -2,11 +2,13 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "flow/flowpackage.h"
+#include "records/units.h"
 #include "state/flow.h"
-#include "state/followinglevel.h"
 #include "state/grid.h"
 #include "state/inflow.h"
 #include "wells/fixedpoint.h"
@@ -65,15 +67,26 @@ struct WellFlow {
   bool off = false;        // turned off, until there is enough water again
 
   // From one outer iteration to the next:
-  double slope = 0;            // how much less the pump does for each unit that hwell falls
+  double toTake = 0, slope = 0;  // the well takes toTake − slope · hwell, since the pump does less the higher it lifts
+  int part = -1;                 // of the pump's curve that these are a line of, or -1,
+  int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
   bool levelWasGiven = false;  // the heads were solved for hwell, not for flows
   bool served = false;         // the well has got nearly what it wants
-  int state = 0, changes = 0;  // which of its cells share hwell by which rule, and how often that has changed
+  unsigned state = 0;          // which of its cells share hwell by which rule,
+  int changes = 0;             // how often that has changed
   double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
   double weighted = 0;         // from where the sum of CWC · head was this
 
+  bool toldDry = false, toldDeep = false;  // warnings that the listing has
+
   double underway = 0;  // solute that has come into the borehole and is still to leave it
 };
+
+// The equation of a single cell knows what the well takes, whatever comes of the head. The nodes of other wells share a level
+// that follows from all of their heads.
+inline bool takesFromItsCell(const WellFlow& w, const WellNode& n) {
+  return w.NNODES == 1 && w.rule != WellFlow::AtLimit && w.slope < INFINITY && n.HNODE > n.bottom;
+}
 
 template <class Nodes>
 auto nodesOf(const WellFlow& well, Nodes& nodes) {
@@ -129,16 +142,30 @@ void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flo
 // Adds what the wells of a package bring into their cells to the flow equation.
 void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& nodes, FixedPoint& levels,
                     const FlowPackage& aquifer, Flow& flow);
-// Whether the flows that the heads were solved with are those that belong to these heads, as far as HCLOSE tells heads
-// apart. A solver that looks at the heads alone can close before that.
-bool atRest(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE);
+// How far the level of a well is from the one that belongs to the heads, in which case its flows aren't right yet. A solver that
+// looks at the heads alone can close before that.
+double toGo(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow);
 template <class Package>
 bool atRest(const Package& package, const Flow& flow, double HCLOSE) {
   return std::ranges::all_of(package.wells,
-                             [&](const auto& w) { return !w.active || atRest(w, package.nodesOf(w), flow, HCLOSE); });
+                             [&](const auto& w) { return !w.active || toGo(w, package.nodesOf(w), flow) <= HCLOSE; });
+}
+// The well that has the farthest to go, when a time step ends before that.
+std::string tellOpenWell(std::string_view name, double toGo, double HCLOSE);
+template <class Package>
+std::string whatIsOpen(const Package& package, const Flow& flow, double HCLOSE) {
+  double farthest = 0;
+  std::string name;
+  for (const auto& w : package.wells)
+    if (const double left = w.active ? toGo(w, package.nodesOf(w), flow) : 0; left > farthest)
+      farthest = left, name = package.nameOf(w);
+  return tellOpenWell(name, farthest, HCLOSE);
 }
 // Finds the level of a well, the flows of its nodes and its discharge from the heads that were solved.
 void settleWell(WellFlow& well, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow);
+
+// Warns once of a well that is wanted to take or bring water, and can't because its cells have none.
+void warnOfDryWell(WellFlow& well, std::span<const WellNode> nodes, std::string_view name, Units& units);
 
 // Whether a cell has gone dry.
 inline bool isDry(int cell, const FlowPackage& aquifer, const Flow& flow) {
@@ -154,30 +181,3 @@ WellTotals totalsOf(std::span<const WellNode> nodes);
 // What a node brings into the aquifer. Constant-head cells give and take whatever is asked of them: the budget counts
 // the flow to their neighbours.
 inline double intoAquifer(const WellNode& n, const Flow& flow) { return flow.IBOUND[n.cell] > 0 ? n.QNODE : 0; }
-
-// What the levels of wells answer to small changes, once a time step is solved. conductance(well, node, T, rise, Q) is
-// that of a node when its cell conducts T times as well and holds so much more water, and Q times the flow runs through it.
-template <class Package, class Conductance>
-void addFollowingLevels(const Package& package, const FlowPackage& aquifer, const Flow& flow, Conductance conductance,
-                        std::vector<FollowingLevel>& levels) {
-  for (const auto& w : package.wells) {
-    if (!w.active) continue;
-    FollowingLevel l{.faces = {}, .stiffness = w.slope};
-    for (const WellNode& n : package.nodesOf(w)) {
-      if (flow.IBOUND[n.cell] <= 0 || n.term.slope == 0) continue;
-      const double h = flow.HNEW[n.cell], Q = n.QNODE, e = 1e-4;
-      const bool follows = n.HNODE > n.bottom;
-      const double up = conductance(w, n, 1 + e, 0., 1.), down = conductance(w, n, 1 - e, 0., 1.);
-      const double byT = n.CWC > 0 ? (up - down) / (2 * e * n.CWC) : 0;
-      double grows = 0;
-      if (aquifer.LAYFLOWTYPE(n.place.layer) && h < aquifer.grid.topOf(n.cell))
-        grows = (conductance(w, n, 1., e, 1.) - conductance(w, n, 1., -e, 1.)) / (2 * e) * (n.HNODE - h);
-      const double byQ = n.CWC > 0 && Q != 0 ? (conductance(w, n, 1., 0., 1 + e) - conductance(w, n, 1., 0., 1 - e)) / (2 * e * n.CWC) : 0;
-      const double answers = 1 / (1 - byQ);  // losses grow faster than the flow
-      l.faces.push_back({n.cell, follows ? answers * n.CWC : 0, answers * (n.CWC - grows), n.term.slope, answers * Q * byT, 0});
-      if (follows) l.stiffness += answers * n.CWC;
-    }
-    if (w.rule == WellFlow::AtLimit || !(l.stiffness > 0)) l.stiffness = 1e300;  // it stays
-    if (!l.faces.empty()) levels.push_back(std::move(l));
-  }
-}

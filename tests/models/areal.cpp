@@ -105,6 +105,37 @@ TEST(ArealModels, WaterBalanceOfEveryCell) {
       }
 }
 
+// Plants with roots 1 deep could drink 10 a day where it rains 4: the water comes to rest where they take 4/10 of what they could.
+// Where it rains 20 they stand in water, and the lake beside them takes the rest.
+TEST(ArealModels, PlantsDrinkDownToTheirRoots) {
+  const std::string start = "\nCONSTANT 10\nCONSTANT 0.1\nCONSTANT 1\n";
+  const struct { const char *what, *type; std::string plants; double rain, lake, head; } cases[] = {
+      {"line", "EVT", "1 51\n0 0 0" + start, 4, 9.4, 9.4},
+      {"bends up", "ETS", "1 51 0 2\n0 0 0 0 0" + start + "CONSTANT 0.5\nCONSTANT 0.2\n", 4, 9.625, 9.625},
+      {"bends down", "ETS", "1 51 0 2\n0 0 0 0 0" + start + "CONSTANT 0.5\nCONSTANT 0.8\n", 4, 9.25, 9.25},
+      {"in water", "EVT", "1 51\n0 0 0" + start, 20, 10, 10 + 10 / 0.5},
+  };
+  for (const auto& c : cases)
+    for (const Program& program : programs)
+      for (const char* calls : {"200 50 1\n", "1 50 1\n"}) {
+        const bool once = calls[0] == '1';
+        if (once && c.rain == 4) continue;
+        SCOPED_TRACE(program.name + " " + c.what);
+        Model m("plants");
+        m.package("DIS", "1 1 1 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 12\nCONSTANT 0\n1 1 1 SS\n")
+            .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 12\n")
+            .package("LPF", "51 -888 0\n" + std::string(once ? "0" : "1") + "\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+            .package("PCG", calls + program.closure)
+            .package("WEL", "1 51\n1\n1 1 1 " + std::to_string(c.rain) + "\n")
+            .package("GHB", "1 51\n1\n1 1 1 " + std::to_string(c.lake) + " 0.5\n")
+            .package(c.type, c.plants)
+            .saveAll();
+        ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+        EXPECT_NEAR(m.heads()[0], c.head, 1e-5);
+        EXPECT_LT(m.worstBalance(), program.balance);
+      }
+}
+
 // Columns are joined by conductances of 200, and 20 a day rain on each: h[n] = n (10 − n) / 20. What plants take in the
 // middle flows there from both sides and lowers the head by 1/80 of it. With a head h there the grass takes
 // 40 (h − 0.5), so h = 1.25 − (h − 0.5)/2 = 1; the reeds take twice that, so h = 1.25 − (h − 0.5) = 0.875.

@@ -157,27 +157,69 @@ TEST(Ellam, UniformStaysUniform) {
       ASSERT_EQ(plume.run(), 0) << m.screen;
       for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-6) << c.widths << c.RF << ' ' << CELDIS;
       EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1) / plume.budget("SUBGRID BOUNDARY").at(0), -1, 1e-6);
-      EXPECT_LT(leak(plume), 1e-13);
+      EXPECT_LT(leak(plume), 1e-12);  // up to 4000 moves are added up
     }
 }
 
-// Around wells water soon goes faster, and another way. A weak one lets most of it pass.
-TEST(Ellam, UniformAroundWells) {
+// Uniform water stays uniform wherever it goes: around wells, where it soon goes faster and another way, through thick layers
+// and thin ones, into storage and out of it.
+TEST(Ellam, UniformInAnyWater) {
   for (const std::string Q : {"100", "-100", "-20"})
-    for (const std::string CELDIS : {".5", "3"}) {
-      Model m("wells");
-      m.package("DIS", "1 21 21 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n500 1 1 SS\n")
-          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + times(21, "-1 19*1 -1\n") + "-999\nINTERNAL 1 (FREE) -1\n" +
-                               times(21, "11 19*10.5 10\n"))
-          .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 25\nCONSTANT 1\n")
-          .package("WEL", "1 0 CBC AUX CONC\n1\n1 11 11 " + Q + " 1\n")
-          .package("PCG", "150 60 1\n1E-10 1E-8 1 2 0 1 1\n");
-      Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 21 1 21", .moves = CELDIS, .concentrations = "CONSTANT 1",
-                      .zones = "1\n-1 1"});
-      ASSERT_EQ(plume.run(), 0) << m.screen;
-      for (double C : plume.last()) EXPECT_NEAR(C, 1, 0.08) << Q << ' ' << CELDIS;
-      EXPECT_LT(leak(plume), 1e-13);
-    }
+    for (const std::string CELDIS : {".5", "3", "20"})
+      for (const bool steady : {true, false}) {
+        Model m("wells");
+        m.package("DIS", "2 13 15 2 4 2\n0 0\nINTERNAL 1 (FREE) -1\n5*10 14 20 14 7*10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 3\n"
+                         "CONSTANT -9\n" + times(2, steady ? "50 2 1 SS\n" : "50 4 1.5 TR\n"))
+            .package("BAS6", "FREE\n" + times(2, "INTERNAL 1 (FREE) -1\n" + times(13, "-1 13*1 -1\n")) + "-999\n" +
+                                 times(2, "INTERNAL 1 (FREE) -1\n" + times(13, "8 13*7.5 7\n")))
+            .package("LPF", std::string("0 -888 0\n") + (steady ? "0" : "1") + " 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 25\nCONSTANT 1\n" +
+                                std::string(steady ? "" : "CONSTANT 1E-5\nCONSTANT .25\n") + "CONSTANT 5\nCONSTANT 1\n" +
+                                std::string(steady ? "" : "CONSTANT 1E-4\n"))
+            .package("WEL", "1 0 CBC AUX CONC\n1\n2 7 7 " + Q + " 7\n1\n2 7 7 " + Q + "0 7\n")
+            .package("RCH", "1 0\n0\nCONSTANT .002\n0\nCONSTANT .02\n")
+            .package("PCG", "150 60 1\n1E-11 1E-9 1 2 0 1 1\n");
+        Plume plume(m, {.method = "ELLAM", .subgrid = "1 2 1 13 1 15", .moves = CELDIS, .reports = "1 0 0 0 0 0",
+                        .concentrations = "CONSTANT 7\nCONSTANT 7", .zones = "1\n-1 7",
+                        .porosity = "CONSTANT .25\nCONSTANT .1"});
+        plume.file("CRCH", "0\nCONSTANT 7\n-1\n");
+        ASSERT_EQ(plume.run(), 0) << m.screen;
+        for (const Concentrations& c : plume.records())
+          for (double C : c.values) ASSERT_NEAR(C, 7, 7e-6) << Q << ' ' << CELDIS << ' ' << steady << ' ' << c.moveTime;
+        EXPECT_LT(leak(plume), 1e-12);
+      }
+}
+
+// Clean water meets that of a well. No cell gets more than the well brings, or less than nothing.
+TEST(Ellam, NothingBeyondWhatMoves) {
+  for (const std::string CELDIS : {".5", "3"}) {
+    Model m("front");
+    m.package("DIS", "1 7 7 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n50 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + times(7, "-1 5*1 -1\n") + "-999\nINTERNAL 1 (FREE) -1\n" +
+                             times(7, "12 5*11.5 10.8\n"))
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
+        .package("WEL", "1 0 CBC AUX CONC\n1\n1 4 3 60 1\n")
+        .package("PCG", "150 60 1\n1E-10 1E-8 1 2 0 1 1\n");
+    Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 7 1 7", .moves = CELDIS, .reports = "1 0 0 0 0 0", .zones = "1\n-1 0"});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    for (const Concentrations& c : plume.records())
+      for (double C : c.values) EXPECT_TRUE(C >= -1e-9 && C <= 1 + 1e-9) << C << ' ' << CELDIS << ' ' << c.moveTime;
+    EXPECT_NEAR(plume.last().at(3 * 7 + 3), 0.99, 0.02);  // as a fine grid has it
+    EXPECT_LT(leak(plume), 1e-12);
+  }
+}
+
+// Each cell holds what its own concentration says. 100 m³ with a porosity of 0.25 lie above 1000 m³ of clean water.
+TEST(Ellam, InitialMassOfUnequalCells) {
+  Model m("mass");
+  m.package("DIS", "2 1 1 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 1\nCONSTANT 0\nCONSTANT -10\n10 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 20\nCONSTANT 20\n")
+      .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\n" + times(4, "CONSTANT 10\n"))
+      .package("PCG", "50 50 1\n1E-9 1E-9 1 2 0 1 1\n");
+  Plume plume(m, {.method = "ELLAM", .subgrid = "1 2 1 1 1 1", .concentrations = "CONSTANT 100\nCONSTANT 0",
+                  .porosity = "CONSTANT .25\nCONSTANT .25"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  EXPECT_EQ(plume.budget("MASS DISSOLVED").at(0), 2500);
+  EXPECT_EQ(plume.budget("MASS DISSOLVED").at(1), 2500);
 }
 
 // The way in which a model lies in its grid makes no difference.
@@ -203,8 +245,9 @@ TEST(Ellam, AnyDirection) {
 // Water that enters is new, and as old as its way is long.
 TEST(Ellam, Age) {
   for (const std::string RF : {"1", "2"}) {
-    Model m = row("age", RF == "1" ? "200 1 1 SS" : "400 1 1 SS");
+    Model m = row("age", RF == "1" ? "400 1 1 SS" : "800 1 1 SS");
     MainInput input = inRow();
+    input.moves = ".5005";
     input.boundary = "CONSTANT 0";
     input.retardation = "CONSTANT " + RF;
     Plume plume(m, input);
@@ -251,10 +294,12 @@ TEST(Ellam, RetardationChangesOnTheWay) {
 }
 
 // A spill drifts obliquely through a plane of the grid, and spreads more along its way than across. Its centre and its
-// variances follow the closed forms: D = αT |v| + (αL - αT) v v / |v|, and variances grow by 2 D t.
+// variances follow the closed forms: D = αT |v| + (αL - αT) v v / |v|, and variances grow by 2 D t. It begins smooth, since what
+// keeps concentrations from falling below 0 beside a sharp edge spreads solute in all directions alike. Far out, where
+// little of it is, that still takes a two thousandth of the covariance.
 TEST(Ellam, SpreadsObliquely) {
   constexpr int cells = 51;
-  constexpr double t = 100, vx = 0.8, vy = 0.6, alphaL = 10, alphaT = 2;
+  constexpr double t = 100, vx = 0.8, vy = 0.6, alphaL = 10, alphaT = 2, before = 400;
   for (const auto& [x, y] : {std::pair{Columns, Rows}, {Columns, Layers}, {Rows, Layers}}) {
     int size[] = {1, 1, 1};
     size[x] = size[y] = cells;
@@ -268,7 +313,7 @@ TEST(Ellam, SpreadsObliquely) {
           const bool edge = std::min(a, b) == 0 || std::max(a, b) == cells - 1;
           IBOUND += edge ? "-1\n" : "1\n";
           heads += std::to_string(1000 - 10 * (vx * a + vy * b) / 100) + "\n";
-          start += a == 18 && b == 20 ? "1\n" : "0\n";
+          start += std::to_string(1e6 * std::exp(-50 * ((a - 18) * (a - 18) + (b - 20) * (b - 20)) / before)) + "\n";
         }
       bottoms += "CONSTANT " + std::to_string(10 * (layers - 1 - k)) + "\n";
     }
@@ -299,9 +344,9 @@ TEST(Ellam, SpreadsObliquely) {
     const auto D = [&](double v, double w) { return (v == w ? alphaT : 0) + (alphaL - alphaT) * v * w; };
     EXPECT_NEAR(X, vx * t, 0.01);
     EXPECT_NEAR(Y, vy * t, 0.01);
-    EXPECT_NEAR(XX / mass - X * X, 2 * D(vx, vx) * t, 15);  // a cell has 10 by 10
-    EXPECT_NEAR(XY / mass - X * Y, 2 * D(vx, vy) * t, 0.1);
-    EXPECT_NEAR(YY / mass - Y * Y, 2 * D(vy, vy) * t, 15);
+    EXPECT_NEAR(XX / mass - X * X, before + 2 * D(vx, vx) * t, 15);  // a cell has 10 by 10
+    EXPECT_NEAR(XY / mass - X * Y, 2 * D(vx, vy) * t, 0.5);
+    EXPECT_NEAR(YY / mass - Y * Y, before + 2 * D(vy, vy) * t, 15);
     EXPECT_LT(leak(plume), 1e-13);
   }
 }
@@ -364,7 +409,8 @@ TEST(Ellam, CellsGoDryAndBecomeWet) {
   EXPECT_LT(leak(plume), 1e-13);
 }
 
-// The nitrate in the guide's well. Where it rains evenly on an even aquifer, exp(-t/T) of the water is older than t.
+// The nitrate in the guide's well. Where it rains evenly on an even aquifer, exp(-t/T) of the water is older than t. The well's
+// cell has the mean of a move, which takes a year.
 TEST(Ellam, ExampleOfTheGuide) {
   Model m = Model::example("nitrate");
   ASSERT_EQ(m.command("nitrate"), 0) << m.screen;
@@ -372,7 +418,8 @@ TEST(Ellam, ExampleOfTheGuide) {
   ASSERT_EQ(all.size(), 13u);
   for (const Concentrations& c : all) {
     const double expected = 20 + 60 * std::exp(-c.moveTime / 365 / 20);
-    EXPECT_NEAR(c.values[6 * 16 + 7], expected, 1.1) << c.moveTime;
+    const double move = c.moveTime > 0 ? 365 : 0;
+    EXPECT_NEAR(c.values[6 * 16 + 7], 20 + 60 * std::exp(-(c.moveTime - move / 2) / 365 / 20), 0.05) << c.moveTime;
     for (double C : c.values) EXPECT_NEAR(C, expected, 0.05 * expected) << c.moveTime;
   }
 }

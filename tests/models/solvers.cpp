@@ -155,6 +155,27 @@ TEST(SolversOfModels, HollowBetweenDryCells) {
   }
 }
 
+// Rain falls on four cells, 10 a day on each, and leaves by a river in the last one: 10 + 40/20 there. At the start the water
+// stands below the river's bed, so that more comes in at any head.
+TEST(SolversOfModels, RiverAboveTheStartingHeads) {
+  for (const Choice& solver : choices)
+    for (const char* program : {"simulator", "simulator-r4"}) {
+      if (program == std::string("simulator-r4") && solver.type != std::string("PCG")) continue;
+      SCOPED_TRACE(std::string(program) + " " + solver.type);
+      Model m("river-above-water");
+      m.package("DIS", "1 1 4 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 5\n")
+          .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+          .package("RCH", "1 51\n0\nCONSTANT 0.001\n")
+          .package("RIV", "1 51\n1\n1 1 4 10 20 8\n")
+          .package(solver.type, solver.input)
+          .saveAll();
+      ASSERT_EQ(m.run(program), 0) << m.screen << m.listing();
+      EXPECT_NEAR(m.heads()[3], 12, 1e-5);
+      EXPECT_LT(m.worstBalance(), 1e-5);
+    }
+}
+
 // Solvers take turns when a name file lists several, and DE4's limit of outer iterations holds for all. A GMG file is
 // opened and nothing else.
 TEST(SolversOfModels, TwoSolvers) {

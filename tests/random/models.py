@@ -227,11 +227,15 @@ class Model:
                      *self.each_period([[1, i + 1, c + 1, self.top[i][c] - 0.5, conductance] for i, c in places]))
 
     def wel(self, share=None):
-        """Wells that take a part of the rain, mostly from below."""
+        """Wells that take a part of the rain, mostly from below. No steady state can give more than that."""
         count = self.r.randint(1, 5)
-        rate = -self.water * (share or self.r.uniform(0.02, 0.4)) / count
+        share = share or self.r.uniform(0.02, 0.4)
         layer = self.r.choice([self.layers, self.layers, (self.layers + 1) // 2])
-        self.package('WEL', [count, 51], *self.each_period([[layer, i + 1, c + 1, rate] for i, c in self.somewhere(count)]))
+        places, lines = self.somewhere(count), []
+        for *_, kind in self.periods:
+            rate = -self.water * (min(share, 0.8) if kind == 'SS' else share) / count
+            lines += [count, *([layer, i + 1, c + 1, rate] for i, c in places)]
+        self.package('WEL', [count, 51], *lines)
 
     def ghb(self):
         """Ground water goes on beyond the last column."""

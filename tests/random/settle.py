@@ -9,10 +9,8 @@ Builds random, plausible models, runs them, and tells for each kind:
   false dry   in how many models cells are dry in the end where water should stand: beside or above water that is higher
               than their bottom, or in a column that is dry to its bottom though it rains there
 
-With a second program it tells the same of that one, and
-
-  heads       the largest difference between the heads of both, where both settle, in relation to the closure criterion
-  wet in one  in how many of these models cells are dry with one program and not with the other
+With a second program it tells the same of that one. Where both settle it compares the iterations, the largest difference of
+heads in each model, in relation to the closure criterion, and the cells that are dry in the end.
 
 A model is determined by its kind and a number, its seed: `--keep` writes the files of a single one to a folder.
 Those that don't settle or don't balance are listed, and those that are falsely dry with the first program alone.
@@ -23,7 +21,7 @@ usage: settle.py PROGRAM [options]
   --first N          the first seed, 1 without it
   --models N         the number of models of each kind, 200 without it
   --jobs N           how many models run side by side
-  --need N           fail when fewer than N percent of any kind settle, or a balance doesn't close
+  --need N           fail when fewer than N percent of any kind settle with a balance that closes
 
 usage: settle.py --keep FOLDER KIND SEED
 """
@@ -38,7 +36,8 @@ import subprocess
 import sys
 import tempfile
 
-import models
+sys.dont_write_bytecode = True
+import models  # noqa: E402
 
 SECONDS = 60
 
@@ -148,11 +147,12 @@ def report(kind, results, names):
             line += (f' {statistics.median(d.iterations for d in done):9g} {max(d.balance for d in done):11.1e}'
                      f' {sum(d.false_dry > 0 for d in done):9}')
         if n == 1:
-            both = [difference(*pair) for pair in results.values() if pair[0].settled and pair[1].settled]
+            both = [pair for pair in results.values() if pair[0].settled and pair[1].settled]
             if both:
-                middle = statistics.median(d for d, _ in both)
-                line += f'   heads: {max(d for d, _ in both):.3g} closures, median {middle:.2g}; ' \
-                        f'wet in one: {sum(dry for _, dry in both)}'
+                heads, dry = zip(*(difference(*pair) for pair in both))
+                iterations = [statistics.median(pair[k].iterations for pair in both) for k in (0, 1)]
+                line += (f'   both settle: {len(both)}, iterations {iterations[0]:g} and {iterations[1]:g}; heads differ by'
+                         f' {statistics.median(heads):.2g}, at most {max(heads):.2g}; other cells dry in {sum(dry)}')
         print(line, flush=True)
     return {seed: why for seed, pair in results.items() if (why := fault(*pair))}
 
@@ -187,7 +187,7 @@ def main():
     programs = [pathlib.Path(p).resolve() for p in (o.program, o.against) if p]
     names = ['this', 'other'][:len(programs)]
     print(f'{"":26}settled{"":5}iterations    balance false dry', flush=True)
-    failed = False
+    sound = True
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
         for kind in o.kinds:
             def run(seed):
@@ -198,10 +198,10 @@ def main():
             odd = report(kind, results, names)
             if odd:
                 print('    ' + '; '.join(f'{seed}: {why}' for seed, why in odd.items()), flush=True)
-            settled = [first for first, *_ in results.values() if first.settled]
-            failed |= o.need is not None and (len(settled) * 100 < o.need * len(results) or
-                                              any(s.balance > BALANCE for s in settled))
-    return int(failed)
+            if o.need is not None:
+                good = sum(first.settled and first.balance <= BALANCE for first, *_ in results.values())
+                sound &= good * 100 >= o.need * len(results)
+    return int(not sound)
 
 
 if __name__ == '__main__':

@@ -14,8 +14,8 @@ namespace {
 // The packages that act on the map, and one name for what all of them do.
 struct Land : Strip {
   using Strip::Strip;
-  std::vector<Real> flows(const ArealPackage& package) {
-    const Cells<Real> sum = sumByCell(package.flows, &ArealPackage::SpotFlow::flow, grid);
+  std::vector<Real> flows() {  // that the last package has brought
+    const Cells<Real> sum = sumByCell(budget.water.back().flows, grid);
     return {sum.all().begin(), sum.all().end()};
   }
 
@@ -60,9 +60,9 @@ TEST(ArealPackages, OneCellOfEachSpot) {
       }
       s.formulate(package);
       s.account(package);
-      EXPECT_EQ(s.flows(package), expected) << type << " " << option;
+      EXPECT_EQ(s.flows(), expected) << type << " " << option;
       for (int n = 0; n < 15; ++n) EXPECT_EQ(-s.flow.RIGHTSIDE[n], expected[n]) << type << " " << option;
-      EXPECT_EQ(package.LAYER, LAYER) << type << " " << option;
+      EXPECT_EQ(layersOf(s.budget.water.back(), s.grid), LAYER) << type << " " << option;
     };
     Land rain(5, 3, option + " 0\n0 0\nCONSTANT 3\n" + given);
     check(rain, *rain.rch(), c.IRCH, 30, "RCH");
@@ -75,13 +75,12 @@ TEST(ArealPackages, OneCellOfEachSpot) {
     // Cells can change once the reservoir has its place; spot 3, which has no layer, is no part of it.
     Land lake(5, 3, fixedRecord({"1", "0", option, "0", "0"}) + "INTERNAL 1 (FREE) -1\n1 1 7 1 1\n" + given +
                          "CONSTANT 1\nCONSTANT 1\nCONSTANT 1\n" + fixedRecord({"3.", "3."}));
-    const std::vector<int> kept = c.option == 1 ? std::vector(5, 1) : c.option == 2 ? c.IRCH : std::vector(5, 0);
     const auto res = lake.res();
     lake.read(*res);
     GWF1RES1AD(*res, lake.grid, lake.time, lake.units);
     lake.time.KPER = 2;
     lake.files.input(11, fixedRecord({"3.", "3."}));
-    check(lake, *res, kept, 30, "RES");
+    check(lake, *res, c.IEVT, 30, "RES");
   }
 }
 
@@ -100,7 +99,7 @@ TEST(ArealPackages, EvapotranspirationByDepth) {
     s.formulate(package);
     s.account(package);
     double total = 0;
-    const std::vector<Real> flows = s.flows(package);
+    const std::vector<Real> flows = s.flows();
     for (int n = 0; n < 9; ++n) {
       EXPECT_NEAR(flows[n], -10 * fractions[n], 1e-12) << heads[n];
       EXPECT_NEAR(s.flow.HCOEF[n] * heads[n] - s.flow.RIGHTSIDE[n], -10 * fractions[n], 1e-12) << heads[n];
@@ -132,7 +131,7 @@ TEST(ArealPackages, ReservoirsLeakWhereTheyStandAboveTheLand) {
   s.formulate(*res);
   s.account(*res);
   for (int n = 0; n < 4; ++n) {
-    EXPECT_NEAR(s.flows(*res)[n], flows[n], 1e-12);
+    EXPECT_NEAR(s.flows()[n], flows[n], 1e-12);
     EXPECT_NEAR(s.flow.HCOEF[n] * heads[n] - s.flow.RIGHTSIDE[n], flows[n], 1e-12);
   }
   EXPECT_NEAR(s.budget.BUDVAL[0].rateIn, 16, 1e-12);
@@ -182,7 +181,7 @@ TEST(ArealPackages, ReservoirsThatRunEmpty) {
     for (s.time.KSTP = 2 * third - 1; s.time.KSTP <= 2 * third + 1; ++s.time.KSTP) {
       GWF1RES1AD(*res, s.grid, s.time, s.units);
       s.account(*res);
-      EXPECT_EQ(s.flows(*res)[0] > 0, s.time.KSTP < 2 * third) << third;
+      EXPECT_EQ(s.flows()[0] > 0, s.time.KSTP < 2 * third) << third;
     }
   }
 }

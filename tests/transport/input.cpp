@@ -20,7 +20,7 @@ struct Input {
   Grid grid;
   Time time;
   Flow flow;
-  FlowTypes flowTypes;
+  std::vector<std::string_view> waterTypes;
   std::unique_ptr<Qsl> qsl;
   std::optional<Transport> transport;
   std::string names = "CLST 20 out\n";
@@ -43,7 +43,7 @@ struct Input {
 
   // What the user is told when the run stops; blank when it goes on.
   std::string define() {
-    return told([&] { qsl = QSL1BASDF(files.input(15, names), flowTypes, grid, time, units); });
+    return told([&] { qsl = QSL1BASDF(files.input(15, names), waterTypes, grid, time, units); });
   }
   std::string read() {
     const std::string stop = define();
@@ -297,7 +297,7 @@ TEST(TransportInput, WarnsOfTheFlowModel) {
   PlainFlow flowPackage(in.grid);
   flowPackage.convertible = flowPackage.wettable = true;
   flowPackage.SY = 0.25 + 2e-5;
-  in.flowTypes.STR = true;
+  in.waterTypes = {"STR"};
   ASSERT_EQ(in.prepare(flowPackage), "");
   const std::string listing = in.listing();
   for (const char* text : {"LAYER   1 POROSITY AND STORAGE COEF DO NOT MATCH", "WETTING OPTION NOT SUPPORTED IN QSL",

@@ -20,7 +20,7 @@ struct Packages : testing::Test {
     const auto wel = GWF1WEL6AL(b.files.input(11, input), true, space, b.units);
     GWF1WEL6RPSS(*wel, b.grid, b.flow.IBOUND, parameters, b.units);
     GWF1WEL6BD(*wel, b.grid, b.time, b.flow, budget, b.units);
-    QSL1WEL6BD(*wel, b.grid, b.time, b.flow, b.transport, b.units);
+    QSL1WEL6BD(budget.water.back(), b.grid, b.time, b.flow, b.transport, b.units);
   }
 };
 
@@ -91,8 +91,7 @@ TEST_F(Packages, BothKindsOfEvapotranspirationAddUp) {
   GWF1ETS1RPSS(*ets, b.grid, parameters, b.flow.IBOUND, b.units);
   GWF1ETS1BD(*ets, b.grid, b.time, b.flow, budget, b.units);
   b.transport.options.IEVTTP = 1;
-  QSL1EVT6BD(*evt, b.grid, b.flow, b.transport, b.units);
-  QSL1EVT6BD(*ets, b.grid, b.flow, b.transport, b.units);
+  for (const OutsideWater& water : budget.water) takeWater(water, b.grid, b.time, b.flow, b.transport, b.units);
   EXPECT_EQ(b.transport.sources.ETFLOW[0], -3);
   EXPECT_EQ(b.transport.water.flows[0][LAYER].low, -3);
   for (const SourceTerm& term : b.transport.sources.terms) EXPECT_EQ(term.leaves, Leaves::Clean);
@@ -110,7 +109,7 @@ TEST_F(Packages, DrainsReturnSolute) {
                               true, space, b.units);
   GWF1DRT1RPSS(*drt, b.grid, parameters, b.units);
   GWF1DRT1BD(*drt, b.grid, b.time, b.flow, budget, b.units);
-  QSL1DRT1BD(*drt, b.grid, b.time, b.flow, b.transport, b.units);
+  QSL1DRT1BD(budget.water.back(), b.grid, b.time, b.flow, b.transport, b.units);
   const Sources& s = b.transport.sources;
   for (int n = 0; n < 4; ++n) {
     EXPECT_EQ(s.SNKFLO[n], n < 3 ? -10 : 0) << n;

@@ -1,6 +1,7 @@
 #include "transport/ellam/arrivals.h"
 
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "transport/ellam/field.h"
@@ -82,9 +83,13 @@ class Follower {
       });
       all.parts.resize(all.node.size() * size);
       const std::span<const Field::Weight> weights = field.weights(cell);
-      for (std::size_t row = first; row < all.node.size(); ++row)
-        for (const auto& [point, node, w] : weights)
-          all.parts[row * size + node] += moments[(row - first) * size + point] * w;
+      for (std::size_t row = first; row < all.node.size(); ++row) {
+        const double* moment = &moments[(row - first) * size];
+        double* parts = &all.parts[row * size];
+        const double sum = std::accumulate(moment, moment + size, 0.0);
+        for (std::size_t node = 0; node < size; ++node) parts[node] = sum * field.shift()[node];
+        for (const auto& [point, node, w] : weights) parts[node] += moment[point] * w;
+      }
     }
     all.start.push_back(all.node.size());
   }
@@ -188,6 +193,7 @@ class Inflow {
     const int wanted = cells < 500 ? static_cast<int>(2 * cells) + 1 : 1000;
     interval = TIMV / (options.refinesTime ? std::max(options.NT, wanted) : options.NT);
     entering.lost.push_back(0);
+    entering.flows.push_back(flow);
     return interval;
   }
 
@@ -223,6 +229,13 @@ class Inflow {
 };
 
 }  // namespace
+
+std::vector<double> Entering::arrivingWater(std::vector<double> now) const {
+  std::vector<double> all = water;
+  for (std::size_t i = 0; i < now.size(); ++i) now[i] -= flows[i];
+  arrivals.add(now.data(), all.data());
+  return all;
+}
 
 Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                      const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways,

@@ -29,7 +29,10 @@ struct Entering {
   std::vector<double> lost;  // decayed on the way, of the same units; below 0
   std::vector<double> aged;  // what the age of this water grows by until it is there
   double age = 0;            // all of that
-  std::vector<double> water; // the water itself
+
+  // The water itself, with which it was followed, and what arrives of it.
+  std::vector<double> flows, water;
+  std::vector<double> arrivingWater(std::vector<double> now) const;  // when the flows have changed a little since
 };
 Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                      const Solute& solute, const Sources& sources, const Moves& moves, const Ways& ways,

@@ -7,43 +7,50 @@
 #include "transport/transport.h"
 
 // ELLAM: solute moves without particles. Water is followed from everywhere in a cell, however far it goes in a move, and
-// brings its solute to the nodes that it comes to. Then the concentrations C are those that have it:
+// brings its solute to the cells that it comes to. Then the concentrations C at their nodes are those that have it:
 //
-//   (ELLCOEF + sinks + dispersion) · C = ELLRHS
+//   (room + sinks + dispersion) · C = ELLRHS
 //
-// This is an equation for each node, in units of mass. ELLCOEF · C is what its cell holds, dissolved and sorbed; that
-// depends on the nodes around it, too. Whatever leaves a cell comes to another one or is accounted for, so no mass is lost.
+// This is an equation for each node, in units of mass; only dispersion joins it with others. Whatever leaves a cell comes to
+// another one or is accounted for, so no mass is lost.
 struct Ellam {
   explicit Ellam(const Subgrid& subgrid);
 
   Around around;
-  NodeValues C;                       // 0 where there is no water
-  std::array<NodeValues, 2> earlier;  // those before the last two moves
-  NodeValues nodeMass;                // what each cell holds
-  NodeValues strandedMass;            // what stayed in cells that dried, until there is water again
+  // A cell that dries keeps both until there is water again.
+  NodeValues C;
+  NodeValues room;  // what a cell holds for a unit of concentration, dissolved and sorbed
+  std::array<NodeValues, 2> earlier;  // concentrations before the last two moves
   struct Stored {
     double dissolved = 0, sorbed = 0;
   } stored;  // all of both
 
-  // What the preparation of a flow time step was made from. In a steady state the next one finds the same.
-  struct Seen {
+  // Where the water goes. That is the same for all moves of a flow time step, and as long as it flows nearly as it did when
+  // it was followed.
+  struct Followed {
     double TIMV = 0;
-    Cells<int> IBOUND;
-    std::vector<std::array<Through, 3>> flows;
-    std::vector<double> boundary;
-    Cells<double> SRCFLO, SNKFLO, room;
-  } seen;
-
-  // The same for all moves of a flow time step:
-  NodeMatrix ELLCOEF, system;
-  NodeEquations equations;
+    Water water;
+    Cells<double> SRCFLO, SNKFLO;
+    NodeValues room;
+  } followed;
   Arrivals fromCells;
   Entering entering;
+  NodeMatrix system;
+  NodeValues spreads;  // what dispersion adds to its diagonal
+  NodeEquations equations;
+
+  // The same for all moves of a flow time step:
+  NodeValues grows;  // by so much room in a move, as water goes into storage
+  NodeValues stays;  // water that comes to a cell in a move and doesn't flow on: it is stored, or evaporates
+  // What would arrive in the present move if all water had a concentration of 1, and how much more in each further one.
+  std::vector<double> arrives, arrivesMore;
   Levelling levelling;
+
   struct Sink {
     int cell;
-    // Water that it takes with the concentrations before and after the move. It has taken the rest from what passes.
-    double before, after;
+    // Water that it takes with the concentrations before and after the move. It has taken the rest from what passes, and
+    // gives a part of that back when it was too much.
+    double before = 0, after = 0, givesBack = 0;
     double CONC = 0;  // of all that it takes in the present move
   };
   std::vector<Sink> sinks;  // in the order of their cells
@@ -60,10 +67,8 @@ struct Ellam {
 
 // What the cells hold before the first time step with transport.
 void startEllam(Transport& transport);
-// At the start of a time step, when its water is known: cells hold what they held, and concentrations follow.
-void ELLINIT(Transport& transport, Units& units);
-// When its flows and moves are known, too.
-void prepareEllam(Transport& transport);
+// At the start of a flow time step, when its moves are known.
+void prepareEllam(Transport& transport, Units& units);
 
 // Each move, and what it adds to the solute budget.
 void moveEllam(Transport& transport, Units& units);

@@ -3,12 +3,15 @@
 #include <vector>
 
 #include "transport/ellam/nodes.h"
-#include "transport/state/solute.h"
 #include "transport/state/water.h"
 
-// Concentrations between the nodes. Each cell has a lattice: its node, and the middles of its faces, edges and corners.
-// At a point of it the concentration lies between those of the nodes around it, and from point to point it changes
-// linearly. Beyond the outermost nodes of the subgrid it stays the same, and so it does toward cells without water.
+// Concentrations within a cell, from those of its node and of the nodes around it. Each cell has a lattice: its node, and the
+// middles of its faces, edges and corners. At a point of it the concentration lies between those of the nodes around it, and
+// from point to point it changes linearly. Then all of it is shifted until its mean is the concentration of the node: so a
+// cell holds just what that says, however wide the cells beside it are.
+//
+// Toward cells without water and beyond the outermost nodes concentrations stay the same. Where water comes into the
+// subgrid they go on changing toward the boundary as they do behind the node.
 class Field {
  public:
   struct Weight {
@@ -16,26 +19,25 @@ class Field {
     double w;
   };
 
-  Field(const Subgrid& subgrid, const Water& water, const Around& around)
-      : subgrid(subgrid), water(water), around(around) {}
+  Field(const Subgrid& subgrid, const Water& water, const Around& around);
 
-  // How much each node counts at the points of a cell's lattice. Good until the next call.
+  // How much each node counts at the points of a cell's lattice, before the shift. Good until the next call.
   std::span<const Weight> weights(int cell);
+  // How much each of them then counts in the shift.
+  const std::vector<double>& shift() const { return shifts; }
 
  private:
   double width(int cell, Axis axis) const;
-  void keepMean();
+  bool comesIn(int cell, Side side) const {
+    return subgrid.opensTo(side) && !subgrid.has(cell, side) && water.inflow(cell, side) > 0;
+  }
+  void extend(int cell, int point, std::array<int, 3> d, double factor);
+  void interpolate(int cell, int point, const std::array<int, 3>& d, double factor);
 
   const Subgrid& subgrid;
   const Water& water;
   const Around& around;
+  std::vector<double> part;  // of the cell that a point of the lattice stands for
   std::vector<Weight> found;
-  std::vector<double> mean;  // by node
+  std::vector<double> shifts;
 };
-
-// Two cells meet at a face: the part of their common width that is the first one's.
-inline double shareOf(double width, double other) { return width == 0 || other == 0 ? 0.5 : width / (width + other); }
-
-// ELLCOEF: how much solute, dissolved and sorbed, each cell holds for a unit of concentration at the nodes around it.
-void ELLNODEMASS(const Subgrid& subgrid, const Water& water, const Solute& solute, const Around& around,
-                 NodeMatrix& ELLCOEF);

@@ -1,31 +1,32 @@
 #pragma once
-#include <array>
-#include <vector>
+#include "records/units.h"
+#include "solvers/multigrid/conjugategradients.h"
+#include "solvers/multigrid/hierarchy.h"
+#include "transport/ellam/nodes.h"
+#include "transport/state/water.h"
 
-#include "transport/ellam/track.h"
-#include "transport/state/moves.h"
-
-// Water is followed from points, so what comes to a cell in a move is never quite what it has room for. The rest moves on
-// to the cells around, and takes its solute along: uniform water stays uniform, and no solute gets lost.
+// Water is followed from points, so what comes to a cell in a move is never quite what belongs there. The rest moves on to
+// the cells around, and takes its solute along: uniform water stays uniform, and no solute gets lost.
+//
+// So much moves on from a cell to the next one as their pressures differ, and the more easily, the more water passes there
+// anyway. That is the equation of ground water, and its solver finds the pressures.
 class Levelling {
  public:
-  // `arrived` is all that comes to the nodes, beyond the subgrid and to the sinks where concentrations are 1.
-  void plan(const Subgrid& subgrid, const Water& water, const Solute& solute, const Sources& sources, const Moves& moves,
-            const Ways& ways, const std::vector<double>& arrived);
-  // The solute that comes to the same places in a move.
-  void moveOn(const Subgrid& subgrid, std::vector<double>& arrived) const;
+  explicit Levelling(const Subgrid& subgrid);
 
-  double thickened(int cell) const { return evaporated[cell]; }  // by evaporation in a move
+  // How much too much water comes to each cell in the first move of a flow time step, and how much more in each further one.
+  void plan(const Subgrid& subgrid, const Water& water, double TIMV, const NodeValues& room, const NodeValues& surplus,
+            const NodeValues& more, Units& units);
+
+  // What has arrived at the nodes and beyond the subgrid, solute and the water that brought it.
+  void moveOn(const Subgrid& subgrid, const std::vector<double>& water, std::vector<double>& solute) const;
+  void toNextMove() { MGVECADD(pressure, rises); }
 
  private:
-  std::vector<double> water;                  // that comes to each node
-  std::array<std::vector<double>, 3> across;  // what moves on to the next cell along each axis,
-  std::vector<double> out;                    // and out of the subgrid
-  std::vector<double> evaporated;
-  struct Back {
-    int cell;
-    std::size_t sink;
-    double part;  // of what the sink has taken on the way: more than it takes at all
-  };
-  std::vector<Back> back;
+  void solve(const NodeValues& surplus, MGVECTOR& x, Units& units);
+
+  MGHIERARCHY hierarchy;
+  MGPCG gradients;
+  MGVECTOR pressure, rises, b;
+  std::vector<double> out;  // how easily water leaves the subgrid, where the pressure is 0
 };

@@ -40,6 +40,18 @@ class Around {
   }
   bool spans(Axis axis) const { return stride[axis] > 0; }  // there are nodes along it
 
+  // Calls visit(place, cell) for a cell and all around it that the subgrid has.
+  template <class Visit>
+  void forEach(const Subgrid& s, int cell, Visit visit) const {
+    const Place p = s.own(cell);
+    for (int place = 0; place < size(); ++place) {
+      const auto& [d, step] = places[place];
+      const int column = p.column + d[COLUMN], row = p.row + d[ROW], layer = p.layer + d[LAYER];
+      if (column >= 1 && column <= s.NSCOL && row >= 1 && row <= s.NSROW && layer >= 1 && layer <= s.NSLAY)
+        visit(place, cell + step);
+    }
+  }
+
  private:
   std::array<int, 3> stride;
   std::vector<NodePlace> places;

@@ -2,17 +2,12 @@
 #include <optional>
 #include <vector>
 
-#include "transport/ellam/nodes.h"
 #include "transport/ellam/track.h"
 
 // The points from which water is followed. Each stands for a part of its cell, and together they are the cell.
-//
-// They are as close as the user wants them. When that is left to the program there are more of them where water soon goes
-// faster, slower or another way, as it does around wells.
 class Points {
  public:
-  Points(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Solute& solute, double TIMV,
-         const Around& around);
+  Points(const TransportOptions& options, const Water& water) : water(water), counts{options.NSC, options.NSR, options.NSL} {}
 
   // Calls use(point, part) for each of them. On a face there is one layer of points, which stands for the face.
   template <class Use>
@@ -34,9 +29,7 @@ class Points {
   };
   void divide(int cell, Axis axis);
 
-  const Around& around;
   const Water& water;
   const std::array<int, 3> counts;
-  std::vector<char> refined;  // by cell; empty when the user has said how many there are
   std::array<std::vector<Piece>, 3> pieces;
 };

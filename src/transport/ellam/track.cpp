@@ -6,8 +6,8 @@ std::uint8_t bit(Side side) { return static_cast<std::uint8_t>(1 << static_cast<
 
 }  // namespace
 
-Ways::Ways(const Subgrid& subgrid, const Water& water, const Sources& sources, const Solute& solute)
-    : subgrid(subgrid), water(water), cells(static_cast<std::size_t>(subgrid.nodes())) {
+Ways::Ways(const Subgrid& subgrid, const Water& water, const Sources& sources, const Solute& solute, Units& units)
+    : subgrid(subgrid), water(water), units(units), cells(static_cast<std::size_t>(subgrid.nodes())) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     Cell& cell = cells[n];
@@ -43,8 +43,7 @@ void hold(double& at, double& size) {
 }  // namespace
 
 void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
-  // Water flows from higher to lower heads, so it comes to no cell again.
-  for (int crossed = 0; crossed <= subgrid.nodes(); ++crossed) {
+  for (int crossed = 0; crossed < 1'000'000; ++crossed) {
     if (point.left) {
       point.beyond += point.speed * T;
       return;
@@ -79,6 +78,11 @@ void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
     point.since = 0;
     cross(ahead, point);
   }
+  // Where conductivity depends on the direction, water can flow in a circle.
+  const Place p = subgrid.place(point.cell);
+  units.write(units.IOUTQSL, "(/,' *** ERROR *** WATER DOES NOT COME TO THE END OF ITS MOVE: LAYER',I4,' ROW',I5,"
+                             "' COLUMN',I5)"_f, p.layer, p.row, p.column);
+  USTOP();
 }
 
 void Ways::cross(Side side, TrackedPoint& point) const {

@@ -1,6 +1,7 @@
 #pragma once
 #include <vector>
 
+#include "records/units.h"
 #include "transport/particles/track.h"
 #include "transport/state/moves.h"
 #include "transport/state/solute.h"
@@ -54,7 +55,7 @@ class Shares {
 // The ways of the water in a flow time step.
 class Ways {
  public:
-  Ways(const Subgrid& subgrid, const Water& water, const Sources& sources, const Solute& solute);
+  Ways(const Subgrid& subgrid, const Water& water, const Sources& sources, const Solute& solute, Units& units);
 
   // Takes a point on for the time T. It stays in the water: a face that leads nowhere stops it, whatever flow a package
   // has placed there. A sink takes water from its whole cell, and from a point that passes some of its solute with it.
@@ -83,6 +84,7 @@ class Ways {
 
   const Subgrid& subgrid;
   const Water& water;
+  Units& units;
   std::vector<Cell> cells;
   std::vector<int> sinkCells;
 };

@@ -114,7 +114,6 @@ void readParts(const Qsl& qsl, TransportOptions& options, Units& units) {
   options.NSR = parts(NSREXP, qsl.subgrid.NSROW);
   options.NSL = parts(NSLEXP, qsl.subgrid.NSLAY);
   options.NT = parts(NTEXP, 0);
-  options.refines = std::max({NSCEXP, NSREXP, NSLEXP}) <= 0;
   options.refinesTime = NTEXP <= 0;
   units.write(IOUT, "('  NSC, NSR, NSL,  NT (CALCULATED)',/,4I5,/)"_f, options.NSC, options.NSR, options.NSL,
               options.NT);
@@ -161,12 +160,12 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
 
 }  // namespace
 
-std::unique_ptr<Qsl> QSL1BASDF(int IN, const FlowTypes& flowTypes, const Grid& grid, const Time& time, Units& units) {
+std::unique_ptr<Qsl> QSL1BASDF(int IN, const std::vector<std::string_view>& waterTypes, const Grid& grid, const Time& time, Units& units) {
   const ReadingPhase reading(units);
   auto qsl = std::make_unique<Qsl>();
   QslFiles& files = qsl->files;
   TransportOptions& options = qsl->options;
-  options.flowTypes = flowTypes;
+  options.waterTypes = waterTypes;
   QSL1NAMDF(IN, files, options.method, units);
   units.write(units.GLOBAL, "(' ',//,14X,'AQUILEX-2000',/,'       Solute-Transport Process (QSL)',/,"
                             "'         QSL (Version 1.10) 8/2/2017',///,' QSL BASIC INPUT READ FROM UNIT',I4)"_f,

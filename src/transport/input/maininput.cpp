@@ -304,7 +304,7 @@ void QSL1BASRP(const Grid& grid, const Time& time, const Flow& flow, Transport& 
   readZones(IN, t.subgrid, flow, t.sources, units);
   if (options.particles() && !options.PTWTFLAG())
     readLayers(t.particles.ISRCFLAG, "        SINK-SOURCE FLAG", IN, t.subgrid, units);
-  if (options.flowTypes.LAK)
+  if (options.has("LAK"))
     units.write(IOUT, "(//,2X,'*** NOTE ***  LAKE PACKAGE ACTIVE;',/,"
                       "1X,' ALL ACTIVE TRANSPORT SUBGRID CELLS ADJACENT TO LAKES FLAGGED',"
                       "' AS STRONG SOURCE/SINK CELLS.',/)"_f);
@@ -312,4 +312,5 @@ void QSL1BASRP(const Grid& grid, const Time& time, const Flow& flow, Transport& 
   readRetardation(IN, t.subgrid, t.dk ? &*t.dk : nullptr, t.solute, units);
   readPorosity(IN, grid, time, t.subgrid, t.water, units);
   if (options.particles()) checkWidths(t.subgrid, units);
+  warnOfArraysLeft(IN, IOUT, units);
 }

@@ -88,20 +88,14 @@ void QSL1BASCK(const FlowPackage& flowPackage, const Time& time, const Flow& flo
 }
 
 // Some packages of the flow model have no solute.
-void warnOfPackages(const FlowTypes& types, Units& units) {
-  const auto warn = [&](bool inUse, std::string_view package) {
-    if (!inUse) return;
+void warnOfPackages(const TransportOptions& options, Units& units) {
+  for (const std::string_view package : options.waterTypes) {
+    if (takesWaterOf(package)) continue;
     units.write(units.IOUTQSL, "(/,2X,'*** WARNING ***',/,2X,A3,' PACKAGE NOT SUPPORTED BY',' QSL PROCESS',/,2X,A,"
                                "' NODES WITHIN TRANSPORT','SUBGRID MAY RESULT IN INCONSISTENT RESULTS',/)"_f,
                 package, package);
-  };
-  warn(types.RES, "RES");
-  warn(types.STR, "STR");
-  if (types.STR) units.write(units.IOUTQSL, "(/,A,/)"_f, "TO REPRESENT STREAMS, USE SFR PACKAGE WITH QSL");
-  warn(types.IBS, "IBS");
-  warn(types.SUB, "SUB");
-  warn(types.SWT, "SWT");
-  warn(types.BRQ, "BRQ");
+    if (package == "STR") units.write(units.IOUTQSL, "(/,A,/)"_f, "TO REPRESENT STREAMS, USE SFR PACKAGE WITH QSL");
+  }
 }
 
 }  // namespace
@@ -114,7 +108,7 @@ void QSL1RP(const FlowPackage& flowPackage, const Grid& grid, const Time& time, 
   if (t.dp) QSL1DP6RP(files.unit("DP"), t.subgrid, t.options, t.water, *t.dp, units);
   if (t.dk) QSL1DKRP(files.unit("DK"), t.subgrid, t.options, t.water, *t.dk, t.solute.RF, units);
   QSL1BASCK(flowPackage, time, flow, t, units);
-  warnOfPackages(t.options.flowTypes, units);
+  warnOfPackages(t.options, units);
   if (files.has("OBS")) QSL1OBSRP(files.unit("OBS"), t.subgrid, t.options, t.outputs, units);
   if (files.has("BFLX") && t.options.NCHNDS > 0) QSL1BFLXRP(grid, flow, t, units);
   if (hasStatistics(files)) t.outputs.initial = t.outputs.previous = t.solute.CONC;

@@ -72,7 +72,7 @@ Counts exchange(const Qsl& qsl) {
   const Subgrid& s = qsl.subgrid;
   const long N = s.nodes(), plane = s.plane();
   const long open = openFaces(s), flows = 3 * N + (long{s.NSROW} + s.NSCOL) * s.NSLAY + plane;
-  return {.X = 8 * N + 1 + open + 4 * plane + s.NCBDYARR() + flows + (qsl.options.flowTypes.MNW2 ? 2 * N : 0),
+  return {.X = 8 * N + 1 + open + 4 * plane + s.NCBDYARR() + flows + (qsl.options.has("MNW2") ? 2 * N : 0),
           .IX = 3 * open + N + 1};
 }
 

@@ -114,7 +114,7 @@ struct Line {
 
 std::vector<Line> linesOf(const Transport& t) {
   using enum SoluteTerm;
-  const FlowTypes& types = t.options.flowTypes;
+  const TransportOptions& options = t.options;
   const Dk dk = t.dk.value_or(Dk{});
   const Dp dp = t.dp.value_or(Dp{});
   const bool all = !t.options.PTWTFLAG();  // weighted particles show only what there can be
@@ -125,15 +125,15 @@ std::vector<Line> linesOf(const Transport& t) {
       both(Decay, "                DECAY = ", all || t.options.DECAY != 0),
       both(ConstantHead, "        CONSTANT HEAD = "),
       both(SubgridBoundary, "     SUBGRID BOUNDARY = ", all || t.subgrid.SGSMALLER()),
-      both(Recharge, "             RECHARGE = ", all || types.RCH),
-      both(Wells, "                WELLS = ", all || types.WEL),
-      both(Rivers, "               RIVERS = ", all || types.RIV),
-      both(Drains, "               DRAINS = ", all || types.DRN),
-      both(GeneralHeads, "GENL. HEAD-DEP. BDYS. = ", all || types.GHB),
-      both(Evapotranspiration, "   EVAPOTRANSPIRATION = ", all || types.EVT || types.ETS),
-      both(SpecifiedFlow, " SPECIFIED FLOW (FHB) = ", all || types.FHB),
-      {Streams, "LOSING STREAM REACHES = ", " GAINING STREAM RCHS. = ", types.SFR},
-      {Lakes, "    LOSING LAKE CELLS = ", "   GAINING LAKE CELLS = ", types.LAK},
+      both(Recharge, "             RECHARGE = ", all || options.has("RCH")),
+      both(Wells, "                WELLS = ", all || options.has("WEL")),
+      both(Rivers, "               RIVERS = ", all || options.has("RIV")),
+      both(Drains, "               DRAINS = ", all || options.has("DRN")),
+      both(GeneralHeads, "GENL. HEAD-DEP. BDYS. = ", all || options.has("GHB")),
+      both(Evapotranspiration, "   EVAPOTRANSPIRATION = ", all || options.has("EVT") || options.has("ETS")),
+      both(SpecifiedFlow, " SPECIFIED FLOW (FHB) = ", all || options.has("FHB")),
+      {Streams, "LOSING STREAM REACHES = ", " GAINING STREAM RCHS. = ", options.has("SFR")},
+      {Lakes, "    LOSING LAKE CELLS = ", "   GAINING LAKE CELLS = ", options.has("LAK")},
       both(ZeroOrderGrowth, "    ZERO-ORDER GROWTH = ", dk.DKGROW),
       both(FirstOrderDecay, "    FIRST-ORDER DECAY = ", dk.DKDECAY),
       both(ZeroOrderGrowthSorbed, "0-ORDER GROWTH SORBED = ", dk.DKGROWS),
@@ -141,8 +141,8 @@ std::vector<Line> linesOf(const Transport& t) {
       {AgeMass, "    AGE-MASS INCREASE = ", "", t.options.AGER.has_value()},
       both(ImmobileGrowth, " DP ZERO-ORDER GROWTH = ", dp.DPZERO),
       both(ImmobileDecay, " DP FIRST-ORDER DECAY = ", dp.DPFIRST),
-      {DrainReturns, " DRAIN RETURNS(DRT)   = ", " DRAINS (DRT)         = ", types.DRT},
-      both(MultiNodeWells, "     MULTI-NODE WELLS = ", types.MNW2),
+      {DrainReturns, " DRAIN RETURNS(DRT)   = ", " DRAINS (DRT)         = ", options.has("DRT")},
+      both(MultiNodeWells, "     MULTI-NODE WELLS = ", options.has("MNW2")),
       both(ConstantConcentration, "   CONSTANT-CONC BDYS = ", t.files.has("CCBD")),
   };
 }
@@ -156,7 +156,7 @@ void printHeading(const Transport& t, const Time& time, Units& units) {
                     "14X,'FLOW TIME STEP  ',I6,'  OUT OF ',I6,/,4X,'TRANSPORT TIME INCREMENT  ',I6,'  OUT OF ',I6,/)"_f,
               time.KPER, time.NPER, time.KSTP, time.NSTEP[time.KPER], t.moves.IMOV, t.moves.NMOV);
   units.write(IOUT, "(6X,'ELAPSED TIME = ',1P,E11.4)"_f, t.moves.SUMTCH);
-  if (t.options.flowTypes.MNW2) {
+  if (t.options.has("MNW2")) {
     const auto& external = b[SoluteTerm::ExternalMultiNodeWells];
     units.write(IOUT, "(/,'     External MNW mass flux (based on wellhead flow) (L**3)(M/VOL)',/,"
                       "'     -------------------------------------------------------------',/,"

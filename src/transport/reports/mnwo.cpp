@@ -6,7 +6,7 @@
 
 void QSL1MNWODF(int IN, TransportOptions& options, Units& units) {
   const int IOUT = units.IOUTQSL;
-  if (!options.flowTypes.MNW2) {
+  if (!options.has("MNW2")) {
     units.writeFree(IOUT, "***ERROR*** : MNWO PACKAGE CAN ONLY BE USED IF MNW2 PACKAGE IS ACTIVE");
     USTOP("MNWO ERROR");
   }

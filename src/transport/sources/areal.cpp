@@ -36,35 +36,31 @@ void QSL1CRCH5RP(const Rch& rch, const Time& time, Transport& t, Units& units) {
   units.writeFree(IOUT);
 }
 
-void QSL1RCH6BD(const Rch& rch, const Grid& grid, Transport& t) {
-  for (const auto& [cell, flow] : rch.flows) {
-    const int n = flow != 0 ? t.subgrid.cell(grid.place(cell)) : -1;
+void QSL1RCH6BD(const OutsideWater& rch, const Grid& grid, const Time&, const Flow&, Transport& t, Units&) {
+  for (const OutsideFlow& f : rch.flows) {
+    const int n = f.flow != 0 ? t.subgrid.cell(grid.place(f.cell)) : -1;
     if (n < 0) continue;
-    t.sources.add({SoluteTerm::Recharge, n, flow, t.sources.CRCH[n % t.subgrid.plane()]});
-    if (t.options.IRCHTP != 0) t.water.addInflow(n, Side::Upper, flow);
+    t.sources.add({SoluteTerm::Recharge, n, f.flow, t.sources.CRCH[n % t.subgrid.plane()]});
+    if (t.options.IRCHTP != 0) t.water.addInflow(n, Side::Upper, f.flow);
   }
 }
 
-void QSL1EVT6BD(const ArealPackage& evapotranspiration, const Grid& grid, const Flow& flow, Transport& t,
-                Units& units) {
+void QSL1EVT6BD(const OutsideWater& evt, const Grid& grid, const Time&, const Flow& flow, Transport& t, Units& units) {
   const Leaves leaves = t.options.AGER ? Leaves::WithMean : Leaves::Clean;
   int skipped = 0;
-  for (int spot = 0; spot < grid.plane(); ++spot) {
-    const int layer = evapotranspiration.LAYER[spot];
-    const Place p{layer, spot / grid.NCOL + 1, spot % grid.NCOL + 1};
-    const int n = t.subgrid.cell(p);
+  for (const OutsideFlow& f : evt.flows) {
+    const int n = f.cell >= 0 ? t.subgrid.cell(grid.place(f.cell)) : -1;
     if (n < 0) continue;
-    if (flow.IBOUND[grid.cell(p)] <= 0) {
+    if (flow.IBOUND[f.cell] <= 0) {
       ++skipped;
       continue;
     }
-    const double Q = evapotranspiration.flows[spot].flow;
-    if (Q > 0) {
+    if (f.flow > 0) {
       const Place own = t.subgrid.own(n);
       units.writeFree(units.IOUTQSL, "***WARNING***  EVT RATE > 0 AT SUBGRID NODE ", own.column, own.row, own.layer);
     }
-    t.sources.add({SoluteTerm::Evapotranspiration, n, Q, 0, leaves});
-    if (t.options.IEVTTP != 0) t.water.addInflow(n, Side::Upper, Q);
+    t.sources.add({SoluteTerm::Evapotranspiration, n, f.flow, 0, leaves});
+    if (t.options.IEVTTP != 0) t.water.addInflow(n, Side::Upper, f.flow);
   }
   if (skipped > 0)
     units.write(units.IOUTQSL, "(' WARNING:',I6,' EVT NODES SKIPPED WITHIN SUBGRID (IBOUND <= 0)')"_f, skipped);

@@ -92,7 +92,7 @@ std::string_view textOf(int NCHNDS) {
 
 void QSL1BFLXDF(const QslFiles& files, TransportOptions& options, Units& units) {
   const int IOUT = units.IOUTQSL, IN = files.unit("BFLX");
-  const bool recharge = options.flowTypes.RCH, ET = options.flowTypes.EVT || options.flowTypes.ETS;
+  const bool recharge = options.has("RCH"), ET = options.has("EVT") || options.has("ETS");
   units.writeFree(IOUT);
   if (IN == 0) {
     units.writeFree(IOUT, "BOUNDARY FLUX PACKAGE INACTIVE; ALL SOURCE/SINK TERMS FOR RECHARGE, ET,");

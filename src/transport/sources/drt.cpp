@@ -1,5 +1,3 @@
-#include "stress/drt.h"
-
 #include "transport/sources/entries.h"
 #include "transport/sources/packages.h"
 
@@ -9,7 +7,7 @@ const EntryTexts texts = {
     .term = SoluteTerm::DrainReturns,
     .label = " DRT-SNK",
     .noIFACE = " IFACE NOT DEFINED: ALL DRAIN RETURNS APPLIED AS DISTRIBUTED SINKS",
-    .intoAquifer = &"(/,' *** WARNING -- DRT FLUX IS INTO AQUIFER AT  DRAIN NUMBER ',I4,'  ***',/)"_f,
+    .intoAquifer = "(/,' *** WARNING -- DRT FLUX IS INTO AQUIFER AT  DRAIN NUMBER ',I4,'  ***',/)"_f,
     .skipped = "(' WARNING:',I6,' DRAIN NODES SKIPPED WITHIN SUBGRID (IBOUND <= 0)')"_f,
     .title = "(/,/,' DRAIN RETURNS WITHIN SUBGRID THIS STRESS PERIOD',/)"_f,
     .columns = "  DRAIN NO.   LAYER      ROW     COLUMN",
@@ -18,32 +16,30 @@ const EntryTexts texts = {
     .entry = "(1X,I6,3I10,A)"_f,
 };
 
-// What drains give back has the concentration of their own cell as the last move left it.
-void addReturns(const Drt& drt, const Grid& grid, Transport& t, Units& units) {
-  int unknown = 0;
-  for (const ReturnDrain& d : drt.active) {
-    if (d.returnFlow == 0) continue;
-    const int from = t.subgrid.cell(grid.place(d.cell)), to = t.subgrid.cell(grid.place(d.returnCell));
-    if (to >= 0 && from >= 0) t.sources.add({texts.term, to, d.returnFlow, t.solute.CONC[from]});
-    unknown += to >= 0 && from < 0;
-  }
-  if (unknown > 0)
-    units.write(units.IOUTQSL, "(' WARNING:',I6,' DRAINS OUTSIDE SUBGRID RETURN WATER INTO IT, WHICH IS LEFT OUT')"_f,
-                unknown);
+// What a drain gives back has the concentration of its own cell as the last move left it.
+bool addReturn(const OutsideFlow& back, const Grid& grid, Transport& t) {
+  const int from = t.subgrid.cell(grid.place(back.by - 1)), to = t.subgrid.cell(grid.place(back.cell));
+  if (back.flow == 0 || to < 0) return true;
+  if (from >= 0) t.sources.add({texts.term, to, back.flow, t.solute.CONC[from]});
+  return from >= 0;
 }
 
 }  // namespace
 
-void QSL1DRT1BD(const Drt& drt, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
+void QSL1DRT1BD(const OutsideWater& drt, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   EntriesInSubgrid entries(texts, drt.AUXNAMES, grid, time, flow, t, units);
   if (time.KPER == t.options.IPERQSL && time.KSTP == 1) entries.announceColumns();
-  if (drt.active.size() == 0) return;
+  if (drt.flows.empty()) return;
   if (!drt.CBCALLOC) {
     units.writeFree(units.IOUTQSL, " ERROR, CBCALLOCATE OPTION MUST BE SPECIFIED IN DRT INPUT DATA");
     USTOP();
   }
-  for (int n = 0; n < drt.active.size(); ++n)
-    entries.take({n + 1, drt.active[n].cell, 0, drt.active[n].flow}, drt.active.aux(n), time.KSTP == 1 && !drt.NOPRINT);
+  int number = 0, unknown = 0;
+  for (std::size_t n = 0; n < drt.flows.size(); ++n)
+    if (drt.flows[n].by == 0) entries.take(++number, drt.flows[n], drt.aux(n), time.KSTP == 1 && !drt.NOPRINT);
   entries.finish();
-  addReturns(drt, grid, t, units);
+  for (const OutsideFlow& f : drt.flows) unknown += f.by != 0 && !addReturn(f, grid, t);
+  if (unknown > 0)
+    units.write(units.IOUTQSL, "(' WARNING:',I6,' DRAINS OUTSIDE SUBGRID RETURN WATER INTO IT, WHICH IS LEFT OUT')"_f,
+                unknown);
 }

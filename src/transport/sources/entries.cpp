@@ -18,16 +18,16 @@ void EntriesInSubgrid::announceColumns() const {
   if (IFACE < 0) units.writeFree(units.IOUTQSL, texts.noIFACE);
 }
 
-void EntriesInSubgrid::take(const Entry& entry, std::span<const Real> aux, bool print) {
+void EntriesInSubgrid::take(int number, const OutsideFlow& entry, std::span<const Real> aux, bool print) {
   const int n = t.subgrid.cell(grid.place(entry.cell));
   if (n < 0) return;
   if (flow.IBOUND[entry.cell] <= 0) {
     ++skipped;
     return;
   }
-  if (print) this->print(entry, aux);
-  if (IFACE >= 0) placeOnFaces(entry, n, aux[IFACE]);
-  if (entry.flow > 0 && texts.intoAquifer) units.write(units.IOUTQSL, *texts.intoAquifer, entry.number);
+  if (print) this->print(number, entry, aux);
+  if (IFACE >= 0) placeOnFaces(number, entry, n, aux[IFACE]);
+  if (entry.flow > 0 && texts.intoAquifer) units.write(units.IOUTQSL, *texts.intoAquifer, number);
   if (entry.flow > 0 && texts.unknown && CONC < 0) ++unknown;
   t.sources.add({texts.term, n, entry.flow, CONC >= 0 ? aux[CONC] : 0, texts.leaves});
 }
@@ -40,7 +40,7 @@ void EntriesInSubgrid::finish() const {
   if (skipped > 0) units.write(units.IOUTQSL, texts.skipped, skipped);
 }
 
-void EntriesInSubgrid::print(const Entry& entry, std::span<const Real> aux) {
+void EntriesInSubgrid::print(int number, const OutsideFlow& entry, std::span<const Real> aux) {
   const int IOUT = units.IOUTQSL;
   if (!titled) {
     const int layout = (CONC >= 0 ? 1 : 0) + (IFACE >= 0 ? 2 : 0);
@@ -49,21 +49,21 @@ void EntriesInSubgrid::print(const Entry& entry, std::span<const Real> aux) {
     titled = true;
   }
   std::vector<double> numbers;
-  if (texts.showsRate) numbers.push_back(entry.rate);
+  if (texts.showsRate) numbers.push_back(entry.flow);
   if (CONC >= 0) numbers.push_back(aux[CONC]);
-  if (texts.showsRate && CONC >= 0) numbers.push_back(entry.rate * aux[CONC]);
+  if (texts.showsRate && CONC >= 0) numbers.push_back(entry.flow * aux[CONC]);
   std::string rest;
   if (!numbers.empty()) rest = std::string(texts.gap) + formatText("(1P,3E12.4)"_f, std::span<const double>(numbers));
   if (IFACE >= 0) rest += formatText(texts.face, static_cast<int>(aux[IFACE]));
   const Place p = grid.place(entry.cell);
-  units.write(IOUT, texts.entry, entry.number, p.layer, p.row, p.column, rest);
+  units.write(IOUT, texts.entry, number, p.layer, p.row, p.column, rest);
 }
 
-void EntriesInSubgrid::placeOnFaces(const Entry& entry, int n, double IFACE) {
+void EntriesInSubgrid::placeOnFaces(int number, const OutsideFlow& entry, int n, double IFACE) {
   const int code = faceCode(IFACE);
   const std::string_view fault = ::placeOnFaces(code, n, entry.flow, t.subgrid, grid, flow, t.water);
   if (fault.empty()) return;
   units.write(units.IOUTQSL, "('***WARNING*** IFACE VALUE FOR ',A,I4,A,/,"
                              "A,A,' CELL TREATED AS DISTRIBUTED SOURCE/SINK TERM')"_f,
-              texts.label, entry.number, fault, code > 0 ? "THIS " : "", texts.label);
+              texts.label, number, fault, code > 0 ? "THIS " : "", texts.label);
 }

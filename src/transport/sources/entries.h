@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -20,9 +21,9 @@ struct EntryTexts {
   std::string_view label;        // of an entry, in warnings about faces
   std::string_view noCONC = "";  // its package has no such auxiliary variable
   std::string_view noIFACE;
-  const Format* unknown = nullptr;      // so many sources need a concentration; none for drains
-  const Format* intoAquifer = nullptr;  // this drain gives water, which shouldn't be
-  const Format& skipped;                // so many are in cells where no solute can enter
+  std::optional<FormatText> unknown = {};      // so many sources need a concentration; none for drains
+  std::optional<FormatText> intoAquifer = {};  // this drain gives water, which shouldn't be
+  const Format& skipped;                       // so many are in cells where no solute can enter
 
   // The table. Further headings are for neither of the two variables, for concentrations, for faces, and for both.
   const Format& title;
@@ -42,18 +43,13 @@ class EntriesInSubgrid {
   EntriesInSubgrid(const EntryTexts& texts, std::span<const std::string> NAMES, const Grid& grid, const Time& time,
                    const Flow& flow, Transport& transport, Units& units);
 
-  struct Entry {
-    int number;  // in its list, from 1
-    int cell;    // of the flow grid
-    double rate, flow;
-  };
   void announceColumns() const;  // tells which variables are missing
-  void take(const Entry& entry, std::span<const Real> aux, bool print);
+  void take(int number, const OutsideFlow& entry, std::span<const Real> aux, bool print);  // numbers count from 1
   void finish() const;  // tells how many were left out, and stops the run where a concentration is missing
 
  private:
-  void print(const Entry& entry, std::span<const Real> aux);
-  void placeOnFaces(const Entry& entry, int n, double IFACE);
+  void print(int number, const OutsideFlow& entry, std::span<const Real> aux);
+  void placeOnFaces(int number, const OutsideFlow& entry, int n, double IFACE);
 
   const EntryTexts& texts;
   const Grid& grid;

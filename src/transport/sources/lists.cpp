@@ -1,11 +1,7 @@
-#include "stress/drn.h"
-#include "stress/ghb.h"
-#include "stress/riv.h"
-#include "stress/wel.h"
 #include "transport/sources/entries.h"
 #include "transport/sources/packages.h"
 
-// Packages whose entries stand in a list: wells, drains, rivers, general heads.
+// Packages whose entries stand in a list: wells, drains, rivers, general heads, specified flows.
 
 namespace {
 
@@ -14,7 +10,7 @@ const EntryTexts wells = {
     .label = "    WELL",
     .noCONC = " WARNING, NO CONCENTRATION DATA READ FOR WELL NODES",
     .noIFACE = " IFACE NOT DEFINED: ALL WELLS APPLIED AS DISTRIBUTED SOURCES/SINKS",
-    .unknown = &"(' ERROR:',I6,' SOURCE WELL NODES WITHIN SUBGRID, BUT NO CONCENTRATION DATA, STOPPING')"_f,
+    .unknown = "(' ERROR:',I6,' SOURCE WELL NODES WITHIN SUBGRID, BUT NO CONCENTRATION DATA, STOPPING')"_f,
     .skipped = "(' WARNING:',I6,' WELL NODES SKIPPED WITHIN SUBGRID (IBOUND <= 0)')"_f,
     .title = "(/,'  WELL CONCENTRATIONS FOR THIS STRESS PERIOD',/,"
              "'  (ONLY FOR WELL NODES WITHIN TRANSPORT SUBGRID)',/)"_f,
@@ -28,7 +24,7 @@ const EntryTexts drains = {
     .term = SoluteTerm::Drains,
     .label = "   DRAIN",
     .noIFACE = " IFACE NOT DEFINED: ALL DRAINS APPLIED AS DISTRIBUTED SINKS",
-    .intoAquifer = &"(/,' *** WARNING -- DRAIN FLUX IS INTO AQUIFER AT  DRAIN NUMBER ',I4,'  ***',/)"_f,
+    .intoAquifer = "(/,' *** WARNING -- DRAIN FLUX IS INTO AQUIFER AT  DRAIN NUMBER ',I4,'  ***',/)"_f,
     .skipped = "(' WARNING:',I6,' DRAIN NODES SKIPPED WITHIN SUBGRID (IBOUND <= 0)')"_f,
     .title = "(/,/,' DRAINS WITHIN SUBGRID THIS STRESS PERIOD',/)"_f,
     .columns = "  DRAIN NO.   LAYER      ROW     COLUMN",
@@ -42,7 +38,7 @@ const EntryTexts rivers = {
     .label = "   RIVER",
     .noCONC = " WARNING, NO CONCENTRATION DATA READ FOR RIVER NODES",
     .noIFACE = " IFACE NOT DEFINED: ALL RIVERS APPLIED AS DISTRIBUTED SOURCES/SINKS",
-    .unknown = &"(' ERROR,',I6,' SOURCE RIVER NODES WITHIN SUBGRID, BUT NO CONCENTRATION DATA, STOPPING')"_f,
+    .unknown = "(' ERROR,',I6,' SOURCE RIVER NODES WITHIN SUBGRID, BUT NO CONCENTRATION DATA, STOPPING')"_f,
     .skipped = "(' WARNING:',I6,' RIVER NODES SKIPPED WITHIN SUBGRID (IBOUND <= 0)')"_f,
     .title = "(/,/,'   RIVER CONCENTRATIONS FOR THIS STRESS PERIOD')"_f,
     .columns = "   RIVER SEG NO.  LAYER      ROW     COLUMN ",
@@ -56,7 +52,7 @@ const EntryTexts generalHeads = {
     .label = "     GHB",
     .noCONC = " WARNING, NO CONCENTRATION DATA READ FOR GENERAL HEAD NODES",
     .noIFACE = " IFACE NOT DEFINED: ALL GENERAL HEAD NODES APPLIED AS DISTRIBUTED SOURCES/SINKS",
-    .unknown = &"(' ERROR:',I6,' SOURCE GEN. HEAD NODES WITHIN SUBGRID, BUT NO CONCENTRATION DATA, STOPPING')"_f,
+    .unknown = "(' ERROR:',I6,' SOURCE GEN. HEAD NODES WITHIN SUBGRID, BUT NO CONCENTRATION DATA, STOPPING')"_f,
     .skipped = "(' WARNING:',I6,' GHB NODES SKIPPED WITHIN SUBGRID (IBOUND <= 0)')"_f,
     .title = "(/,/,' GHB CONCENTRATIONS FOR THIS STRESS PERIOD',/,'  ONLY FOR GHB NODES WITHIN TRANSPORT SUBGRID',/)"_f,
     .columns = "       GHB NO.    LAYER      ROW     COLUMN   ",
@@ -65,21 +61,31 @@ const EntryTexts generalHeads = {
     .entry = "(1X,4I10,A)"_f, .gap = "   ",
 };
 
-template <class List>
-void takeList(const List& list, std::string_view input, const EntryTexts& texts, bool announce, const Grid& grid,
+const EntryTexts specifiedFlows = {
+    .term = SoluteTerm::SpecifiedFlow,
+    .label = "FHB FLOW",
+    .noCONC = " WARNING, NO CONCENTRATION DATA READ FOR FHB FLOW NODES",
+    .noIFACE = " IFACE NOT DEFINED: ALL FHB FLOW CELLS APPLIED AS DISTRIBUTED SOURCES/SINKS",
+    .unknown = "(' ERROR:',I6,' SOURCE FHB NODES WITHIN SUBGRID, BUT NO CONCENTRATION DATA, STOPPING')"_f,
+    .skipped = "(' WARNING:',I6,' FHB NODES SKIPPED WITHIN SUBGRID (IBOUND <= 0)')"_f,
+    .title = "('  FHB CONCENTRATIONS FOR THIS STRESS PERIOD',/,"
+             "'  ONLY FOR FHB FLOW NODES WITHIN TRANSPORT SUBGRID',/)"_f,
+    .columns = "  FHB NO.       LAYER       ROW    COLUMN    VOL/T  ",
+    .further = {"", "   SOURCE CONC   MASS/T", "   IFACE", "   SOURCE CONC   MASS/T    IFACE"},
+    .dashes = {80, 80, 80, 90},
+    .entry = "(1X,4I10,A)"_f, .showsRate = true,
+};
+
+void takeList(const OutsideWater& water, std::string_view input, const EntryTexts& texts, bool announce, const Grid& grid,
               const Time& time, const Flow& flow, Transport& t, Units& units) {
-  if (!list.CBCALLOC) {
+  if (!water.CBCALLOC) {
     units.writeFree(units.IOUTQSL, " ERROR, CBCALLOCATE OPTION MUST BE ", input);
     USTOP();
   }
-  EntriesInSubgrid entries(texts, list.AUXNAMES, grid, time, flow, t, units);
+  EntriesInSubgrid entries(texts, water.AUXNAMES, grid, time, flow, t, units);
   if (announce) entries.announceColumns();
-  for (int n = 0; n < list.active.size(); ++n) {
-    const auto& e = list.active[n];
-    double rate = 0;
-    if constexpr (requires { e.rate; }) rate = e.rate;
-    entries.take({n + 1, e.cell, rate, e.flow}, list.active.aux(n), time.KSTP == 1 && !list.NOPRINT);
-  }
+  for (std::size_t n = 0; n < water.flows.size(); ++n)
+    entries.take(static_cast<int>(n) + 1, water.flows[n], water.aux(n), time.KSTP == 1 && !water.NOPRINT);
   entries.finish();
 }
 
@@ -87,18 +93,22 @@ bool begins(const Time& time, const Transport& t) { return time.KPER == t.option
 
 }  // namespace
 
-void QSL1WEL6BD(const Wel& wel, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
+void QSL1WEL6BD(const OutsideWater& wel, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   takeList(wel, "SPECIFIED IN WELL INPUT DATA", wells, time.KSTP == 1, grid, time, flow, t, units);
 }
 
-void QSL1DRN6BD(const Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
+void QSL1DRN6BD(const OutsideWater& drn, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   takeList(drn, "SPECIFIED IN DRAIN INPUT DATA", drains, begins(time, t), grid, time, flow, t, units);
 }
 
-void QSL1RIV6BD(const Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
+void QSL1RIV6BD(const OutsideWater& riv, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   takeList(riv, "SPECIFIED IN RIVER INPUT DATA", rivers, begins(time, t), grid, time, flow, t, units);
 }
 
-void QSL1GHB6BD(const Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
+void QSL1GHB6BD(const OutsideWater& ghb, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
   takeList(ghb, "SPECIFIED IN GENERAL HEAD INPUT DATA", generalHeads, begins(time, t), grid, time, flow, t, units);
+}
+
+void QSL1FHB1BD(const OutsideWater& fhb, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
+  takeList(fhb, "", specifiedFlows, begins(time, t), grid, time, flow, t, units);
 }

@@ -3,19 +3,14 @@
 #include "records/units.h"
 #include "state/flow.h"
 #include "state/grid.h"
+#include "state/outside.h"
 #include "state/space.h"
 #include "state/time.h"
 #include "transport/transport.h"
 
-struct ArealPackage;
 struct Chd;
-struct Drn;
-struct Drt;
 struct Fhb;
-struct Ghb;
 struct Rch;
-struct Riv;
-struct Wel;
 
 // What the packages of the flow model mean to solute.
 
@@ -37,26 +32,21 @@ void QSL1CRCH5RP(const Rch& rch, const Time& time, Transport& transport, Units& 
 // ---- Flow time step ----
 //
 // Each routine takes the flows that its package has found, adds them to `sources` with their concentrations, and places
-// them on faces of cells where the user says so. The first clears what the step before has left.
+// them on faces of cells where the user says so. QSL1SRCINIT clears what the step before has left.
 
 void QSL1FHB1HD(const Fhb& fhb, const Grid& grid, const Time& time, Transport& transport, Units& units);
 void QSL1SRCINIT(const FlowPackage& flowPackage, Transport& transport);
 void QSL1CHBFLX(const Grid& grid, const Flow& flow, Transport& transport, Units& units);
-void QSL1WEL6BD(const Wel& wel, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
-                Units& units);
-void QSL1DRN6BD(const Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
-                Units& units);
-void QSL1RIV6BD(const Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
-                Units& units);
-void QSL1GHB6BD(const Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
-                Units& units);
-void QSL1RCH6BD(const Rch& rch, const Grid& grid, Transport& transport);
-void QSL1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
-                Units& units);
-void QSL1DRT1BD(const Drt& drt, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
-                Units& units);
-void QSL1EVT6BD(const ArealPackage& evapotranspiration, const Grid& grid, const Flow& flow, Transport& transport,
-                Units& units);  // EVT or ETS
+// Takes the water that a package has brought.
+void takeWater(const OutsideWater& water, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
+               Units& units);
+// Whether a package of this type is known here. The solute of others isn't accounted for.
+bool takesWaterOf(std::string_view type);
+
+using TakeWater = void(const OutsideWater& water, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
+                       Units& units);
+TakeWater QSL1WEL6BD, QSL1DRN6BD, QSL1RIV6BD, QSL1GHB6BD, QSL1FHB1BD, QSL1RCH6BD, QSL1DRT1BD;
+TakeWater QSL1EVT6BD;  // EVT or ETS
 
 // Streams, lakes and wells through several layers mix what they take and bring it to other cells.
 void QSL1SFR2RT(Sfr& sfr, const Lak* lak, const Grid& grid, Transport& transport, Units& units);

@@ -1,7 +1,10 @@
 #pragma once
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "state/real.h"
 
@@ -9,21 +12,14 @@
 // have weights, the volumes of water that they stand for. ELLAM needs no particles.
 enum class Method { MOC, MOCIMP, ELLAM, MOCWT, MOCWTI };
 
-// Which file types the name file of the flow model lists, as far as transport asks.
-struct FlowTypes {
-  bool WEL = false, DRN = false, RIV = false, GHB = false, FHB = false;
-  bool RCH = false, EVT = false, ETS = false, DRT = false;
-  bool SFR = false, LAK = false, MNW1 = false, MNW2 = false;
-  bool RES = false, STR = false, IBS = false, SUB = false, SWT = false, BRQ = false;  // their solute isn't accounted for
-};
-
 // What the user chose by number, as the listing names it. The first part is read once for a name file, the second one
 // in every pass of the run.
 struct TransportOptions {
   // ---- Name file, first records of the main input, option files ----
 
   std::array<std::string, 2> QSLTITLE;
-  FlowTypes flowTypes;
+  std::vector<std::string_view> waterTypes;  // file types of the packages that bring water to the flow model, and take it
+  bool has(std::string_view type) const { return std::ranges::find(waterTypes, type) != waterTypes.end(); }
   Method method = Method::MOC;
   int IPERQSL = 1;           // first stress period in which solute moves
   bool NODISP = false;       // no mechanical dispersion
@@ -37,7 +33,7 @@ struct TransportOptions {
 
   int NSC = 0, NSR = 0, NSL = 0;  // ELLAM: parts of a cell along its row, its column and downward
   int NT = 0;                     // and of a move in time
-  bool refines = false, refinesTime = false;  // there may be more of them where water needs it
+  bool refinesTime = false;  // into more where much water comes
 
   // Where water passes that comes from no other cell: spread over the cell, or through one of its faces.
   int IRCHTP = 0;  // recharge: 0 spread, else through the top
