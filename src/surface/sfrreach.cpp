@@ -200,6 +200,6 @@ Inflow follow(Reach& r, const Segment& s, const Below& below, const Sfr& sfr) {
   Inflow lost{.rate = r.leakage, .slope = bed, .level = below.h};
   if (bed == 0 || s.channel.ICALC == 0 || r.depth <= 0) return lost;
   const ByDepth grows = byDepth(r, s, below, bed, sfr);
-  if (grows.beyond > 0) lost.slope = std::max(bed - grows.leakage * bed / 2 / grows.beyond, 0.);
+  if (grows.beyond > 0) lost.slope = std::clamp(bed - grows.leakage * bed / 2 / grows.beyond, 0., mostSteepness * bed);
   return lost;
 }
