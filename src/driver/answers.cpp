@@ -166,6 +166,14 @@ void addAnswers(Run& r, bool first, Cells<Real>& rightSide) {
   }
 }
 
+bool answersAtRest(const Run& r, double HCLOSE) {
+  const Answers& a = *r.pass->answers;
+  const std::vector<double> now = followedBy(a, r.pass->sensitivities->SNEW);
+  double largest = 0;
+  for (std::size_t i = 0; i < now.size(); ++i) largest = std::max(largest, std::abs(now[i] - a.followed[i]));
+  return largest <= HCLOSE;
+}
+
 void keepAnswers(Run& r, int IP) {
   Pass& p = *r.pass;
   Answers& a = *p.answers;

@@ -46,5 +46,7 @@ void findAnswers(Run& run);
 void beginAnswers(Run& run, int IP, Cells<Real>& rightSide);
 // In each iteration of its equation.
 void addAnswers(Run& run, bool first, Cells<Real>& rightSide);
+// Whether what the rest follows from has come to rest, too.
+bool answersAtRest(const Run& run, double HCLOSE);
 // With the sensitivities that were found.
 void keepAnswers(Run& run, int IP);

@@ -43,7 +43,7 @@ void accountFlows(Run& r) {
   if (p.ibs) GWF1IBS6BD(*p.ibs, r.grid, p.time, p.flow, budget, units);
   if (p.sub) GWF1SUB1BD(*p.sub, r.grid, p.time, p.flow, budget, units);
   if (p.swt) GWF1SWT1BD(*p.swt, r.grid, p.time, p.flow, budget, units);
-  if (p.sfr) GWF1SFR2BD(*p.sfr, p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, units);
+  if (p.sfr) GWF1SFR2BD(*p.sfr, p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, r.NOTICECOUNT, units);
   if (p.lak) GWF1LAK3BD(*p.lak, p.sfr.get(), p.output.BUDPRFLAG, r.grid, p.time, p.flow, budget, units);
   if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <span>
 
@@ -45,6 +46,23 @@ void SGWF1BAS6BUDGETOT(const Budget& budget, const Time& time, int IOUT, Units& 
               difference(rateIn - rateOut));
   units.write(IOUT, "(1X,/,1X,'PERCENT DISCREPANCY =',F15.2,5X,'PERCENT DISCREPANCY =',F15.2,/,/,/)"_f,
               percentDiscrepancy(volumeIn, volumeOut), percentDiscrepancy(rateIn, rateOut));
+}
+
+void compareBudget(Budget& budget, const Time& time) {
+  Rates rates;
+  for (const Budget::Term& t : std::span(budget.BUDVAL.data(), budget.BUDCOUNT)) rates.in += t.rateIn, rates.out += t.rateOut;
+  const double missing = std::abs(rates.in - rates.out), percent = percentDiscrepancy(rates.in, rates.out);
+  budget.largest = std::max(budget.largest, (rates.in + rates.out) / 2);
+  if (std::abs(percent) > 1 && missing > budget.worst.missing) budget.worst = {missing, percent, time.KSTP, time.KPER};
+}
+
+void warnOfBudget(const Budget& budget, int IOUT, Units& units) {
+  constexpr double nothing = 1e-4;  // of the largest flow
+  const Budget::Gap& worst = budget.worst;
+  if (worst.missing <= nothing * budget.largest) return;
+  units.warn(IOUT, "('THE VOLUMETRIC BUDGET DOES NOT ADD UP. IT IS WORST IN TIME STEP',I4,' OF STRESS PERIOD',I5,"
+                   "', WHERE IN - OUT IS',F8.2,' PERCENT')"_f,
+             worst.KSTP, worst.KPER, worst.percent);
 }
 
 void requireFinite(const Budget& budget, const Time& time, int IOUT, Units& units) {

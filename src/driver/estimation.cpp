@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iomanip>
+#include <sstream>
 
 #include "driver/phases.h"
 #include "driver/sensitivityoutput.h"
@@ -56,6 +58,44 @@ bool goesOnUnconverged(Run& r) {
   r.pass->headsConverged = false;
   SPES1BAS6SETWARN(*r.pes, r.pass->ITERP, r.pass->time, r.grid, r.pass->flow, r.units);
   return true;
+}
+
+namespace {
+
+bool lastPassConverged(const Pass& p) {
+  return p.headsConverged && (!p.sensitivities || p.sensitivities->allConverged);
+}
+
+std::string rounded(double x) {
+  std::ostringstream text;
+  text << std::setprecision(2) << x;
+  return text.str();
+}
+
+// Why there are no best values, in lines for the screen; empty when there are.
+std::string whatIsMissing(const Run& r) {
+  const Pes& pes = *r.pes;
+  if (pes.IFO >= 1)
+    return lastPassConverged(*r.pass) ? "" : " The last simulation did not converge: the estimated values are unreliable.\n";
+  const Pes::Update& last = pes.updates.back();
+  std::string text = " The parameter estimation did not converge in " + std::to_string(pes.MAXITER) + " iterations.\n";
+  if (last.DAMPIT < 0.01)
+    return text + " Its damping parameter has fallen to " + rounded(last.DAMPIT) +
+           ": the values hardly move any more, wherever the best ones are.\n A larger MAX-CHANGE helps, or other first values.\n";
+  return text + " The last one asked for a change of " + rounded(100 * std::abs(last.DMX)) + " percent; TOL is " +
+         rounded(100 * pes.TOL) + " percent.\n";
+}
+
+}  // namespace
+
+void requireEstimates(Run& r) {
+  if (!estimates(r) || r.pes->IYCFLG >= 1) return;
+  const std::string missing = whatIsMissing(r);
+  if (missing.empty()) return;
+  if (r.units.ERRFLAG != 0) errorFileReport(r.units);
+  else UERRFILEDEL(r.units);
+  r.units.write(0, "(/,A,' All results are kept: those of the last simulation.')"_f, missing);
+  USTOP();
 }
 
 namespace {
@@ -144,8 +184,7 @@ void estimate(Run& r) {
   if (regresses) writeDataSets(r);
   UERRCHECK(r.units);
   judgeObservations(r);
-  const Pass& p = *r.pass;
-  if (regresses) SPES1BAS6PR(pes, p.headsConverged && (!p.sensitivities || p.sensitivities->allConverged), r.units);
+  if (regresses) SPES1BAS6PR(pes, lastPassConverged(*r.pass), r.units);
 }
 
 // The model's answers to the sets of values that an earlier estimation has written.

@@ -26,7 +26,7 @@ void releaseNotice(int IOUT, Units& units) {
                     "'   - the volumetric budget: inflow and outflow should',/,"
                     "'     differ by much less than 1 percent,',/,"
                     "'   - cells that went dry or were wetted again,',/,"
-                    "'   - lines marked WARNING or NOTICE in the listing,',/,"
+                    "'   - warnings and notices in the listing,',/,"
                     "'   - simulated heads and flows against measured ones.')"_f);
 }
 
@@ -287,6 +287,7 @@ void USPACERX(const Space& space, Units& units) {
 void allocationFailed(const Space& space, Units& units) {
   const int code = ENOMEM;
   for (int unit : {units.GLOBAL, 0}) {
+    units.write(unit, "(/,1X,'THE MODEL NEEDS MORE MEMORY THAN THE SYSTEM GIVES')"_f);
     switch (space.stage) {
       case Space::Stage::Grid:
         units.write(unit, "(1X,'ALLOCATION OF ARRAYS GX, GZ, AND IG FAILED, RETURNED ERROR MESSAGE NUMBER: ',I6)"_f,

@@ -36,6 +36,17 @@ struct Outline {
   std::vector<NameFile::Entry> entries;
 };
 
+// The QSL name file lists files, too.
+void lookFurther(const std::string& path, std::vector<NameFile::Entry>& entries, Units& units) {
+  const int IN = units.firstFree();
+  if (!units.tryOpen(IN, path, Form::Formatted, Status::Old, Action::Read)) return;
+  for (std::string line; units.tryReadLine(IN, line) == Outcome::Read;) {
+    Words words(line, IN, 0, units);
+    if (!line.starts_with('#')) entries.push_back({words.keyword(), words.integerIfAny().value_or(0), words.word()});
+  }
+  units.close(IN);
+}
+
 Outline look(Units& units) {
   Outline outline;
   std::optional<Words> first = nextEntry(units, false);
@@ -51,6 +62,8 @@ Outline look(Units& units) {
   units.rewind(Units::NAMEUNIT);
   while (std::optional<Words> words = nextEntry(units, false))
     outline.entries.push_back({words->keyword(), words->integerIfAny().value_or(0), words->word()});
+  for (std::size_t n = 0, own = outline.entries.size(); n < own; ++n)
+    if (outline.entries[n].type == "QSL") lookFurther(std::string(outline.entries[n].path), outline.entries, units);
   units.rewind(Units::NAMEUNIT);
   return outline;
 }
@@ -70,9 +83,10 @@ struct Opening {
   Form form = Form::Formatted;
   Status status = Status::Unknown;
   Action action = Action::ReadWrite;
+  bool goesOn = false;  // the line, though nothing more is wanted: the name may have had a blank
 
   std::string statusName() const {
-    return status == Status::Old ? "OLD" : status == Status::Replace ? "REPLACE" : "UNKNOWN";
+    return status == Status::Old ? "OLD" : status == Status::Unknown ? "UNKNOWN" : "REPLACE";
   }
   std::string formName() const { return form == Form::Binary ? "BINARY" : "FORMATTED"; }
 };
@@ -117,7 +131,8 @@ void openFailed(const NameFile::Entry& entry, const Opening& how, const char* wh
                     "7X,'SPECIFIED FILE FORMAT: ',A,/,7X,'SPECIFIED FILE ACCESS: SEQUENTIAL',/,"
                     "7X,'SPECIFIED FILE ACTION: ',A,/,7X,A,/,2X,'-- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
               entry.path, entry.unit, how.statusName(), how.formName(),
-              how.action == Action::Read ? "READ" : "READWRITE", why);
+              how.action == Action::Read ? "READ" : "READWRITE",
+              std::string(why) + (how.goesOn ? ". A NAME WITH A BLANK STANDS BETWEEN APOSTROPHES" : ""));
 }
 
 void openListed(const NameFile::Entry& entry, const Opening& how, Units& units) {
@@ -132,7 +147,7 @@ void openListed(const NameFile::Entry& entry, const Opening& how, Units& units) 
 // The first entry: the file that gets GLOBAL's output, and that of LIST too when it has no file of its own.
 void openGlobal(const NameFile::Entry& entry, bool separateList, Units& units) {
   if (entry.type != "GLOBAL" && entry.type != "LIST") notABeginning(units);
-  openListed(entry, {Form::Formatted, Status::Replace, Action::ReadWrite}, units);
+  openListed(entry, {Form::Formatted, Status::Listing, Action::ReadWrite}, units);
   units.GLOBAL = entry.unit;
   if (entry.type == "LIST") units.LIST = entry.unit;
   banner(units.GLOBAL, units);
@@ -147,7 +162,7 @@ void openGlobal(const NameFile::Entry& entry, bool separateList, Units& units) {
 void open(const NameFile::Entry& entry, Words& words, NameFile& names, Units& units) {
   Opening how;
   if (entry.type == "LIST") {
-    how.status = Status::Replace;
+    how.status = Status::Listing;
   } else if (entry.type == "BAS6") {
     names.BAS = entry.unit;
     how = {Form::Formatted, Status::Old, Action::Read};
@@ -156,6 +171,9 @@ void open(const NameFile::Entry& entry, Words& words, NameFile& names, Units& un
     const std::string status = words.keyword();
     if (status == "OLD") how.status = Status::Old;
     if (status == "REPLACE") how.status = Status::Replace;
+    const std::string next = Words(words).keyword();
+    if (how.status == Status::Unknown && (next == "OLD" || next == "REPLACE"))
+      units.warn(units.GLOBAL, "('THE FILE ',A,' IS MEANT. A NAME WITH A BLANK STANDS BETWEEN APOSTROPHES')"_f, entry.path);
   } else {
     names.IUNIT[rowOf(entry.type)] = entry.unit;
     how = {Form::Formatted, Status::Old, Action::Read};
@@ -163,6 +181,7 @@ void open(const NameFile::Entry& entry, Words& words, NameFile& names, Units& un
   units.write(units.GLOBAL, "(/,1X,'OPENING ',A,/,1X,'FILE TYPE:',A,'   UNIT ',I4,3X,'STATUS:',A,/,"
                             "1X,'FORMAT:',A,3X,'ACCESS:SEQUENTIAL')"_f,
               entry.path, entry.type, entry.unit, how.statusName(), padded(how.formName(), 20));
+  how.goesOn = !words.ended();
   openListed(entry, how, units);
   if (entry.type == "LIST") units.LIST = entry.unit;
 }

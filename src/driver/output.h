@@ -22,5 +22,7 @@ void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, 
                 OutputControl& oc, const Budget& budget, Units& units);
 void SGWF1BAS6BUDGETOT(const Budget& budget, const Time& time, int IOUT, Units& units);
 void SGWF1BAS6TIMEOT(const Time& time, int IOUT, Units& units);
+void compareBudget(Budget& budget, const Time& time);                    // after every time step
+void warnOfBudget(const Budget& budget, int IOUT, Units& units);         // after the last one
 // Stops the run when times or water volumes have outgrown their type: they go on into all later steps.
 void requireFinite(const Budget& budget, const Time& time, int IOUT, Units& units);

@@ -41,6 +41,7 @@ bool showsResiduals(const Run& run);       // at the end of the present pass
 void requireObservations(const Run& run);  // there must be more of them than parameters, though cells go dry
 void explainFailure(Run& run);             // of the solver, when the values of the parameters may be the reason
 bool goesOnUnconverged(Run& run);          // heads that didn't converge end the run, unless other values are to follow
+void requireEstimates(Run& run);           // once all results are written: stops a run that hasn't found what it sought
 
 // sensitivities.cpp: what the heads of each time step change with the value of every parameter that is asked for.
 void startSensitivities(Run& run);

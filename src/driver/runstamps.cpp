@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <set>
 
 namespace {
 
@@ -12,6 +15,33 @@ void stamp(std::string_view label, Clock::time_point when, int IOUT, Units& unit
               t.tm_year + 1900, t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec);
 }
 
+// How often a listing has the word that its reader should look for.
+int warningsIn(const std::string& path) {
+  constexpr std::string_view word = "WARNING";
+  std::error_code none;
+  if (!std::filesystem::is_regular_file(path, none)) return 0;
+  std::ifstream listing(path, std::ios::binary);
+  std::string block(1 << 20, ' '), text;
+  int count = 0;
+  while (listing.read(block.data(), static_cast<std::streamsize>(block.size())), listing.gcount() > 0) {
+    text.erase(0, text.size() - std::min(text.size(), word.size() - 1));  // the word may begin in the block before
+    text.append(block, 0, static_cast<std::size_t>(listing.gcount()));
+    for (auto at = text.find(word); at != text.npos; at = text.find(word, at + word.size())) ++count;
+  }
+  return count;
+}
+
+void tellOfWarnings(Units& units) {
+  std::string counts;
+  for (const int IOUT : std::set{units.GLOBAL, units.LIST, units.IOUTQSL}) {
+    if (IOUT == 0) continue;
+    units.flush(IOUT);
+    if (const int count = warningsIn(units.path(IOUT)))
+      counts += (counts.empty() ? "" : ", ") + std::to_string(count) + " in " + units.path(IOUT);
+  }
+  if (!counts.empty()) units.write(0, "(1X,'Warnings: ',A)"_f, counts);
+}
+
 }  // namespace
 
 void UERRFILEOPEN(Units& units) { units.ERRFLAG = 0; }
@@ -19,6 +49,7 @@ void UERRFILEOPEN(Units& units) { units.ERRFLAG = 0; }
 void UERRFILEDEL(Units& units) { units.closeAndDelete(Units::ERRUNIT); }
 
 void errorFileReport(Units& units) {
+  if (!units.isOpen(Units::ERRUNIT)) return;  // it belongs to another run
   units.write(0, "(/,' Error condition or warning reported',/,/,' File \"',A,'\" contains a description of the error or "
                  "warning')"_f, Units::ERRORFILE);
   units.close(Units::ERRUNIT);
@@ -67,6 +98,7 @@ void UELAPSEDTIME(Clock::time_point start, int NOTICECOUNT, const NameFile& name
                 NOTICECOUNT);
   if (NOTICECOUNT > 0) units.write(units.GLOBAL, "(' Search above for \"NOTICE\".')"_f);
 
+  tellOfWarnings(units);
   const Clock::time_point end = Clock::now();
   stamp("Run end date and time (yyyy/mm/dd hh:mm:ss): ", end, 0, units);
   elapsedTime(end - start, 0, units);

@@ -137,7 +137,7 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
       if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
       closed = solved == Solved::Closed;
     }
-    if (closed) return {.converged = true};
+    if (closed && (!p.answers->any() || answersAtRest(r, 100 * HCLOSE))) return {.converged = true};
   }
   return {};
 }

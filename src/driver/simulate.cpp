@@ -12,6 +12,7 @@
 #include "subsidence/sub.h"
 #include "surface/lak.h"
 #include "wells/mnw1.h"
+#include "wells/mnw2.h"
 
 namespace {
 
@@ -26,10 +27,17 @@ void announceStep(const Run& r) {
 [[noreturn]] void stopUnconverged(const Run& r) {
   const Pass& p = *r.pass;
   const Solver& solver = *r.solvers.back();
-  const bool lakesOpen = p.lak && !lakesAtRest(*p.lak, p.sfr.get(), solver.HCLOSE);
+  const double HCLOSE = solver.HCLOSE;
+  const auto open = [&] {
+    if (p.lak && !lakesAtRest(*p.lak, p.sfr.get(), HCLOSE)) return whatIsOpen(*p.lak);
+    const bool heads = std::abs(solver.lastChange().value) > HCLOSE || std::abs(solver.lastResidual().value) > solver.RCLOSE;
+    if (!heads && p.mnw1 && !atRest(*p.mnw1, p.flow, HCLOSE)) return whatIsOpen(*p.mnw1, p.flow, HCLOSE);
+    if (!heads && p.mnw2 && !atRest(*p.mnw2, p.flow, HCLOSE)) return whatIsOpen(*p.mnw2, p.flow, HCLOSE);
+    return whatIsOpen(solver, r.grid);
+  };
   UERRSTOP(r.units, "The heads of time step " + std::to_string(p.time.KSTP) + " in stress period " +
                         std::to_string(p.time.KPER) + " did not converge.\n" +
-                        (lakesOpen ? whatIsOpen(*p.lak) : whatIsOpen(solver, r.grid)));
+                        open());
 }
 
 // Once: a model without any water to move looks like one that has been solved.
@@ -50,6 +58,7 @@ void runStep(Run& r) {
 
   GWF1BAS6OCRP(p.output, p.time, result.converged, p.basic.XSECFLAG, r.units);
   accountFlows(r);
+  compareBudget(p.budget, p.time);
   writeLinks(r);
   showResults(r, result);
   r.units.flush();  // for whoever watches a long run, or has to end it
@@ -72,6 +81,7 @@ void runPass(Run& r, int ITERP) {
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
+  warnOfBudget(r.pass->budget, r.units.LIST, r.units);
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);
   if (r.pass->mnw1) GWF1MNW1SITEOT(*r.pass->mnw1, r.units);
 }
@@ -94,4 +104,5 @@ void simulate(const std::string& nameFile, Units& units) {
   }
   UELAPSEDTIME(r.start, r.NOTICECOUNT, r.names, units);
   SGLO1BAS6CLOSE(units);
+  requireEstimates(r);
 }

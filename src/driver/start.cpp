@@ -31,13 +31,6 @@ bool showTogether() {
   return fstat(1, &out) == 0 && fstat(2, &err) == 0 && out.st_dev == err.st_dev && out.st_ino == err.st_ino;
 }
 
-// Why the run has stopped, for standard error.
-std::string reasonOf(const Stop& stop, Units& units) {
-  if (!stop.reason.empty()) return stop.reason;
-  const std::string words = units.lastWords();
-  return words.empty() && !showTogether() ? units.lastShown() : words;
-}
-
 // The models of a batch have nothing to do with each other: one that stops, or isn't found, is reported, and the next follows.
 bool runInBatch(const std::string& name, Units& units) {
   try {
@@ -72,11 +65,11 @@ void runBatch(Units& units) {
   }
   units.close(Units::BATCHLIST);
   units.close(Units::BATCHREPORT);
-  if (missing.empty() && stopped.empty()) return normalTermination(units);
-  hideControls(missing);
-  if (!missing.empty()) units.write(0, "(/,1X,'Name files in aquilex.bf that do not exist:',A)"_f, missing);
-  if (!stopped.empty()) units.write(0, "(/,1X,'Models of aquilex.bf that have stopped:',A)"_f, stopped);
-  USTOP();
+  std::string faults;
+  if (!missing.empty()) faults = "Name files in aquilex.bf that do not exist:" + missing;
+  if (!stopped.empty()) faults += (missing.empty() ? "" : "\n ") + ("Models of aquilex.bf that have stopped:" + stopped);
+  if (!faults.empty()) USTOP(faults);
+  normalTermination(units);
 }
 
 // Nothing when the keyboard is closed: a script that left out the name.
@@ -114,10 +107,13 @@ void runOne(std::string name, Units& units) {
 
 void tellWhyStopped(const Stop& stop, Units& units) {
   const int listing = units.listing();
+  const std::string where = units.lastRead();
+  std::string told = stop.reason;
+  if (told.empty() && (stop.message.empty() || !where.empty())) told = units.lastWords();  // before the screen says more
   units.endProgress();
   if (!stop.message.empty()) units.write(0, "(1X,A)"_f, stop.message);
-  std::string told = reasonOf(stop, units);
-  const std::string where = units.lastRead();
+  if (!showTogether() && !stop.message.empty()) told = ' ' + stop.message + '\n' + told;
+  if (!showTogether() && told.empty()) told = units.lastShown();
   if (!where.empty()) {
     for (int unit : std::set{listing, units.GLOBAL})
       if (unit > 0) units.write(unit, "(/,1X,'STOPPED WHILE READING ',A)"_f, where);
@@ -132,8 +128,9 @@ void tellWhyStopped(const Stop& stop, Units& units) {
 }
 
 void runNameFiles(const std::string& argument, Units& units) {
-  std::error_code ignored;
-  std::filesystem::remove(Units::ERRORFILE, ignored);  // of a run that is over
+  if (exists(Units::ERRORFILE) &&  // of a run that is over: one that goes on has it for itself
+      units.tryOpen(Units::ERRUNIT, Units::ERRORFILE, Form::Formatted, Status::Replace, Action::ReadWrite))
+    UERRFILEDEL(units);
   units.write(0, "(/,34X,'AQUILEX-2000',/,4X,A,/,29X,'Version ',A,/)"_f, TITLE, VERSION);
   if (!exists("aquilex.bf")) return runOne(argument, units);
   if (!trimmed(argument).empty())

@@ -43,8 +43,6 @@ void advance(Run& r) {
   if (p.lak && p.evt) SGWF1LAK3FLAG(*p.lak, *p.evt, r.grid);
 }
 
-bool streamsAtRest();
-
 namespace {
 
 // The flow equation of every cell, for the heads of the last iteration.
@@ -158,7 +156,7 @@ StepResult solveHeads(Run& r) {
     closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
     if (!closed && KOUTER > PATIENCE && KOUTER < MXITER) calm(before, earlier, p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && lakesRest && (!p.sfr || streamsAtRest()) && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
   if (closed && !wellsAtRest(p, HCLOSE))

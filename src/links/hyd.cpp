@@ -82,6 +82,7 @@ void add(Hyd& hyd, Hyd::Point point, Units& units) {
 }
 
 void ignore(const std::string& record, std::string_view why, Units& units, bool tell = true) {
+  units.warn(units.LIST, "('A HYDROGRAPH IS MISSING')"_f);
   units.write(units.LIST, "(A,/,A)"_f, why, record);
   if (tell) units.writeFree(units.LIST, "Hydrograph Record will be ignored.");
 }
@@ -180,8 +181,7 @@ void GWF1HYDSTRRP(Hyd& hyd, const Str& str, const Grid& grid, Units& units) {
     const auto found = std::ranges::find_if(
         str.active, [&](const StreamReach& s) { return s.segment == segment && s.number == reach; });
     if (found == str.active.end()) {
-      units.writeFree(units.LIST, " Hydrograph specified for non-existent strem reach");
-      return units.writeFree(units.LIST, "Hydrograph Record will be ignored.");
+      return ignore(r.text, " Hydrograph specified for non-existent strem reach", units);
     }
     if (r.interpolation != 'C') return ignore(r.text, wrongInterpolation, units);
     if (grid.layerOf(found->cell) != r.number)

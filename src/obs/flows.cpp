@@ -8,9 +8,9 @@ namespace {
 // What the messages of one kind of boundary say.
 struct Texts {
   BoundaryKind boundary;
-  const Format& notFound;           // takes a cell's place in its group, and the observation's number and name
-  const Format* disconnected = {};  // heading of the boundaries that the head has no hold on
-  const Format* affected = {};      // how many there are, of how many
+  const Format& notFound;                       // takes a cell's place in its group, and the observation's number and name
+  std::optional<FormatText> disconnected = {};  // heading of the boundaries that the head has no hold on
+  std::optional<FormatText> affected = {};      // how many there are, of how many
 };
 
 // Where in the list of a package the cells of observations are. They often have the same order, so the entry behind the
@@ -146,9 +146,8 @@ void addFlows(const List& list, const Texts& texts, const FlowStep& now, IsDisco
   GroupFlows(texts, boundaries, now).add();
 }
 
-const Format& affectedCellsOrReaches() {
-  return "(I7,' OF THE',I7,' REACHES OR CELLS USED TO SIMULATE THE',' GAIN OR LOSS ARE',/,22X,'AFFECTED.')"_f;
-}
+constexpr FormatText affectedCellsOrReaches =
+    "(I7,' OF THE',I7,' REACHES OR CELLS USED TO SIMULATE THE',' GAIN OR LOSS ARE',/,22X,'AFFECTED.')"_f;
 
 }  // namespace
 
@@ -157,10 +156,10 @@ void OBS1DRN6FM(const Drn& drn, const FlowStep& now) {
       BoundaryKind::Drain,
       "(' CELL # ',I6,' OF HEAD-DEP. BOUNDARY GAIN OR LOSS OBS# ',I6,' ID=',A,/,"
       "' NOT FOUND IN CELLS LISTED FOR DRAIN PACKAGE',/,' -- STOP EXECUTION (OBS1DRN6FM)')"_f,
-      &"(/,' HEADS AT DRAIN CELLS ARE BELOW THE',' BOTTOM OF THE DRAIN AT THE CELLS LISTED',/,"
-       "' BELOW.  THESE CONDITIONS DIMINISH THE IMPACT',' OF THE OBSERVATION ON ESTIMATES',/,"
-       "' OF ALL PARAMETERS.  (SEE TEXT FOR MORE INFORMATION).')"_f,
-      &affectedCellsOrReaches()};
+      "(/,' HEADS AT DRAIN CELLS ARE BELOW THE',' BOTTOM OF THE DRAIN AT THE CELLS LISTED',/,"
+      "' BELOW.  THESE CONDITIONS DIMINISH THE IMPACT',' OF THE OBSERVATION ON ESTIMATES',/,"
+      "' OF ALL PARAMETERS.  (SEE TEXT FOR MORE INFORMATION).')"_f,
+      affectedCellsOrReaches};
   addFlows(drn, texts, now, [](const Drain& d, double h) { return !(h > d.elevation); });
 }
 
@@ -169,11 +168,11 @@ void OBS1RIV6FM(const Riv& riv, const FlowStep& now) {
       BoundaryKind::River,
       "(' CELL OR REACH # ',I6,' OF HEAD-DEP. BOUNDARY GAIN OR LOSS OBS#',I5,' ID=',A,/,"
       "' NOT FOUND IN CELLS LISTED FOR RIVER PACKAGE',/,' -- STOP EXECUTION (OBS1RIV6FM)')"_f,
-      &"(/,' HEADS AT RIVER CELLS ARE BELOW THE',' BOTTOM OF THE RIVER BED AT THE CELLS LISTED',/,"
-       "' BELOW.  THESE CONDITIONS DIMINISH THE IMPACT',' OF THE OBSERVATION ON ESTIMATES OF',/,"
-       "' ALL PARAMETERS EXCEPT THOSE THAT CONTROL THE HYDRAULIC',' CONDUCTIVITY OF THE',/,"
-       "' RIVER BED.  (SEE TEXT FOR MORE INFORMATION).')"_f,
-      &"(I7,' OF THE',I7,' CELLS USED TO SIMULATE THE',' GAIN OR LOSS ARE',/,22X,'AFFECTED.')"_f};
+      "(/,' HEADS AT RIVER CELLS ARE BELOW THE',' BOTTOM OF THE RIVER BED AT THE CELLS LISTED',/,"
+      "' BELOW.  THESE CONDITIONS DIMINISH THE IMPACT',' OF THE OBSERVATION ON ESTIMATES OF',/,"
+      "' ALL PARAMETERS EXCEPT THOSE THAT CONTROL THE HYDRAULIC',' CONDUCTIVITY OF THE',/,"
+      "' RIVER BED.  (SEE TEXT FOR MORE INFORMATION).')"_f,
+      "(I7,' OF THE',I7,' CELLS USED TO SIMULATE THE',' GAIN OR LOSS ARE',/,22X,'AFFECTED.')"_f};
   addFlows(riv, texts, now, [](const RiverReach& r, double h) { return !(h > r.bottom); });
 }
 
@@ -189,9 +188,9 @@ void OBS1DRT1FM(const Drt& drt, const FlowStep& now) {
       BoundaryKind::ReturnDrain,
       "(' CELL # ',I6,' OF HEAD-DEP. BOUNDARY GAIN OR LOSS OBS# ',I6,' ID=',A,/,"
       "' NOT FOUND IN CELLS LISTED FOR DRAIN RETURN PACKAGE',/,' -- STOP EXECUTION (OBS1DRT1FM)')"_f,
-      &"(/,' HEADS AT DRAIN-RETURN CELLS ARE BELOW THE',' BOTTOM OF THE DRAIN AT THE CELLS LISTED',/,"
-       "' BELOW.  THESE CONDITIONS DIMINISH THE IMPACT',' OF THE OBSERVATION ON ESTIMATES',/,' OF ALL PARAMETERS.')"_f,
-      &affectedCellsOrReaches()};
+      "(/,' HEADS AT DRAIN-RETURN CELLS ARE BELOW THE',' BOTTOM OF THE DRAIN AT THE CELLS LISTED',/,"
+      "' BELOW.  THESE CONDITIONS DIMINISH THE IMPACT',' OF THE OBSERVATION ON ESTIMATES',/,' OF ALL PARAMETERS.')"_f,
+      affectedCellsOrReaches};
   addFlows(drt, texts, now, [](const ReturnDrain& d, double h) { return !(h > d.elevation); });
 }
 
@@ -200,11 +199,11 @@ void OBS1STR6FM(const Str& str, const FlowStep& now) {
       BoundaryKind::Stream,
       "(' CELL OR REACH # ',I6,' OF HEAD-DEP. BOUNDARY GAIN OR LOSS OBS# ',I6,' ID=',A,/,"
       "' NOT FOUND IN CELLS LISTED FOR STREAM PACKAGE',/,' -- STOP EXECUTION (OBS1STR6FM)')"_f,
-      &"(/,' HEADS AT STREAM CELLS ARE BELOW THE',' BOTTOM OF THE STREAM BED AT THE CELLS LISTED',/,"
-       "' BELOW.  THESE CONDITIONS DIMINISH THE IMPACT',' OF THE OBSERVATION ON ESTIMATES OF',/,"
-       "' ALL PARAMETERS EXCEPT THOSE THAT CONTROL THE HYDRAULIC',' CONDUCTIVITY OF THE',/,"
-       "' STREAM BED.  (SEE TEXT FOR MORE INFORMATION).')"_f,
-      &"(I7,' OF THE ',I6,' REACHES OR CELLS USED TO SIMULATE THE',' GAIN OR LOSS ARE',/,22X,'AFFECTED.')"_f};
+      "(/,' HEADS AT STREAM CELLS ARE BELOW THE',' BOTTOM OF THE STREAM BED AT THE CELLS LISTED',/,"
+      "' BELOW.  THESE CONDITIONS DIMINISH THE IMPACT',' OF THE OBSERVATION ON ESTIMATES OF',/,"
+      "' ALL PARAMETERS EXCEPT THOSE THAT CONTROL THE HYDRAULIC',' CONDUCTIVITY OF THE',/,"
+      "' STREAM BED.  (SEE TEXT FOR MORE INFORMATION).')"_f,
+      "(I7,' OF THE ',I6,' REACHES OR CELLS USED TO SIMULATE THE',' GAIN OR LOSS ARE',/,22X,'AFFECTED.')"_f};
   const Boundaries boundaries{
       .count = static_cast<int>(str.active.size()),
       .keyOf = [&](int n) { return keyOf(str.active[n].segment, str.active[n].number); },

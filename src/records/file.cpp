@@ -40,7 +40,7 @@ std::string File::place() const {
 
 void File::rewind() {
   if (state == Writing) pen.flush();
-  std::rewind(stream);
+  if (std::fseek(stream, 0, SEEK_SET) != 0 && state == Reading) gone = true;
   state = Ready;
   from = full = offset = 0;
   line = 0;
@@ -102,14 +102,18 @@ std::string File::tail() {
   return text;
 }
 
-// Two runs at once in one folder would write their results into each other's.
-bool File::claim() { return flock(fileno(stream), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+// Two runs at once would mix their results in one file. Where the system has no locks, nobody is kept out.
+const char* File::claim() {
+  std::error_code error;
+  if (!fs::is_regular_file(path, error) || flock(fileno(stream), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return nullptr;
+  return "ANOTHER RUN IS WRITING THE FILE";
+}
 
 void File::cut(std::size_t size) {
   if (path.empty()) return cutScratch(size);
-  if (!claim()) throw BadRecord{otherRun};
   std::error_code error;
   if (!fs::is_regular_file(path, error)) return;
+  if (const char* why = claim()) throw BadRecord{why};
   fs::resize_file(path, size, error);
   if (error || std::fseek(stream, static_cast<long>(size), SEEK_SET)) throw BadRecord{"THE FILE CAN'T BE CUT"};
   kept = static_cast<long>(size);
@@ -193,6 +197,7 @@ void File::bytes(void* to, std::size_t count) {
 void File::startReading() {
   if (state == Reading) return;
   if (content == ToReplace) throw BadRecord{"THE FILE IS OPEN TO BE REPLACED, NOT TO BE READ"};
+  if (gone) throw BadRecord{"IT COMES THROUGH A PIPE, BUT IS WANTED ONCE MORE FROM ITS BEGINNING: KEEP IT IN A FILE"};
   if (state == Writing) {  // nothing stands behind the record written last
     pen.flush();
     std::fseek(stream, 0, SEEK_CUR);

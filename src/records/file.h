@@ -22,8 +22,7 @@ class File : public Source {
   void bytes(void* to, std::size_t count);
   Pen& write();  // the pen, with the file cut where it stands
   bool isWriting() const { return state == Writing; }
-  bool claim();    // false while another run writes it
-  static constexpr const char* otherRun = "ANOTHER RUN IS WRITING THE FILE";
+  const char* claim();  // for this run alone, or else why that can't be
   void replace();  // what is to be replaced goes now, whether something is written or not
   void keep() { if (state == Writing) kept = std::ftell(stream); }  // what is written so far, whatever fails later
   void dropRest();  // of a file that took only a part of what came since then
@@ -68,6 +67,7 @@ class File : public Source {
   std::size_t from = 0, full = 0;  // room[from .. full) is read ahead
   std::size_t offset = 0;          // of room[full] in the file
   long kept = 0;
+  bool gone = false;               // what was read of a pipe, and is to be read again
   struct { std::size_t offset; int line; } record = {0, 0};  // where the record read last begins
   std::string keyboard;            // the line typed last
 };

@@ -23,9 +23,9 @@ Format::Format(std::string_view t, bool ofSource) : text(t) {
 }
 
 FormatText::operator const Format&() const {
-  static std::unordered_map<const char*, Format> formats;
+  static std::unordered_map<const char*, const Format> formats;  // by where the text stands: that never changes
   const auto found = formats.find(text);
-  return found != formats.end() ? found->second : formats.emplace(text, Format(std::string_view(text, size))).first->second;
+  return found != formats.end() ? found->second : formats.emplace(text, std::string_view(text, size)).first->second;
 }
 
 std::optional<Format> Format::fromUser(std::string_view text) {

@@ -82,19 +82,22 @@ class Format {
   std::size_t again = 0;  // the step to go on from when the items outlast the format: its last group
 };
 
-// The text of a format in the source. One that isn't right does not compile; the compiler's message names the reason.
-struct FormatText {
+// The text of a format in the source: a value, since a type for each would cost the compiler dearly. One that isn't right does
+// not compile, and the message of the compiler has the reason.
+class FormatText {
+ public:
+  consteval FormatText(const char* text, std::size_t size) : text(text), size(size) {
+    FormatReader reader(std::string_view(text, size), [](const Edit&) {});
+    reader.read();
+    if (reader.end() != size) throw "something follows the last parenthesis";
+  }
+  operator const Format&() const;  // taken apart when it is first used, and kept
+
+ private:
   const char* text;
   std::size_t size;
-  consteval FormatText(const char* t, std::size_t n) : text(t), size(n) {
-    FormatReader reader(std::string_view(t, n), [](const Edit&) {});
-    reader.read();
-    if (reader.end() != n) throw "something follows the last parenthesis";
-  }
-  operator const Format&() const;  // taken apart when it is first used
-  const Format* operator&() const { return &static_cast<const Format&>(*this); }
 };
-consteval FormatText operator""_f(const char* t, std::size_t n) { return {t, n}; }
+consteval FormatText operator""_f(const char* text, std::size_t size) { return {text, size}; }
 
 // Records on texts instead of files. Several records are joined by '\n'.
 std::string formatText(const Format& f, std::span<const OutItem> items);

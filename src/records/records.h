@@ -37,6 +37,7 @@ class Pen {
   void endRecord();
   void drop() { at = end = start; }  // the unfinished record
   std::string_view text() const { return {room.get(), start}; }  // all finished records
+  std::span<char> finished() { return {room.get(), start}; }     // the same, to be changed
   std::size_t written() const { return passed + start; }         // their bytes, with those passed on
   void append(const void* bytes, std::size_t count);             // outside of any record
   void flush();                                                  // throws BadRecord when the file doesn't take it

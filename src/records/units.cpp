@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <iomanip>
 #include <set>
 #include <utility>
 #include <vector>
@@ -40,7 +42,7 @@ std::string excerpt(std::string_view record, std::size_t column) {
   return column == 0 ? text : text + std::string(column - first, ' ') + "^\n";
 }
 
-// The last lines of a text, up to a blank one.
+// The last lines of a text, up to a blank one. What a stop routine says of itself is not enough.
 std::string lastParagraph(std::string_view text) {
   constexpr std::size_t most = 7;  // lines
   TextSource source(text);
@@ -48,7 +50,7 @@ std::string lastParagraph(std::string_view text) {
   bool ended = false;
   for (std::string_view line; source.next(line);) {
     line = line.substr(0, line.find_last_not_of(' ') + 1);
-    if (!line.empty() && ended) paragraph.clear();
+    if (!line.empty() && ended && !line.starts_with(" -- STOP")) paragraph.clear();
     ended = line.empty();
     if (!ended) paragraph.push_back(line);
   }
@@ -56,6 +58,21 @@ std::string lastParagraph(std::string_view text) {
   for (std::size_t n = paragraph.size() - std::min(paragraph.size(), most); n < paragraph.size(); ++n)
     words.append(paragraph[n]) += '\n';
   return words;
+}
+
+// Another file than a listing where a listing is to be: input, most likely. Returns why it can't get out of the way.
+const char* moveAside(const std::string& path, Units& units) {
+  if (!isFile(path)) return nullptr;
+  std::string word;
+  std::ifstream(path) >> std::setw(12) >> word;
+  if (word.empty() || word == "AQUILEX-2000") return nullptr;
+  std::error_code error;
+  std::string aside = path + ".before";
+  for (int n = 2; fs::exists(aside, error); ++n) aside = path + ".before" + std::to_string(n);
+  fs::rename(path, aside, error);
+  if (error) return "THE FILE IS NO LISTING, AND CAN'T BE RENAMED";
+  units.write(0, "(1X,A,' was no listing. It is now ',A)"_f, path, aside);
+  return nullptr;
 }
 
 }  // namespace
@@ -75,6 +92,10 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   for (const auto& [number, other] : files)
     if ((written || other->written) && sameFile(path, other->path))
       return "ANOTHER UNIT USES THE FILE, AND ONE OF THEM WRITES IT";
+  if (status == Status::Listing) {
+    if (const char* why = moveAside(path, *this)) return why;
+    status = Status::Replace;
+  }
 
   std::FILE* stream = nullptr;
   if (action == Action::ReadWrite) {
@@ -88,10 +109,12 @@ const char* Units::connect(int unit, const std::string& path, Form form, Status 
   if (!stream && !fs::exists(fs::absolute(path, error).parent_path(), error)) return "THERE IS NO SUCH FOLDER";
   if (!stream) return reason;
   auto file = std::make_unique<File>(unit, stream, path, form, readOnly);
-  if (status == Status::Replace && !file->claim()) return File::otherRun;
+  file->written = written;
+  if (status == Status::Replace) {
+    if (const char* why = file->claim()) return why;
+    file->content = File::ToReplace;
+  }
   files[unit] = std::move(file);
-  files[unit]->written = written;
-  if (status == Status::Replace) files[unit]->content = File::ToReplace;
   return nullptr;
 }
 
@@ -114,6 +137,7 @@ std::string Units::obstacle(int unit, Form form) const {
 Pen& Units::penOf(File& f) {
   if (f.isScreen() || isListing(f.unit)) {
     if (heard) f.answer = f.pen.written();
+    if (heard && f.isScreen()) shown.clear();
     heard = false;
     told = f.unit;
   }
@@ -176,17 +200,11 @@ void Units::backspace(int unit) { find(unit).backspace(); }
 void Units::close(int unit) {
   const auto found = files.find(unit);
   if (unit == 0 || found == files.end()) return;
+  recording(unit, found->second->form, [](File& f) { f.replace(); });  // even when this run had nothing to write there
   const std::unique_ptr<File> file = std::move(found->second);
   files.erase(found);
   noteClosed(*file);
-  std::string why;
-  try {
-    file->replace();  // nothing of an older run stays, even if this one has nothing to write
-  } catch (const BadRecord& bad) {
-    why = bad.what;
-  }
-  if (const std::string unwritten = file->finish(); why.empty()) why = unwritten;
-  if (!why.empty()) fail("WRITING " + file->name(), why);
+  if (const std::string why = file->finish(); !why.empty()) fail("WRITING " + file->name(), why);
 }
 
 void Units::closeAndDelete(int unit) {
@@ -204,36 +222,38 @@ void Units::closeRun() {
   flush();
   std::vector<int> open;
   for (const auto& [unit, file] : files)
-    if (!isReserved(unit) || unit == NAMEUNIT) open.push_back(unit);
+    if (isOfRun(unit)) open.push_back(unit);
   // Listings last: they tell what goes wrong.
   std::partition(open.begin(), open.end(), [&](int unit) { return !isListing(unit); });
   for (int unit : open) close(unit);
-  inputs.clear();
-  flowUnits.clear();
-  resultUnits.clear();
+  forgetRun();
+}
+void Units::abandonRun() {
+  finish(isOfRun);
+  forgetRun();
+}
+bool Units::closeAll() {
+  return finish([](int unit) { return unit != 0; });
 }
 
-void Units::abandonRun() {
-  closeAllBut({0, BATCHREPORT, BATCHLIST});
+void Units::forgetRun() {
   inputs.clear();
   flowUnits.clear();
   resultUnits.clear();
   lost.clear();
-  GLOBAL = LIST = IOUTQSL = told = ERRFLAG = 0;
+  GLOBAL = LIST = IOUTQSL = told = 0;
 }
-bool Units::closeAll() { return closeAllBut({0}); }
 
-bool Units::closeAllBut(const std::set<int>& kept) {
+bool Units::finish(bool (*isMeant)(int unit)) {
   bool good = true;
   forgetLastRead();
   for (auto& [unit, file] : files) {
-    if (kept.contains(unit)) continue;
-    const std::string why = file->finish();
+    const std::string why = isMeant(unit) ? file->finish() : "";
     if (why.empty()) continue;
     std::printf(" ERROR WRITING %s:\n %s\n", file->name().c_str(), why.c_str());
     good = false;
   }
-  std::erase_if(files, [&](const auto& f) { return !kept.contains(f.first); });
+  std::erase_if(files, [&](const auto& f) { return isMeant(f.first); });
   return good;
 }
 
@@ -353,7 +373,8 @@ void Units::writing(File& f, Work work) {
 template <class Work>
 void Units::recording(int unit, Form form, Work work) {
   if (!lost.empty() && lost.contains(unit)) return;
-  if (unit == ERRUNIT && !isOpen(unit)) open(unit, ERRORFILE, Form::Formatted, Status::Replace, Action::ReadWrite);
+  if (unit == ERRUNIT && !isOpen(unit) && !tryOpen(unit, ERRORFILE, Form::Formatted, Status::Replace, Action::ReadWrite))
+    return;  // another run in this folder has it; the listing says the same
   const auto found = files.find(unit);
   File* const f = found == files.end() ? nullptr : found->second.get();
   std::string what;
@@ -399,9 +420,13 @@ Outcome Units::tryReading(File& f, Work work) {
   }
 }
 
-void hideControls(std::string& text) {
-  for (char& c : text)
-    if ((c >= 0 && c < ' ' && c != '\n' && c != '\t') || c == 127) c = '?';
+void hideControls(std::span<char> text) {
+  for (std::size_t n = 0; n < text.size(); ++n) {
+    char& c = text[n];
+    const bool high = n > 0 && text[n - 1] == '\xC2' && (c & 0xE0) == 0x80;  // U+0080 to U+009F have two bytes
+    if (high) text[n - 1] = '?';
+    if (high || (c >= 0 && c < ' ' && c != '\n' && c != '\t') || c == 127) c = '?';
+  }
 }
 
 void Units::report(const std::string& doing, const std::string& what, const std::string& line) {
@@ -425,6 +450,7 @@ void Units::report(const std::string& doing, const std::string& what, const std:
 void Units::show() {
   constexpr std::size_t enough = 4096;
   File& screen = *files.at(0);
+  hideControls(screen.pen.finished());
   shown += screen.pen.text();
   if (shown.size() > 2 * enough) shown.erase(0, shown.size() - enough);
   screen.show();
@@ -523,6 +549,22 @@ void Units::putFree(int unit, std::span<const OutItem> items) {
 }
 void Units::putBinary(int unit, std::span<const OutItem> items) {
   recording(unit, Form::Binary, [&](File& file) { bytesOf(penOf(file), items); });
+}
+
+void Units::replaceBinary(int unit, std::span<const OutItem> items) {
+  std::error_code error;
+  const std::string old = fs::canonical(path(unit), error).string(), fresh = old + ".new";
+  const int beside = firstFree();
+  const bool possible = isFile(old) && obstacle(unit, Form::Binary).empty();
+  if (!possible || !tryOpen(beside, fresh, Form::Binary, Status::Replace, Action::ReadWrite)) {  // a folder can be protected
+    rewind(unit);
+    return putBinary(unit, items);
+  }
+  putBinary(beside, items);
+  flush();  // the run ends here when there is no room
+  close(beside);
+  fs::rename(fresh, old, error);
+  if (error) refuse("RENAMING FILE \"" + fresh + '"', error.message());
 }
 
 void Units::get(int unit, const Format& f, std::span<const InItem> items) {

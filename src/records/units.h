@@ -18,7 +18,8 @@ class File;
 class Pen;
 
 enum class Form { Formatted, Binary };             // Binary: values one after another, without record markers
-enum class Status { Old, Replace, Unknown };       // must exist; starts empty; either
+// Must exist; starts empty; either. A listing starts empty, too; what was there and is no listing gets another name.
+enum class Status { Old, Replace, Unknown, Listing };
 enum class Action { Read, ReadWrite };
 enum class Outcome { Read, EndOfFile, Bad };       // of a read whose caller deals with failure itself
 
@@ -71,7 +72,7 @@ class Units {
   void close(int unit);        // nothing happens when the unit isn't open
   void closeAndDelete(int unit);
   void closeRun();             // all but the error file and those of a batch, which the next name file goes on using
-  void abandonRun();           // the same after a run that has stopped: its files are closed as far as that goes
+  void abandonRun();           // the same after a run that has stopped: as far as that goes
   bool closeAll();             // false when a file could not be written to its end; the screen then says so
   bool isOpen(int unit) const;
   bool isBinaryOutput(int unit) const;  // a file that is open for binary results
@@ -124,6 +125,9 @@ class Units {
   // Values as they lie in memory; a text has its own length, and a std::string is read at the length it comes with.
   template <class... T>
   void writeBinary(int unit, const T&... items) { putBinary(unit, OutItems<T...>(items...)); }
+  // The same as all that the file holds from now on. What it held stays until all of them are written.
+  template <class... T>
+  void rewriteBinary(int unit, const T&... items) { replaceBinary(unit, OutItems<T...>(items...)); }
   template <class... T>
   void readBinary(int unit, T&&... items) { getBinary(unit, In<T...>(items...)); }
   template <class... T>
@@ -161,7 +165,9 @@ class Units {
   int listing() const;            // the one written last; 0 when there is none yet
 
  private:
-  bool closeAllBut(const std::set<int>& kept);
+  static bool isOfRun(int unit) { return unit != 0 && (!isReserved(unit) || unit == NAMEUNIT); }
+  bool finish(bool (*isMeant)(int unit));  // as closeAll
+  void forgetRun();
   template <class... T>
   using In = InItems<std::remove_reference_t<T>...>;
 
@@ -172,6 +178,7 @@ class Units {
   void getFree(int unit, std::span<const InItem> items);
   Outcome tryGetFree(int unit, std::span<const InItem> items);
   void putBinary(int unit, std::span<const OutItem> items);
+  void replaceBinary(int unit, std::span<const OutItem> items);
   void getBinary(int unit, std::span<const InItem> items);
   Outcome tryGetBinary(int unit, std::span<const InItem> items);
 
@@ -230,5 +237,5 @@ class ReadingPhase {
   const int before = std::uncaught_exceptions();
 };
 
-// Binary files are taken for text now and then: their control characters would confuse the screen that shows a line.
-void hideControls(std::string& text);
+// Binary files are taken for text now and then, and names can hold anything: their control characters would confuse the screen.
+void hideControls(std::span<char> text);

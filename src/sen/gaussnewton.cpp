@@ -34,7 +34,7 @@ Change changeOf(int parameter, double b, double d, const Sen::Listed& p, const P
     const double f = inRegressionSpace, allowed = allowedChange(MAXCHANGE, p.BSTART == 0 ? 0 : b / p.BSTART);
     return {'U', parameter, std::abs(f), f, f, f == 0 ? 1 : std::min(1., allowed / std::abs(f)), allowed};
   }
-  const double fraction = std::expm1(std::min(d, 709.));
+  const double fraction = std::expm1(std::min(d, 709.));  // MAX-CHANGE lets less pass than a number can hold
   if (d < 0) {
     const double factor = MAXCHANGE < 1 ? std::min(1., std::log1p(-MAXCHANGE) / d) : 1;
     return {'N', parameter, -d, fraction, inRegressionSpace, factor, MAXCHANGE};
@@ -64,7 +64,7 @@ Kinds changes(const Pes& pes, const Sen& sen, const std::vector<double>& b, cons
     const int p = sen.IESTLIST[k];
     const double d = pes.PARCHG[k];
     const Change c = changeOf(p, b[p], d, sen.list[p], pes);
-    if (std::isnan(d)) changeTooLarge(d, nameOf(sen, parameters, k), units);
+    if (!std::isfinite(d)) changeTooLarge(d, nameOf(sen, parameters, k), units);
     Kind& kind = kinds[c.kind == 'U' ? 0 : c.kind == 'P' ? 1 : 2];
     if (c.size > kind.largest.size) kind.largest = c;
     if (kind.tightest.parameter < 0 || c.factor < kind.tightest.factor) kind.tightest = c;
@@ -135,8 +135,8 @@ void report(const Control& c, const Pes& pes, const Parameters& parameters, int 
 
 // Values that have become unreasonable start anew from a small one.
 void PES1GAU1CN(const Pes& pes, const Sen& sen, Parameters& parameters, Units& units) {
-  constexpr std::array positive{"HK",  "SS",  "SY",  "VK",  "ANI", "DRN",  "DRT",
-                                "ETS", "EVT", "GHB", "RIV", "STR", "VANI", "VKCB"};
+  constexpr std::array positive{"HK",  "SS",  "SY",  "VK",  "HANI", "DRN",  "DRT",
+                                "ETS", "EVT", "GHB", "RIV", "STR",  "VANI", "VKCB"};
   for (const int i : sen.IESTLIST) {
     Parameters::Parameter& p = parameters.table[i];
     const Sen::Listed& listed = sen.list[i];

@@ -29,6 +29,13 @@ struct Budget {
 
   std::vector<OutsideWater> water;  // of the packages that have had their turn in this time step
 
+  // The time step in which most water came from nowhere or was lost, among those that are off by more than 1 percent.
+  struct Gap {
+    double missing = 0, percent = 0;
+    int KSTP = 0, KPER = 0;
+  } worst;
+  double largest = 0;  // flow through the model in a time step so far
+
   void startStep(const BudgetSaving& wanted) {
     saving = wanted;
     BUDCOUNT = 0;

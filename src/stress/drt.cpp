@@ -92,6 +92,7 @@ void SGWF1DRT1READLIST(const Drt& drt, Entries<ReturnDrain>& list, int count, in
     readDrain(drt, lines.unit, line, drain, std::span(values).first<2>(), returns.emplace_back(), units);
     values[1] *= lines.SFAC.value_or(1);
     for (Real& value : aux) value = line.real();
+    lines.warnIf(line.lacks());
     if (print) printEntry(n, drain, values, IOUT, units);
     if (!isInGrid(drain, grid, IOUT, units)) USTOP();
     list.add({grid.cell(drain), values[0], values[1]}, aux);

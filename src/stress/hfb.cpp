@@ -53,6 +53,7 @@ std::vector<Line> SGWF1HFB6READLIST(int count, int IN, int IOUT, bool print, con
     Line b;
     for (int* item : {&b.layer, &b.row1, &b.column1, &b.row2, &b.column2}) *item = words.integer();
     b.HYDCHR = words.real() * file.SFAC.value_or(1);
+    file.warnIf(words.lacks());
     if (print)
       units.write(IOUT, "(1X,I6,2X,I5,1X,4(2X,I5),2X,G11.4)"_f, n, b.layer, b.row1, b.column1, b.row2, b.column2,
                   b.HYDCHR);

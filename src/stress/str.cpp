@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "stress/swings.h"
+
 namespace {
 
 constexpr ListTexts texts = {
@@ -323,9 +325,6 @@ double depth(const StreamReach& r, double Q, double C, double h, double D, doubl
   return std::max(y, depthOf(Q / 2));  // no less than when nothing flows out
 }
 
-// Where the flow decides about heads, and the heads about the flow, iterations could swing for ever.
-constexpr int MXSWINGS = 3;
-
 // A dry reach has its stage at the top of the bed. One that is wet and dry in turn gets there without a jump: its stage
 // falls with the flow.
 double stageOf(const StreamReach& r, double Q) {
@@ -372,18 +371,6 @@ void route(Str& str, const Flow& flow, Decide decide, Work work) {
   }
 }
 
-// What a diversion takes is missing below. So its source can lose more to the ground water and have too little left,
-// and enough again once the diversion is refused. In the end it stays refused until the next time step.
-void decide(Str& str, Str::Segment& diversion, bool tooMuch) {
-  if (diversion.refused && !tooMuch) {
-    if (diversion.served == MXSWINGS) return;
-    if (++diversion.served == MXSWINGS)
-      for (Str::Segment& s : str.segments)
-        if (s.served < MXSWINGS) s.served = 0;  // it may only have swung with this one
-  }
-  diversion.refused = tooMuch;
-}
-
 }  // namespace
 
 void GWF1STR6FM(Str& str, Flow& flow) {
@@ -392,7 +379,7 @@ void GWF1STR6FM(Str& str, Flow& flow) {
     for (Str::Segment& s : str.segments) s.refused = false, s.served = 0;
   }
   const auto add = [&](int cell, const Inflow& lost) { addInflow(lost, cell, flow); };
-  route(str, flow, [&](Str::Segment& diversion, bool tooMuch) { decide(str, diversion, tooMuch); }, add);
+  route(str, flow, [&](Str::Segment& diversion, bool tooMuch) { decide(str.segments, diversion, tooMuch); }, add);
 }
 
 // ---- Budget ----
@@ -402,21 +389,15 @@ namespace {
 // The heads belong to what the last iteration has decided about diversions.
 void keepDecisions(const Str::Segment&, bool) {}
 
-// Tells where that isn't what anybody would expect.
 void noteSwings(const Str& str, int& NOTICECOUNT, Units& units) {
   for (int n = 1; n <= str.segments.size(); ++n) {
     const Str::Segment& s = str.segments[n];
     if (!s.refused || wantedBy(str, s) > str.segments[s.source].outflow) continue;
-    ++NOTICECOUNT;
-    units.write(units.LIST, "(1X,/,' ***NOTICE***  THE DIVERSION INTO STREAM SEGMENT',I6,"
-                            "' FINDS ENOUGH WATER AND TOO LITTLE IN TURN:',/,"
-                            "' IT GETS NOTHING IN THIS TIME STEP')"_f, n);
+    noteRefusal(n, NOTICECOUNT, units);
   }
   for (const StreamReach& r : str.active) {
     if (r.inflow <= 0 || stageOf(r, r.inflow) == r.stage) continue;
-    ++NOTICECOUNT;
-    units.write(units.LIST, "(1X,/,' ***NOTICE***  REACH',I6,' OF STREAM SEGMENT',I6,' IS WET AND DRY IN TURN:',/,"
-                            "' ITS STAGE FALLS WITH ITS FLOW IN THIS TIME STEP')"_f, r.number, r.segment);
+    noteDrying(r.segment, r.number, NOTICECOUNT, units);
   }
 }
 
@@ -488,7 +469,7 @@ std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
         return std::min(throughBed(r.conductance, stage, r.bottom, h).at(h), Q);
       };
       FollowingReach& f = all[k];
-      const double h = flow.HNEW[r.cell], Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
+      const double h = flow.HNEW[r.cell], Q = r.inflow, dQ = 1e-5 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-6;
       f.cell = r.cell;
       // The stage of an empty reach leaps when water comes: what it would lose then all seeps away.
       f.leakageByInflow = Q > 0 ? (lost(Q + dQ, h) - lost(low, h)) / (Q + dQ - low) : lost(Q, h) < 0 ? 0 : 1;

@@ -33,9 +33,15 @@ void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters,
 
 namespace {
 
-void warnOfLostWells(const Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Units& units) {
-  const auto lost = [&](const Well& w) { return IBOUND[w.cell] == 0 && w.rate != 0; };
+// Each well once in a stress period: when it begins, or when the cell goes dry.
+void warnOfLostWells(Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Units& units) {
+  const auto lost = [&](const Well& w) { return IBOUND[w.cell] == 0 && w.rate != 0 && !wel.dryCells.contains(w.cell); };
+  double missing = 0;
+  for (const Well& w : wel.active) missing += lost(w) ? w.rate : 0;
   warnOfLostWater(wel.active, lost, "WELLS", "WELL", grid, units);
+  if (missing != 0) units.write(units.LIST, "(' THEY BRING NOTHING: A RATE OF',1P,G13.5,' IS MISSING')"_f, missing);
+  for (const Well& w : wel.active)
+    if (lost(w)) wel.dryCells.insert(w.cell);
 }
 
 }  // namespace
@@ -43,6 +49,7 @@ void warnOfLostWells(const Wel& wel, const Grid& grid, const Cells<int>& IBOUND,
 void GWF1WEL6RPSS(Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Parameters& parameters, Units& units) {
   readPeriod(wel, grid, parameters, units);
   units.write(units.LIST, "(1X,/,1X,I6,A)"_f, wel.active.size(), wel.active.size() == 1 ? " WELL" : " WELLS");
+  wel.dryCells.clear();
   warnOfLostWells(wel, grid, IBOUND, units);
 }
 
@@ -52,6 +59,7 @@ void GWF1WEL6FM(const Wel& wel, Flow& flow) { formulate(wel, flow); }
 
 void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountFlows(wel, grid, time, flow, budget, units);
+  warnOfLostWells(wel, grid, flow.IBOUND, units);
 }
 
 void SEN1WEL6FM(const Wel& wel, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <set>
 
 #include "stress/stresslist.h"
 
@@ -12,6 +13,7 @@ struct Well {
 };
 struct Wel : StressList<Well> {
   using StressList::StressList;
+  std::set<int> dryCells;  // of wells that are known to bring nothing in this stress period
 };
 
 Inflow inflow(const Well& well, double h);

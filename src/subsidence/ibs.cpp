@@ -94,9 +94,9 @@ void GWF1IBS6RPSS(Ibs& ibs, const FlowPackage& package, const Time& time, const 
   for (Interbeds& i : ibs.layers) lowerCriticalHeads(i, package, flow);
 }
 
-void GWF1IBS6FM(const Ibs& ibs, const Grid& grid, const Time& time, Flow& flow) {
+void GWF1IBS6FM(Ibs& ibs, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  for (const Interbeds& i : ibs.layers) formulateInterbeds(i, grid, time, flow);
+  for (Interbeds& i : ibs.layers) formulateInterbeds(i, grid, time, flow);
 }
 
 void GWF1IBS6BD(Ibs& ibs, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {

@@ -26,6 +26,6 @@ struct Ibs {
 std::unique_ptr<Ibs> GWF1IBS6AL(int IN, int SUB, const Grid& grid, Space& space, int& NOTICECOUNT, Units& units);
 void GWF1IBS6RP(Ibs& ibs, const FlowPackage& package, const Time& time, const Flow& flow, Units& units);
 void GWF1IBS6RPSS(Ibs& ibs, const FlowPackage& package, const Time& time, const Flow& flow, Units& units);
-void GWF1IBS6FM(const Ibs& ibs, const Grid& grid, const Time& time, Flow& flow);
+void GWF1IBS6FM(Ibs& ibs, const Grid& grid, const Time& time, Flow& flow);
 void GWF1IBS6BD(Ibs& ibs, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void GWF1IBS6OT(Ibs& ibs, const Grid& grid, const Time& time, Units& units);

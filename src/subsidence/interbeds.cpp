@@ -23,10 +23,13 @@ Inflow released(const Interbeds& i, int t, int n, double RATE, const Flow& flow)
 
 }  // namespace
 
-void formulateInterbeds(const Interbeds& i, const Grid& grid, const Time& time, Flow& flow) {
+void formulateInterbeds(Interbeds& i, const Grid& grid, const Time& time, Flow& flow) {
   const double RATE = 1.0 / time.DELT;
-  for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n)
-    if (flow.IBOUND[n] > 0) addInflow(released(i, t, n, RATE, flow), n, flow);
+  for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n) {
+    if (flow.IBOUND[n] <= 0) continue;
+    i.crushed[t] = flow.HNEW[n] < i.IBCRIT[t];
+    addInflow(released(i, t, n, RATE, flow), n, flow);
+  }
 }
 
 void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow, Rates& rates) {
@@ -42,14 +45,12 @@ void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow
   }
 }
 
-// Interbeds whose critical head is the present one were being crushed.
 void releaseWithPast(const Interbeds& i, const Cells<double>& SNEW, const std::vector<double>& CRITICAL, const Grid& grid,
                      const Time& time, const Flow& flow, Cells<Real>& rightSide) {
   for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n) {
     if (flow.IBOUND[n] <= 0) continue;
-    const bool crushed = i.IBCRIT[t] == static_cast<Real>(flow.HNEW[n]);
     const double SE = i.IBELAST[t] / time.DELT, SV = i.IBVIRGIN[t] / time.DELT;
-    rightSide[n] -= SE * SNEW[n] + (crushed ? (SV - SE) * CRITICAL[t] : 0);
+    rightSide[n] -= SE * SNEW[n] + (i.crushed[t] ? (SV - SE) * CRITICAL[t] : 0);
   }
 }
 

@@ -17,6 +17,7 @@ struct Interbeds {
   std::vector<Real> IBVIRGIN;  // inelastic storage coefficient × area
   std::vector<Real> IBCOMP;    // compaction, length
   std::vector<Real> flow;      // water that they release in this time step, length³/time
+  std::vector<char> crushed;   // the flow equation has them yield more
 };
 
 // Reads them: read(A, LABEL) reads an array.
@@ -29,6 +30,7 @@ void readInterbeds(Interbeds& i, Read read, const Grid& grid) {
   multiplyByArea(i.IBELAST, grid);
   multiplyByArea(i.IBVIRGIN, grid);
   i.flow.resize(grid.plane());
+  i.crushed.resize(grid.plane());
 }
 
 // What layers or systems of interbeds have released to their cells.
@@ -48,7 +50,7 @@ std::optional<double> headOfInterbeds(int cell, const FlowPackage& package, cons
 void lowerCriticalHeads(Interbeds& i, const FlowPackage& package, const Flow& flow);
 
 // Adds what they release to the flow equation of a transient time step.
-void formulateInterbeds(const Interbeds& i, const Grid& grid, const Time& time, Flow& flow);
+void formulateInterbeds(Interbeds& i, const Grid& grid, const Time& time, Flow& flow);
 // Finds what they have released in a time step, and how far that compressed them. In steady state they only bear the heads.
 void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow, Rates& rates);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "state/inflow.h"
 #include "util/arrays.h"
 #include "util/budgetrecords.h"
 #include "util/words.h"
@@ -273,16 +274,17 @@ struct Bed {
   const Real *hold, *critical;
 };
 
-// How much the height of water that all beds release changes with the head of the aquifer: what passes through their
-// boundary is 2P (h − HA) on either side, and h follows HA by 2P times the first element of the inverse matrix.
-double response(const Bed& bed, double RATE, const std::vector<char>& crushed) {
+// How much less all beds of the cell release for each unit that the aquifer's head is higher, as a height of water, while the
+// same nodes are crushed. Water passes their faces at 2P (h − HA), with the head h in the first node; and h rises with HA by
+// 2P over what is left of its diagonal element when all nodes behind it are eliminated.
+double heldBack(const Bed& bed, double RATE, const std::vector<char>& crushed) {
   const double P = bed.zone.K / bed.dz, O = bed.dz * RATE;
   double pivot = 0;
   for (int m = bed.NN - 1; m >= 0; --m) {
-    const double own = bed.share(m) * O * (crushed[m] ? bed.zone.SSV : bed.zone.SSE);
-    pivot = m == bed.NN - 1 ? own + P : own + (m == 0 ? 3 * P : 2 * P) - P * P / pivot;
+    const double storage = bed.share(m) * O * (crushed[m] ? bed.zone.SSV : bed.zone.SSE);
+    pivot = storage + (m == bed.NN - 1 ? P : (m == 0 ? 3 * P : 2 * P) - P * P / pivot);
   }
-  return 2 * bed.beds * 2 * P * (2 * P / pivot - 1) / RATE;
+  return 2 * bed.beds * 2 * P * (1 - 2 * P / pivot) / RATE;
 }
 
 // The heads in half a bed after the time step, while the aquifer's head is HA: one step of diffusion. Which nodes are crushed
@@ -333,7 +335,7 @@ void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, st
 
 void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& time, Flow& flow) {
   if (time.steady()) return;
-  for (const Interbeds& s : sub.noDelay) formulateInterbeds(s, grid, time, flow);
+  for (Interbeds& s : sub.noDelay) formulateInterbeds(s, grid, time, flow);
 
   const double RATE = 1.0 / time.DELT;
   const Cells<double>* change = solver.lastHeadChange();  // SIP's alone
@@ -347,15 +349,15 @@ void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& ti
       Real* heads = &sub.DBHEAD[first];
       const double V = change && !change->empty() ? (*change)[n] : 0;
       const bool rests = change && flow.KOUTER > std::max(1, sub.DBMINITER) && solver.HCLOSE > std::abs(V);
+      const double HA = flow.HNEW[n] + sub.HEADACCEL * V, factor = grid.areaOf(t) * RATE;
       double slope = 0;
       if (!rests) {
         std::copy_n(heads, sub.NN, h.begin());
-        solveBed(bed, flow.HNEW[n] + sub.HEADACCEL * V, RATE, h, diagonal, crushed);
+        solveBed(bed, HA, RATE, h, diagonal, crushed);
         for (int m = 0; m < sub.NN; ++m) heads[m] += sub.DBRELAX * (h[m] - heads[m]);
-        slope = grid.areaOf(t) * RATE * response(bed, RATE, crushed);
+        slope = factor * heldBack(bed, RATE, crushed);
       }
-      flow.HCOEF[n] += slope;
-      flow.RIGHTSIDE[n] -= grid.areaOf(t) * RATE * bed.released(heads) - slope * flow.HNEW[n];
+      addInflow({.rate = factor * bed.released(heads), .slope = slope, .level = HA}, n, flow);
     });
 }
 
@@ -388,11 +390,12 @@ void GWF1SUB1BD(Sub& sub, const Grid& grid, const Time& time, const Flow& flow, 
     d.rate = 0;
     forBeds(sub, d, [&](int t, std::size_t first) {
       if (flow.IBOUND[grid.cell(1, 1, d.layer) + t] <= 0) return;
-      const Bed bed(sub, d, t, first);  // its heads follow the last change of the aquifer's
-      std::copy_n(&sub.DBHEAD[first], sub.NN, h.begin());
-      solveBed(bed, flow.HNEW[grid.cell(1, 1, d.layer) + t], RATE, h, diagonal, crushed);
-      std::copy(h.begin(), h.end(), &sub.DBHEAD[first]);
-      const double height = bed.released(&sub.DBHEAD[first]), Q = height * grid.areaOf(t) * RATE;
+      const Bed bed(sub, d, t, first);
+      Real* heads = &sub.DBHEAD[first];
+      std::copy_n(heads, sub.NN, h.begin());
+      solveBed(bed, flow.HNEW[grid.cell(1, 1, d.layer) + t], RATE, h, diagonal, crushed);  // the aquifer's last change, too
+      std::ranges::copy(h, heads);
+      const double height = bed.released(heads), Q = height * grid.areaOf(t) * RATE;
       d.DCOMP[t] += height;
       d.flow[t] = Q;
       d.rate += Q;
@@ -525,8 +528,6 @@ void GWF1SUB1OT(Sub& sub, const Grid& grid, const Time& time, Units& units) {
 
 void GWF1SUB1SAVERST(const Sub& sub, Units& units) {
   if (sub.RSTSAVEUNIT < 1 || sub.delay.empty()) return;
-  if (sub.RSTSAVEUNIT == sub.RSTREADUNIT) units.rewind(sub.RSTSAVEUNIT);
-  units.writeBinary(sub.RSTSAVEUNIT, static_cast<int>(sub.DBHEAD.size()));
-  units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBHEAD));
-  units.writeBinary(sub.RSTSAVEUNIT, std::span<const Real>(sub.DBCRIT));
+  units.rewriteBinary(sub.RSTSAVEUNIT, static_cast<int>(sub.DBHEAD.size()), std::span<const Real>(sub.DBHEAD),
+                      std::span<const Real>(sub.DBCRIT));
 }

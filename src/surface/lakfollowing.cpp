@@ -5,7 +5,7 @@ using Lake = Lak::Lake;
 
 namespace {
 
-constexpr double e = 1e-5;  // a small change of a level: two of them tell how fast a flow grows
+constexpr double e = 1e-6;  // a small change of a level: two of them tell how fast a flow grows
 
 FollowingLevel::Face follow(const Interface& f, const Lake& lake, const Lake& higherBefore, double weight, const Lak& lak) {
   const auto into = [&](const Interface& face, double stage, const Lake& l) { return seepage(face, stage, l, weight, lak).at(face.h); };

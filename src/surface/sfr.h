@@ -10,6 +10,7 @@
 #include "state/cells.h"
 #include "state/flow.h"
 #include "state/grid.h"
+#include "state/inflow.h"
 #include "state/space.h"
 #include "state/time.h"
 #include "surface/channel.h"
@@ -43,10 +44,12 @@ struct Sfr {
     double leakage = 0;                                                 // out of the stream; below 0 into it
     double outflow = 0;
     double COUT = 0;  // concentration of the water that leaves it, when the run has solutes
+    int dried = 0;    // how often it ran dry in the iterations of this time step
 
     // The aquifer
     int ground = 0;        // the cell it exchanges water with: the first active one from `cell` downward
     double intoCell = 0;   // what that cell gets: the leakage, unless there is unsaturated ground in between
+    Inflow lost;                // the leakage as the cell's equation has it: `rate` at the head `level`
     double headDifference = 0;  // that drives the leakage; 0 where there can't be any
     double gradient() const { return headDifference / thickness; }
 
@@ -90,6 +93,8 @@ struct Sfr {
     std::vector<int> tributaries;  // numbers of segments
     std::vector<int> diversions;
     double diverted = 0;           // what it got from the segment it is diverted from
+    bool refused = false;          // it wants all or nothing, and more than its source has: it gets nothing
+    int served = 0;                // how often that was taken back in the iterations of this time step
     double outflow = 0;            // what leaves it at its lower end, without what is diverted there
 
     // From the lake in which it begins. The lake package says what there is, the streams take one or the other.
@@ -149,7 +154,7 @@ void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const i
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
 // BUDPRFLAG: the budget table is printed in this time step.
 void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, const Flow& flow, Budget& budget,
-                Units& units);
+                int& NOTICECOUNT, Units& units);
 
 // ---- For lakes and gages ----
 

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "stress/swings.h"
 #include "surface/sfrground.h"
 #include "surface/sfrlisting.h"
 #include "surface/sfrreach.h"
@@ -78,6 +79,15 @@ void checkInflow(const Sfr& sfr, const Segment& s, Units& units) {
                             "FLOWIN RE-SET = 0.0',/)"_f, s.NSEG);
 }
 
+void noteSwings(const Sfr& sfr, int& NOTICECOUNT, Units& units) {
+  for (const Segment& s : sfr.segments) {
+    if (s.refused && s.QINFLOW <= sfr.segments[s.SEGDIVFROM].outflow) noteRefusal(s.NSEG, NOTICECOUNT, units);
+    if (s.channel.ICALC != 0) continue;
+    for (const Reach& r : s.reaches)
+      if (r.stage > r.top && r.stage < double{r.top} + r.DEPTH) noteDrying(s.NSEG, r.number, NOTICECOUNT, units);
+  }
+}
+
 // ---- Output ----
 
 OutsideWater waterOf(const Sfr& sfr, std::string_view TEXT, double Reach::*flow) {
@@ -95,14 +105,16 @@ void save(const OutsideWater& water, int UNIT, int ICBCFL, const Grid& grid, con
 }  // namespace
 
 void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, const Flow& flow, Budget& budget,
-                Units& units) {
+                int& NOTICECOUNT, Units& units) {
   Rates rates;
   sfr.rates = {};
-  route(sfr, [&](Reach& r, const Segment& s) {
+  const auto work = [&](Reach& r, const Segment& s) {
     const Below below = lookBelow(r, sfr, grid, time, flow);
-    shareWater(r, s, below);
+    shareWaterAtLast(r, s, below);
     account(sfr, r, below, time, rates);
-  });
+  };
+  route(sfr, work, [](const Segment&, bool) {});  // the heads belong to what the last iteration has decided
+  noteSwings(sfr, NOTICECOUNT, units);
   for (Segment& s : sfr.segments) {
     if (s.SEGDIVFROM < 0) checkRelease(s, units);
     if (s.SEGDIVFROM == 0) checkInflow(sfr, s, units);

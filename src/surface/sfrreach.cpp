@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "stress/swings.h"
 #include "surface/sfrground.h"
 
 using Reach = Sfr::Reach;
@@ -39,11 +40,8 @@ double runoffInto(const Reach& r, const Segment& s) {
   return s.QRUNOFF != 0 ? s.QRUNOFF * (r.length / s.length) : 0;
 }
 
-}  // namespace
-
-Inflow shareWater(Reach& r, const Segment& s, const Below& b) {
+Inflow share(const Inflow& wanted, Reach& r, const Segment& s, const Below& b) {
   const double area = r.length * r.width, runoff = runoffInto(r, s);
-  const Inflow wanted = seepage(r, b);
   const double leakage = wanted.at(b.h);
   r.precipitation = s.QPPTSTREAM * area;
   const double supply = r.inflow + r.precipitation + std::max(runoff, 0.) + std::max(-leakage, 0.);
@@ -53,6 +51,14 @@ Inflow shareWater(Reach& r, const Segment& s, const Below& b) {
   r.leakage = std::min(leakage, available);
   r.outflow = available - r.leakage;
   return leakage > available ? Inflow{.rate = available} : wanted;
+}
+
+}  // namespace
+
+Inflow shareWater(Reach& r, const Segment& s, const Below& b) { return share(seepage(r, b), r, s, b); }
+
+void shareWaterAtLast(Reach& r, const Segment& s, const Below& b) {
+  share(r.lost.slope > 0 && b.leaks && !b.unsaturated ? r.lost : seepage(r, b), r, s, b);
 }
 
 namespace {
@@ -127,41 +133,62 @@ bool findWideStage(Reach& r, const Segment& s, const Below& below, double K, dou
   return false;
 }
 
+// What flows at a depth beyond the mean of inflow and outflow.
+double excess(Reach& r, const Segment& s, const Below& below, double K, double depth) {
+  const Channel::Water water = waterAt(depth, s.channel, K, r.WIDTH);
+  fill(r, depth, water.width, water.perimeter);
+  shareWater(r, s, below);
+  return water.flow - (r.inflow + r.outflow) / 2;
+}
+
+double manning(const Reach& r, const Sfr& sfr) { return sfr.MANNCONST * std::sqrt(r.slope); }
+
+// The stage is given where there is water.
+void giveStage(Reach& r, const Segment& s) {
+  const double rain = double{s.QPPTSTREAM} - s.QETSTREAM, supply = r.inflow + runoffInto(r, s) + rain * r.length * r.WIDTH;
+  fill(r, supply > 0 ? r.DEPTH : 0, r.WIDTH, r.WIDTH);
+  if (r.dried > MXSWINGS && supply > 0) fill(r, std::min<double>(r.DEPTH, supply / r.conductance), r.WIDTH, r.WIDTH);
+}
+
+// A dry bed catches rain. One that is wet and dry in turn is as wide as the last trickle.
+void leaveDry(Reach& r, const Channel& c) {
+  const double width = r.dried > MXSWINGS ? r.width : widthOfDryBed(c, r.WIDTH);
+  fill(r, 0, width, width);
+}
+
 }  // namespace
 
 Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr) {
   const Channel& c = s.channel;
-  if (c.ICALC == 0) {
-    const double rain = double{s.QPPTSTREAM} - s.QETSTREAM;
-    const bool wet = r.inflow + runoffInto(r, s) + rain * r.length * r.WIDTH > 0;
-    fill(r, wet ? r.DEPTH : 0, r.WIDTH, r.WIDTH);
-    return {};
-  }
-
-  const double K = sfr.MANNCONST * std::sqrt(r.slope);
+  if (c.ICALC == 0) return giveStage(r, s), Search{};
+  const double K = manning(r, sfr);
   if (c.ICALC == 1 && findWideStage(r, s, below, K, sfr.DLEAK)) return {};
-  const auto excess = [&](double depth) {
-    const Channel::Water water = waterAt(depth, c, K, r.WIDTH);
-    fill(r, depth, water.width, water.perimeter);
-    shareWater(r, s, below);
-    return water.flow - (r.inflow + r.outflow) / 2;
-  };
   const double guess = r.stage > r.top ? r.stage - r.top : 1;
-  if (r.inflow <= 0 && excess(0) >= 0) {
-    const bool gains = below.leaks && below.h > r.top;
-    if (c.ICALC == 1) return {};
-    if (!gains) {
-      const double width = widthOfDryBed(c, r.WIDTH);
-      fill(r, 0, width, width);
-      return {};
-    }
-  }
+  // Where a trickle would dry up, more water may still find enough that comes out of the ground.
+  constexpr double trickle = 1e-9;
+  if (r.inflow <= 0 && excess(r, s, below, K, trickle) >= 0 &&
+      (c.ICALC == 1 || r.dried > MXSWINGS || !below.leaks || below.h <= r.top))
+    return leaveDry(r, c), Search{};
   const auto tried = [&](double y) {
-    const double beyond = excess(std::exp(y));
+    const double beyond = excess(r, s, below, K, std::exp(y));
     return Trial{y, beyond, r.depth, r.leakage};
   };
   // The flow grows faster than the depth: so far away, in parts of the guess, is the depth that is sought.
   const Trial first = tried(std::log(guess));
   const double spread = std::min(2 * std::abs(first.beyond) / (r.inflow + r.outflow), 10.);
-  return crossing(tried, first, std::log1p(spread), sfr.DLEAK);
+  const Search search = crossing(tried, first, std::log1p(spread), sfr.DLEAK);
+  if (r.depth < 1e-30) excess(r, s, below, K, 0);
+  return search;
+}
+
+// From excess(depth, h) = 0 follows by how much the depth rises with the head, and from that what the leakage does.
+Inflow follow(Reach& r, const Segment& s, const Below& below, const Sfr& sfr) {
+  const double bed = shareWater(r, s, below).slope;
+  Inflow lost{.rate = r.leakage, .slope = bed, .level = below.h};
+  if (bed == 0 || s.channel.ICALC == 0 || r.depth <= 0) return lost;
+  const double K = manning(r, sfr), depth = r.depth, more = 1e-6 * depth;
+  const double beyond = excess(r, s, below, K, depth + more), leakage = r.leakage;
+  const double byDepth = (beyond - excess(r, s, below, K, depth)) / more, leaks = (leakage - r.leakage) / more;
+  if (byDepth > 0) lost.slope = std::max(bed - leaks * bed / 2 / byDepth, 0.);
+  return lost;
 }

@@ -18,6 +18,11 @@ Below lookBelow(Sfr::Reach& reach, const Sfr& sfr, const Grid& grid, const Time&
 // what is taken out of the stream, then leakage. Returns the leakage, and how it depends on the head.
 Inflow shareWater(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below);
 
+// The same once the reach has its depth, for heads near the present one: the depth follows them, and the leakage the depth.
+Inflow follow(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below, const Sfr& sfr);
+// Shares out the water when the heads are found: the cell below has got what its equation says.
+void shareWaterAtLast(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below);
+
 // Gives the reach the depth of water that carries the mean of its inflow and its outflow.
 struct Search { bool closed = true; double step = 0, previous = 0; };  // and the last two steps when it doesn't close
 Search findStage(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below, const Sfr& sfr);

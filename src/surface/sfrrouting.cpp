@@ -1,7 +1,6 @@
 #include "surface/sfrrouting.h"
 
-#include <unordered_map>
-
+#include "stress/swings.h"
 #include "surface/sfrground.h"
 #include "surface/sfrreach.h"
 
@@ -19,26 +18,13 @@ double inflowOf(Sfr& sfr, Segment& s) {
   return std::max(sum + s.QINFLOW, 0.);
 }
 
-namespace {
-
-// What a diversion takes out of the flow Q.
 double divertedFlow(const Segment& s, double Q) {
   const double wanted = std::max<double>(s.QINFLOW, 0);
   switch (s.IPRIOR) {
-    case -1: return wanted <= Q ? wanted : 0;  // all or nothing
+    case -1: return s.refused ? 0 : std::min(wanted, Q);  // all or nothing
     case -2: return wanted * Q;                // a part
     case -3: return std::max(Q - wanted, 0.);  // what is above the wanted flow, which stays
     default: return std::min(wanted, Q);       // what there is
-  }
-}
-
-}  // namespace
-
-void divert(Sfr& sfr, Segment& from) {
-  for (const int n : from.diversions) {
-    Segment& to = sfr.segments[n];
-    to.diverted = divertedFlow(to, from.outflow);
-    from.outflow -= to.diverted;
   }
 }
 
@@ -60,56 +46,46 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
   return {.rate = recharge / DELT, .slope = -std::min(met / DELT, most), .level = h};
 }
 
-// What a change of the head by 1 lets the cell take up.
-double roomOf(int n, const Grid& grid, const Flow& flow) {
-  return -flow.HCOEF[n] + flow.CONDROW[n] + flow.CONDCOL[n] + flow.CONDVERT[n] + flow.CONDROW[n - 1] +
-         flow.CONDCOL[n - grid.NCOL] + flow.CONDVERT[n - grid.plane()];
-}
-
-// How the leakage of a reach and the head below it have followed each other.
-struct Past { double h = 0, L = 0, slope = 0; bool any = false, steep = false; double inMatrix = 0; };
-std::unordered_map<const Reach*, Past> pasts;
-bool resting = true;
-
-// The leakage can answer to the head much faster than through the bed alone: then it goes into the equation as it did
-// between the last two iterations. The heads are at rest only when it has come out as that line says.
-Inflow followed(const Inflow& q, double h, const Reach& r, int KOUTER, double DLEAK, double room) {
-  Past& p = pasts[&r];
-  if (KOUTER == 1) p = {};
-  const double L = q.at(h), dh = h - p.h;
-  if (p.steep && std::abs(L - (p.L - p.slope * dh)) > DLEAK + 1e-4 * room) resting = false;
-  const double slope = std::max(p.any && dh != 0 ? (p.L - L) / dh : 0, p.slope / 2);
-  p = {h, L, std::min(slope, 1e12), true, KOUTER > 8 && slope > 1.01 * q.slope};  // most models are at rest by then
-  p.inMatrix = p.steep ? p.slope : q.slope;
-  return p.steep ? Inflow{.rate = L, .slope = p.slope, .level = h} : q;
+// Where a bed gets its first water, the leakage can answer to the head faster than the slope at either state says. What was
+// seen between the last two iterations leads on then.
+constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
+Inflow steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
+  const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
+  return {.rate = lost.rate, .slope = std::max(lost.slope, std::min(seen, 10 * r.conductance)), .level = lost.level};
 }
 
 }  // namespace
 
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  resting = true;
+  if (flow.KOUTER == 1) {
+    for (Reach& r : sfr.reaches) r.dried = 0;
+    for (Segment& s : sfr.segments) s.refused = false, s.served = 0;
+  }
   std::vector<Reach::Subcell> subcells;  // a copy: the water in the ground moves on when the heads are found
-  route(sfr, [&](Reach& r, const Segment& s) {
+  const auto work = [&](Reach& r, const Segment& s) {
     const Below below = lookBelow(r, sfr, grid, time, flow);
+    const bool wasWet = r.stage > r.top;
     const Search search = findStage(r, s, below, sfr);
     if (!search.closed) warnUnclosed(r, search, flow.KOUTER, units);
-    const Inflow lost = shareWater(r, s, below);
+    if (wasWet && r.stage <= r.top) ++r.dried;
+    const Inflow lost = follow(r, s, below, sfr);
+    r.lost = flow.KOUTER > PATIENCE ? steepened(lost, r.lost, r) : lost;
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
-    if (!sinks) addInflow(followed(lost, below.h, r, flow.KOUTER, sfr.DLEAK, roomOf(r.ground, grid, flow)), r.ground, flow);
+    if (!sinks) addInflow(r.lost, r.ground, flow);
     if (r.subcells.empty() || time.steady()) return;
     subcells = r.subcells;
     const double recharge = SGWF1SFR2UZCELL(subcells, r, sinks ? r.leakage : 0, below.h, time.DELT, sfr.NTRAILWAVES);
     addInflow(meetingWater(recharge, subcells, r, below.h, time.DELT, flow), r.ground, flow);
-  });
+  };
+  route(sfr, work, [&](Segment& diversion, bool tooMuch) { decide(sfr.segments, diversion, tooMuch); });
 }
-
-bool streamsAtRest() { return resting; }
 
 // ---- Small changes ----
 
 std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow) {
   std::vector<FollowingReach> all;
+  const Real DLEAK = std::exchange(sfr.DLEAK, sfr.DLEAK / 1e6F);  // differences are taken of what comes out
   for (Reach& r : sfr.reaches) {
     const Segment& s = sfr.segments[r.segment];
     const Below below = lookBelow(r, sfr, grid, time, flow);
@@ -123,7 +99,7 @@ std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const T
       return std::pair(changed.leakage, changed.outflow);
     };
     FollowingReach f;
-    const double Q = r.inflow, dQ = 1e-3 * std::max(Q, 1e-6), low = std::max(Q - dQ, 0.), dh = 1e-4;
+    const double Q = r.inflow, carried = std::max({Q, r.outflow, 1e-6}), dQ = 1e-5 * carried, low = std::max(Q - dQ, 0.), dh = 1e-6;
     const auto [leakageOfMore, outflowOfMore] = route(Q + dQ, below.h);
     const auto [leakageOfLess, outflowOfLess] = route(low, below.h);
     f.leakageByInflow = (leakageOfMore - leakageOfLess) / (Q + dQ - low);
@@ -134,10 +110,11 @@ std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const T
       f.cell = r.ground;
       f.leakageByHead = (leakageAbove - leakageBelow) / (2 * dh);
       f.outflowByHead = (outflowAbove - outflowBelow) / (2 * dh);
-      f.inMatrix = pasts[&r].inMatrix;
+      f.inMatrix = r.lost.slope;
     }
     all.push_back(f);
   }
+  sfr.DLEAK = DLEAK;
   return all;
 }
 

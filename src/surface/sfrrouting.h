@@ -4,12 +4,13 @@
 
 // What enters a segment at its upper end.
 double inflowOf(Sfr& sfr, Sfr::Segment& segment);
-// Serves the diversions at its lower end, one after another.
-void divert(Sfr& sfr, Sfr::Segment& segment);
+// What a diversion takes out of the flow Q.
+double divertedFlow(const Sfr::Segment& diversion, double Q);
 
-// Lets the water run down all segments. work(reach, segment) finds the outflow of a reach from its inflow.
-template <class Work>
-void route(Sfr& sfr, Work work) {
+// Lets the water run down all segments. work(reach, segment) finds the outflow of a reach from its inflow. Diversions at the
+// lower end of a segment are served one after another; decide(diversion, tooMuch) refuses those that want all or nothing.
+template <class Work, class Decide>
+void route(Sfr& sfr, Work work, Decide decide) {
   for (const int n : sfr.order) {
     Sfr::Segment& s = sfr.segments[n];
     double Q = inflowOf(sfr, s);
@@ -19,7 +20,12 @@ void route(Sfr& sfr, Work work) {
       Q = r.outflow;
     }
     s.outflow = Q;
-    divert(sfr, s);
+    for (const int d : s.diversions) {
+      Sfr::Segment& to = sfr.segments[d];
+      if (to.IPRIOR == -1) decide(to, to.QINFLOW > s.outflow);
+      to.diverted = divertedFlow(to, s.outflow);
+      s.outflow -= to.diverted;
+    }
   }
 }
 

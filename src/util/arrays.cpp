@@ -44,6 +44,8 @@ void warnOfZero(const char* what, std::string_view LABEL, int LAYERCODE, int IOU
   units.warn(IOUT, "(A,A,': ',A,' IS 0')"_f, units.lastRead(), what, nameOf(LABEL, LAYERCODE));
 }
 
+bool isPlace(std::string_view word) { return word == "INTERNAL" || word == "EXTERNAL" || word == "OPEN/CLOSE"; }
+
 template <class T>
 T number(Words& record) {
   if constexpr (std::is_same_v<T, int>) return record.integer();
@@ -62,7 +64,7 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
     c.multiplier = number<T>(record);
     return c;
   }
-  if (place == "INTERNAL" || place == "EXTERNAL" || place == "OPEN/CLOSE") {
+  if (isPlace(place)) {
     if (place == "INTERNAL") c.unit = IN;
     if (place == "EXTERNAL") c.unit = std::max(record.integer(), -std::numeric_limits<int>::max());
     if (place == "OPEN/CLOSE") {
@@ -199,4 +201,15 @@ void UREAD1DREAL(std::span<Real> A, std::string_view LABEL, int IN, int IOUT, Un
   multiply(A, c.multiplier, LABEL, IOUT, units);
   if (c.CODE == 0) units.write(IOUT, "(1(1X,1P,G12.5,9(1X,G12.5)))"_f, A);
   if (c.CODE > 0) units.write(IOUT, "(1(1X,1P,G12.5,4(1X,G12.5)))"_f, A);
+}
+
+void warnOfArraysLeft(int IN, int IOUT, Units& units) {
+  std::string line;
+  while (units.tryReadLine(IN, line) == Outcome::Read) {
+    const std::string place = Words(line, IN, IOUT, units).keyword();
+    if (place != "CONSTANT" && !isPlace(place)) continue;
+    return units.warn(IOUT, "(A,' IS NOT READ:',/,1X,A,/,' THE FILE HAS MORE ARRAYS THAN THE MODEL READS, SUCH AS STORAGE IN ',"
+                            "'A STEADY STATE.',/,' THOSE BEFORE THIS LINE MAY HAVE BEEN TAKEN FOR OTHERS.')"_f,
+                      units.lastRead(), line);
+  }
 }

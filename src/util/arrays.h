@@ -14,3 +14,7 @@ void UREAD2DREAL(std::span<Real> A, std::string_view LABEL, int NROWS, int NCOLS
 void UREAD2DINT(std::span<int> IA, std::string_view LABEL, int NROWS, int NCOLS, int LAYERCODE, int IN, int IOUT,
                 Units& units);
 void UREAD1DREAL(std::span<Real> A, std::string_view LABEL, int IN, int IOUT, Units& units);
+
+// Where other files decide how many arrays a file has, one too many shifts those behind it: each is taken for the one before.
+// Nothing shows that but the control record of an array that is left over. A warning names it. IN is read to its end.
+void warnOfArraysLeft(int IN, int IOUT, Units& units);

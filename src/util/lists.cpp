@@ -1,6 +1,7 @@
 #include "util/lists.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 using Parameter = Parameters::Parameter;
@@ -31,6 +32,11 @@ Words ListLines::next() {
   waiting.reset();
   line.goTo(1);
   return line;
+}
+
+void ListLines::warnIf(bool lacksNumbers) {
+  if (!lacksNumbers || std::exchange(warned, true)) return;
+  units.warn(IOUT, "(A,' HAS TOO FEW NUMBERS: THOSE THAT ARE MISSING COUNT AS 0')"_f, units.lastRead());
 }
 
 void ListLines::close() {
@@ -99,10 +105,12 @@ void UREADLIST(int NLIST, const ListForm& form, bool FREEFLAG, int IN, int IOUT,
       units.backspace(lines.unit);
       units.read(lines.unit, "(3I10,9F10.0)"_f, place.layer, place.row, place.column, packageValues);
       line.goTo(10 * (3 + form.values) + 1);
+      lines.warnIf(isBlank(std::string_view(line.text()).substr(10 * (2 + own), 10)));
     }
     for (int field = form.ISCALE1; field <= form.ISCALE2; ++field)
       values[static_cast<std::size_t>(field) - 4] *= lines.SFAC.value_or(1);
     for (std::size_t a = own; a < values.size(); ++a) values[a] = line.real();
+    lines.warnIf(line.lacks());
     if (print) printEntry(n, place, values, IOUT, units);
     requireInGrid(place, grid, IOUT, units);
     store(grid.cell(place.column, place.row, place.layer), values);

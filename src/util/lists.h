@@ -39,11 +39,13 @@ class ListLines {
   ListLines(int IN, int IOUT, bool print, Units& units);
   std::optional<Real> SFAC;
   Words next();  // the line of the next entry
+  void warnIf(bool lacksNumbers);  // which are 0 then; once for the list
   void close();  // after the last one
   int unit;      // where they stand
 
  private:
   std::optional<Words> waiting;  // the first entry, when there was no SFAC line before it
+  bool warned = false;
   int IOUT;
   Units& units;
 };

@@ -117,6 +117,7 @@ int Words::integer() {
   int first, last, n = 0;
   Real r;
   UPARSEWORD(line, ICOL, first, last, 2, n, r, IOUT, IN, *units);
+  if (first == static_cast<int>(line.size())) lacking = true;
   return n;
 }
 
@@ -124,6 +125,7 @@ Real Words::real() {
   int first, last, n;
   Real r = 0;
   UPARSEWORD(line, ICOL, first, last, 3, n, r, IOUT, IN, *units);
+  if (first == static_cast<int>(line.size())) lacking = true;
   return r;
 }
 

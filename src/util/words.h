@@ -45,6 +45,7 @@ class Words {
   Real real();
   std::optional<int> integerIfAny();  // nothing when no word is left or it is no integer; never stops the run
   bool ended() const { return Words(*this).word().empty(); }  // no word is left
+  bool lacks() const { return lacking; }  // a number was wanted behind the last word
   void goTo(int column) { ICOL = column; }
   int column() const { return ICOL; }
   const std::string& text() const { return line; }
@@ -53,6 +54,7 @@ class Words {
   std::string next(int NCODE);
   std::string line;
   int ICOL = 1, IN, IOUT;
+  bool lacking = false;
   Units* units;
 };
 

@@ -70,6 +70,10 @@ struct Mnw1 {
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }
   std::span<const WellNode> nodesOf(const Well& w) const { return ::nodesOf(w, nodes); }
+  std::string nameOf(const Well& w) const {
+    const std::string& site = rowOf(nodesOf(w)[0]).site;
+    return site == "NO-PRINT" ? std::to_string(w.WELLNUM) : site;
+  }
   Row& rowOf(const WellNode& n) { return rows[static_cast<std::size_t>(&n - nodes.data())]; }
   const Row& rowOf(const WellNode& n) const { return rows[static_cast<std::size_t>(&n - nodes.data())]; }
 };

@@ -116,6 +116,7 @@ struct Mnw2 {
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }
   std::span<const WellNode> nodesOf(const Well& w) const { return ::nodesOf(w, nodes); }
+  std::string nameOf(const Well& w) const { return w.WELLID.substr(0, w.WELLID.find_last_not_of(' ') + 1); }
   int numberOf(const WellNode& n) const { return static_cast<int>(&n - nodes.data()) + 1; }
   const Opening& openingOf(const WellNode& n) const { return openings[static_cast<std::size_t>(&n - nodes.data())]; }
 };

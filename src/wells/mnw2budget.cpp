@@ -7,10 +7,23 @@ namespace {
 
 constexpr std::string_view BUDNAM = "            MNW2";
 
+// A well in a single cell takes what it is asked to, and has the level that this would need.
+void warnOfDeepWell(const Mnw2& mnw2, Mnw2::Well& w, const Grid& grid, Units& units) {
+  const WellNode& n = mnw2.nodesOf(w)[0];
+  const double bottom = grid.bottomOf(n.cell);
+  if (w.toldDeep || w.NNODES > 1 || w.limited || w.LOSSTYPE == Mnw2::NONE || n.QNODE >= 0 || w.hwell >= bottom) return;
+  w.toldDeep = true;
+  units.warn(units.LIST, "('WELL ',A,' TAKES MORE THAN IT CAN GET: ITS WATER WOULD STAND AT',1P,G13.5,/,"
+                         "' AND ITS CELL ENDS AT',G13.5,'. A LIMIT OF THE LEVEL (Qlimit) KEEPS IT FROM THAT')"_f,
+             mnw2.nameOf(w), w.hwell, bottom);
+}
+
 // The flows of the nodes as the solved heads have them.
 void settle(Mnw2& mnw2, Mnw2::Well& w, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   const auto nodes = mnw2.nodesOf(w);
   settleWell(w, nodes, aquifer, flow);
+  warnOfDryWell(w, nodes, mnw2.nameOf(w), units);
+  warnOfDeepWell(mnw2, w, aquifer.grid, units);
   if (mnw2.MNWPRNT <= 1) return;
   for (const WellNode& n : nodes) {
     if (!isDry(n.cell, aquifer, flow)) continue;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iomanip>
+#include <sstream>
 
 // ---- Borehole ----
 
@@ -100,22 +102,16 @@ Take wantedOfPump(const WellFlow& w, const Borehole& hole) {
   return pumpLine(curve, partFor(curve, hole), hole);
 }
 
-// The heads have answered to the line of a part. Where the level has gone beyond an end of it, the pump works on another part
-// in this direction: at that end the well would still give too much for the pump, or too little.
-void narrowParts(WellFlow& w, const std::vector<Corner>& curve, std::span<const WellNode> nodes, const Flow& flow) {
-  const int last = static_cast<int>(curve.size()), part = w.part;
-  w.part = -1;
-  const Borehole hole(nodes, flow);
-  if (part >= 0 && (w.stiffness > 0 || !hole.several() || w.slope == INFINITY)) {
-    double given = 0;
-    for (const WellNode& n : nodes) given -= hole.isOpen(n) ? n.term.at(hole.head(n)) : 0;
-    const double level = hole.several() ? w.hwell + rise(w, nodes, flow) : hole.head(nodes[0]) - given / nodes[0].CWC;
-    const auto below = [&](const Corner& c) { return w.slope == INFINITY ? given < c.discharge : level < c.hw; };
-    if (part > 0 && below(curve.begin()[part - 1])) w.highestPart = part - 1;
-    if (part < last && !below(curve.begin()[part])) w.lowestPart = part + 1;
-    if (w.lowestPart <= w.highestPart) return;
-  }
-  w.lowestPart = 0, w.highestPart = last;
+// The heads have answered to the line of a part. Where the pump would now work on another one, what it needs lies further on in
+// this direction: at the end of the part, where the line and the curve meet, the well gives too much for the pump, or too little.
+int nextPart(WellFlow& w, const std::vector<Corner>& curve, const Borehole& hole) {
+  const int now = partFor(curve, hole);
+  const bool answered = w.part >= 0 && (w.stiffness > 0 || !hole.several() || w.slope == INFINITY);
+  if (!answered) w.lowestPart = 0, w.highestPart = static_cast<int>(curve.size());
+  else if (now < w.part) w.highestPart = w.part - 1;
+  else if (now > w.part) w.lowestPart = w.part + 1;
+  if (w.lowestPart > w.highestPart) std::swap(w.lowestPart, w.highestPart);  // other things have changed: both can be right
+  return std::clamp(now, w.lowestPart, w.highestPart);
 }
 
 // ---- What the level follows from ----
@@ -127,16 +123,14 @@ bool isBeyond(const WellFlow& w, double hw) {
 void take(WellFlow& w, const Take& t) { w.toTake = t.Q, w.slope = t.slope, w.hwell = t.hw; }
 
 // What the well is to take in this iteration, and the level that belongs to it.
-void findLevel(WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
-  const Borehole hole(nodes, flow);
+void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
   const auto last = w.rule;
   w.rule = w.off ? WellFlow::Resting : WellFlow::Wanted;
   w.CAPCONSTR = false;
   const double Q = w.off ? 0 : w.Qdes;
   if (w.CAPACTIVE && !w.off) {
     const std::vector<Corner> curve = pumpCurve(w);
-    narrowParts(w, curve, nodes, flow);
-    w.part = std::clamp(partFor(curve, hole), w.lowestPart, w.highestPart);
+    w.part = nextPart(w, curve, hole);
     w.CAPCONSTR = w.part < std::ssize(curve) || curve.back().discharge < -w.Qdes;
     take(w, pumpLine(curve, w.part, hole));
   } else {
@@ -145,7 +139,6 @@ void findLevel(WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
   if (w.off || !isBeyond(w, w.hwell)) return;
 
   // What it can get at its limit shows when the heads have answered to that, not when it has just taken too much.
-  const int KITER = flow.KOUTER;
   const bool answered = KITER == 1 || last == WellFlow::Resting || (last == WellFlow::AtLimit && w.levelWasGiven);
   const double share = shareAtLimit(w, hole);
   w.off = answered && KITER > 1 && share < w.partOff;
@@ -163,15 +156,16 @@ bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
 
 // Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever
 // comes of it, and so two kinds of wells had better go step by step: one whose cells can go dry, until it has got
-// nearly what it wants; and one that keeps changing in this time step, from all cells to some of them or from rule to
-// rule.
+// nearly what it wants, or wants so little that it hardly lowers the water in them; and one that keeps changing in this time
+// step, from all cells to some of them or from rule to rule. In the first iteration levels that stay hold the heads, where
+// rivers and drains don't yet.
 bool mayFollow(const WellFlow& w, std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  // What it wants draws little more water down than stands there anyway.
-  const bool modest = std::ranges::all_of(nodes, [&](const WellNode& n) {
+  if (!flow.levelsFollow || w.changes >= 3) return false;
+  const auto hardlyLowered = [&](const WellNode& n) {
     const double h = flow.HNEW[n.cell];
     return !aquifer.LAYFLOWTYPE(n.place.layer) || h - w.hwell < 0.1 * (h - aquifer.grid.bottomOf(n.cell));
-  });
-  return flow.levelsFollow && w.changes < 3 && (w.served || modest);
+  };
+  return w.served || !canGoDry(nodes, aquifer) || (flow.KOUTER > 1 && std::ranges::all_of(nodes, hardlyLowered));
 }
 
 void noteService(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
@@ -182,9 +176,8 @@ void noteService(WellFlow& w, const Borehole& hole, std::span<const WellNode> no
 }
 
 void noteChange(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
-  int state = 0;
-  for (const WellNode& n : nodes) state += hole.isOpen(n) && w.hwell > hole.lip(n);
-  state = 3 * state + w.rule;
+  auto state = static_cast<unsigned>(w.rule);
+  for (const WellNode& n : nodes) state = 3 * state + (hole.isOpen(n) && w.hwell > hole.lip(n));
   w.changes += state != w.state;
   w.state = state;
 }
@@ -273,7 +266,7 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
     if (KITER > 1) noteService(w, hole, nodes);
     if (KITER == 1) w.part = -1;
     if (hole.anyOpen())
-      findLevel(w, nodes, flow);
+      findLevel(w, hole, KITER);
     else
       w.hwell = hole.head(nodes.back());
     noteChange(w, hole, nodes);
@@ -314,18 +307,35 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
     w.hwell = flow.HNEW[nodes[0].cell] + w.Qact / nodes[0].CWC;
 }
 
-bool atRest(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE) {
+double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
   const Borehole hole(nodes, flow);
-  if (!hole.anyOpen()) return true;
   double hw = w.Hlim;
   if (w.rule == WellFlow::Resting) hw = hole.level(0);
   if (w.rule == WellFlow::Wanted) hw = w.CAPACTIVE ? wantedOfPump(w, hole).hw : hole.level(w.Qdes);
-  if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) return false;
+  if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) hw = w.Hlim;
   const double followed = rise(w, nodes, flow);
-  return std::ranges::all_of(nodes, [&](const WellNode& n) {
+  double farthest = 0;
+  for (const WellNode& n : nodes) {
+    if (!hole.isOpen(n)) continue;
     const double Q = n.term.at(hole.head(n)) + (shares(w, n) ? n.term.slope * followed : 0);
-    return std::abs(hole.flowOf(n, hw) - Q) <= n.CWC * HCLOSE;
-  });
+    farthest = std::max(farthest, std::abs(hole.flowOf(n, hw) - Q) / n.CWC);
+  }
+  return farthest;
+}
+
+std::string tellOpenWell(std::string_view name, double toGo, double HCLOSE) {
+  std::ostringstream text;
+  text << std::setprecision(3) << "The heads were at rest, but not well " << name << ": its level had " << toGo
+       << " to go; HCLOSE is " << HCLOSE << ".\nThat takes more outer iterations. DE4 makes them when its IFREQ is 3.\n";
+  return text.str();
+}
+
+void warnOfDryWell(WellFlow& w, std::span<const WellNode> nodes, std::string_view name, Units& units) {
+  const auto flows = [](const WellNode& n) { return n.QNODE != 0; };
+  if (w.toldDry || w.off || w.Qdes == 0 || std::ranges::any_of(nodes, flows)) return;
+  w.toldDry = true;
+  units.warn(units.LIST, "('NO WATER FLOWS BETWEEN WELL ',A,' AND ITS CELLS:',/,' ITS RATE OF',1P,G13.5,' IS MISSING')"_f,
+             name, w.Qdes);
 }
 
 WellTotals totalsOf(std::span<const WellNode> nodes) {

@@ -2,9 +2,12 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "flow/flowpackage.h"
+#include "records/units.h"
 #include "state/flow.h"
 #include "state/grid.h"
 #include "state/inflow.h"
@@ -69,9 +72,12 @@ struct WellFlow {
   int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
   bool levelWasGiven = false;  // the heads were solved for hwell, not for flows
   bool served = false;         // the well has got nearly what it wants
-  int state = 0, changes = 0;  // which of its cells share hwell by which rule, and how often that has changed
+  unsigned state = 0;          // which of its cells share hwell by which rule,
+  int changes = 0;             // how often that has changed
   double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
   double weighted = 0;         // from where the sum of CWC · head was this
+
+  bool toldDry = false, toldDeep = false;  // warnings that the listing has
 
   double underway = 0;  // solute that has come into the borehole and is still to leave it
 };
@@ -136,16 +142,30 @@ void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flo
 // Adds what the wells of a package bring into their cells to the flow equation.
 void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& nodes, FixedPoint& levels,
                     const FlowPackage& aquifer, Flow& flow);
-// Whether the flows that the heads were solved with are those that belong to these heads, as far as HCLOSE tells heads
-// apart. A solver that looks at the heads alone can close before that.
-bool atRest(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow, double HCLOSE);
+// How far the level of a well is from the one that belongs to the heads, in which case its flows aren't right yet. A solver that
+// looks at the heads alone can close before that.
+double toGo(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow);
 template <class Package>
 bool atRest(const Package& package, const Flow& flow, double HCLOSE) {
   return std::ranges::all_of(package.wells,
-                             [&](const auto& w) { return !w.active || atRest(w, package.nodesOf(w), flow, HCLOSE); });
+                             [&](const auto& w) { return !w.active || toGo(w, package.nodesOf(w), flow) <= HCLOSE; });
+}
+// The well that has the farthest to go, when a time step ends before that.
+std::string tellOpenWell(std::string_view name, double toGo, double HCLOSE);
+template <class Package>
+std::string whatIsOpen(const Package& package, const Flow& flow, double HCLOSE) {
+  double farthest = 0;
+  std::string name;
+  for (const auto& w : package.wells)
+    if (const double left = w.active ? toGo(w, package.nodesOf(w), flow) : 0; left > farthest)
+      farthest = left, name = package.nameOf(w);
+  return tellOpenWell(name, farthest, HCLOSE);
 }
 // Finds the level of a well, the flows of its nodes and its discharge from the heads that were solved.
 void settleWell(WellFlow& well, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow);
+
+// Warns once of a well that is wanted to take or bring water, and can't because its cells have none.
+void warnOfDryWell(WellFlow& well, std::span<const WellNode> nodes, std::string_view name, Units& units);
 
 // Whether a cell has gone dry.
 inline bool isDry(int cell, const FlowPackage& aquifer, const Flow& flow) {

@@ -157,7 +157,7 @@ TEST(Ellam, UniformStaysUniform) {
       ASSERT_EQ(plume.run(), 0) << m.screen;
       for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-6) << c.widths << c.RF << ' ' << CELDIS;
       EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1) / plume.budget("SUBGRID BOUNDARY").at(0), -1, 1e-6);
-      EXPECT_LT(leak(plume), 1e-13);
+      EXPECT_LT(leak(plume), 1e-12);  // up to 4000 moves are added up
     }
 }
 
@@ -294,9 +294,9 @@ TEST(Ellam, RetardationChangesOnTheWay) {
 }
 
 // A spill drifts obliquely through a plane of the grid, and spreads more along its way than across. Its centre and its
-// variances follow the closed forms: D = αT |v| + (αL - αT) v v / |v|, and variances grow by 2 D t. It begins smooth: beside a
-// sharp edge spreading that is oblique to the grid would lead to concentrations below 0, and what keeps them from that
-// spreads the solute in all directions.
+// variances follow the closed forms: D = αT |v| + (αL - αT) v v / |v|, and variances grow by 2 D t. It begins smooth, since what
+// keeps concentrations from falling below 0 beside a sharp edge spreads solute in all directions alike. Far out, where
+// little of it is, that still takes a two thousandth of the covariance.
 TEST(Ellam, SpreadsObliquely) {
   constexpr int cells = 51;
   constexpr double t = 100, vx = 0.8, vy = 0.6, alphaL = 10, alphaT = 2, before = 400;
@@ -345,7 +345,7 @@ TEST(Ellam, SpreadsObliquely) {
     EXPECT_NEAR(X, vx * t, 0.01);
     EXPECT_NEAR(Y, vy * t, 0.01);
     EXPECT_NEAR(XX / mass - X * X, before + 2 * D(vx, vx) * t, 15);  // a cell has 10 by 10
-    EXPECT_NEAR(XY / mass - X * Y, 2 * D(vx, vy) * t, 0.1);
+    EXPECT_NEAR(XY / mass - X * Y, 2 * D(vx, vy) * t, 0.5);
     EXPECT_NEAR(YY / mass - Y * Y, before + 2 * D(vy, vy) * t, 15);
     EXPECT_LT(leak(plume), 1e-13);
   }

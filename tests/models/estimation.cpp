@@ -141,7 +141,9 @@ TEST(Estimation, EndsWithTheLastIteration) {
   Deck d = conductivity(5, 1);
   d.iterations = "2 2.0 0.01 0.0";
   Model m = d.model("limit");
-  ASSERT_EQ(m.run(), 0) << m.screen;
+  ASSERT_EQ(m.run(), 1) << m.screen;
+  EXPECT_NE(m.screen.find("did not converge in 2 iterations"), std::string::npos) << m.screen;
+  EXPECT_NE(m.screen.find("change of 19 percent; TOL is 1 percent"), std::string::npos) << m.screen;
   expectValues(path(m), {5, 9.82645}, 1e-5);  // the last row holds the final values
   expectLines(m, {"MAXIMUM NUMBER OF PARAMETER ESTIMATION ITERATIONS EXCEEDED"});
   EXPECT_FALSE(m.lists("VARIANCE-COVARIANCE"));
@@ -165,19 +167,21 @@ TEST(Estimation, StopsWhenObservationsSayTooLittle) {
   expectLines(s, {"LEAST SQUARES COEFFICIENT MATRIX SINGULAR"});
 }
 
-// Heads that don't converge end no estimation: the next values may be better ones.
+// Heads that don't converge end no estimation: the next values may be better ones. Those of the last simulation tell how good
+// its results are.
 TEST(Estimation, GoesOnWithoutConvergence) {
   Deck d;
   Model m = d.model("open");
   m.file("pcg.txt", "10 20 1\n1E-8 1E-6 1. 2 0 0 .5\n");  // each iteration goes half the way
-  ASSERT_EQ(m.run(), 0) << m.screen;
+  ASSERT_EQ(m.run(), 1) << m.screen;
+  EXPECT_NE(m.screen.find("last simulation did not converge"), std::string::npos) << m.screen;
   EXPECT_NEAR(path(m).back(), .0012018, 2e-6);
   expectLines(m,
               {"*** WARNING: FOR PARAMETER SET NUMBER    3, SOLUTION DID NOT CONVERGE", "RESULTS MAY BE UNRELIABLE"});
 }
 
-// Recharge without any outlet: the heads grow beyond all numbers, and no values of parameters follow from them.
-TEST(Estimation, StopsWhenHeadsAreNoNumbers) {
+// Recharge without any outlet has no steady state, and the only recharge that has one is none.
+TEST(Estimation, WithoutAnySolution) {
   Deck d;
   d.iterations = "10 2.0 -1. .01";
   Model m = d.model("flood");

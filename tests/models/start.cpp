@@ -212,9 +212,11 @@ TEST(Start, AKilledRunKeepsWhatItSaved) {
   Model m = longRun("start-killed", 3, 10'000'000, "51");
   m.writeNames();
   m.file("run.sh", BUILD_DIR + "/simulator model.nam > screen.txt &\n"
-                   "while kill -0 $! && ! grep -q 'NO OUTPUT CONTROL.*STEP  10$' model.lst; do sleep 0.01; done\n"
+                   "while kill -0 $! && ! grep -q 'NO OUTPUT CONTROL.*STEP  10$' model.lst; do sleep 0.01; done\n" +
+                   BUILD_DIR + "/simulator model.nam > second.txt\n"
                    "kill -9 $!\n");
   std::system(("cd '" + m.folder.string() + "' && sh run.sh 2> /dev/null").c_str());
+  EXPECT_NE(m.read("second.txt").find("ANOTHER RUN IS WRITING THE FILE"), std::string::npos) << m.read("second.txt");
   EXPECT_TRUE(m.lists("TIME SUMMARY AT END OF TIME STEP   9")) << m.listing();
   EXPECT_EQ(m.headRecords().size(), 9u);
   EXPECT_LT(m.worstBalance(), 1e-9);
@@ -309,16 +311,20 @@ TEST(Start, BatchGoesOnBehindAMissingNameFile) {
   EXPECT_EQ(m.read("aqlbatch.rpt"), "  Runs: AQUILEX MODEL BATCH-MODE REPORT\n\n m.nam\n");  // the longer one is gone
 }
 
-TEST(Start, AStopInABatchEndsIt) {
+TEST(Start, BatchGoesOnBehindAModelThatStops) {
   Model m("start-batch-stop");
   writeDeck(m);
+  ASSERT_EQ(m.command("m.nam"), 0);
+  const std::string alone = m.read("m.lst");
   m.file("n.nam", "LIST 10 n.lst\nBAS6 11 bas.txt\n");
-  m.file("aquilex.bf", "n.nam\nm.nam\n");
+  m.file("aquilex.bf", "n.nam\nnix\nm.nam\n");
   EXPECT_EQ(m.command(""), 1);
-  EXPECT_FALSE(std::filesystem::exists(m.folder / "m.lst"));
-  EXPECT_TRUE(m.read("aqlbatch.rpt").ends_with("\n\n n.nam\n The run has stopped, and the batch with it:\n"
-                                               "  DIS file must be specified for AQUILEX to run\n"
-                                               "Stopped while reading LINE 2 OF FILE \"n.nam\" ON UNIT 99\n"))
+  EXPECT_TRUE(m.read("m.lst") == alone);
+  EXPECT_TRUE(m.screen.ends_with("\n Name files in aquilex.bf that do not exist: nix\n"
+                                 " Models of aquilex.bf that have stopped: n.nam\n")) << m.screen;
+  EXPECT_TRUE(m.read("aqlbatch.rpt").starts_with("  Runs: AQUILEX MODEL BATCH-MODE REPORT\n\n n.nam\n The run has stopped:\n"
+                                                 "  DIS file must be specified for AQUILEX to run\n"
+                                                 "Stopped while reading LINE 2 OF FILE \"n.nam\" ON UNIT 99\n\n nix\n"))
       << m.read("aqlbatch.rpt");
 }
 

@@ -178,6 +178,41 @@ TEST(Subsidence, ThickBedsDrainSlowly) {
   }
 }
 
+// Two beds, 10 m thick, and a well in sand that gives far less in a step than they do: the heads and the clay are found together,
+// whatever the solver. In the end the canals hold the head at 10 − 400 / 50, and both beds are 8 · 0.001 · 10 thinner.
+TEST(Subsidence, ThickBedsInPoorSand) {
+  const struct { const char* type; std::string text; } solvers[] = {
+      {"PCG", "8 30 1\n1e-7 1e-3 1 2 1 0 1\n"}, {"SIP", "60 5\n1 1e-7 1 0 1\n"}, {"SOR", "60\n1 1e-7 1\n"}, {"DE4", "8 0 0 0\n3 0 1 1e-7 1\n"}};
+  for (const auto& solver : solvers) {
+    Model m(std::string("subsidence-poor-") + solver.type);
+    m.package("DIS", "1 1 3 2 4 2\n0\nCONSTANT 1000\nCONSTANT 1000\nCONSTANT 0\nCONSTANT -50\n360 12 1 TR\n1e8 1 1 TR\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT 10\n")
+        .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT .5\nCONSTANT .05\nCONSTANT 1e-5\n")
+        .package(solver.type, solver.text).package("WEL", "1 51\n1\n1 1 2 -400\n-1\n")
+        .package("SUB", "51 1 0 1 1 10 0 1 0 0 0\n1\nINTERNAL 1 (FREE) -1\n0 2 0\n1e-5 1e-5 1e-3\nCONSTANT 10\nCONSTANT 10\n"
+                        "CONSTANT 0\nCONSTANT 10\nCONSTANT 1\n0 60 0 0 0 0 0 0 0 0 0 0\n2 2 1 1" + flags({2}, 13))
+        .entry("DATA(BINARY) 60 sinking.bin REPLACE").saveAll();
+    ASSERT_EQ(m.run(), 0) << solver.type << m.screen;
+    EXPECT_LT(m.worstBalance(), 1e-5) << solver.type;
+    EXPECT_NEAR(m.heads()[1], 2, 1e-3) << solver.type;
+    EXPECT_NEAR(m.headRecords("sinking.bin").back().values[1], .16, 1e-4) << solver.type;
+  }
+}
+
+// With the option for the thickness under water, clay in a confined layer gives nothing once the head is below its bottom.
+TEST(Subsidence, NoWaterBelowTheBottom) {
+  Model m("subsidence-below");
+  m.package("DIS", "1 1 3 2 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n1 1 1 TR\n1 1 1 TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT -8\n")
+      .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-5\n").package("PCG", tight)
+      .package("WEL", "1 51\n1\n1 1 2 -80\n1\n1 1 2 -100\n")
+      .package("SWT", "51 0 1 1 0 1 0\n1\n0 0 0 0 0 0 0 0 0 0\nCONSTANT 3\nCONSTANT 1.7\nCONSTANT 2\nCONSTANT 5\nCONSTANT .01\nCONSTANT .1\n"
+                      "CONSTANT 1\nCONSTANT 0\nCONSTANT 0\nCONSTANT 0\n").saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  EXPECT_NEAR(m.heads()[1], -8 - 100 / 20., 1e-2);
+  EXPECT_EQ(m.total("INTERBED STORAGE"), 0);
+}
+
 namespace {
 
 std::vector<double> reals(const std::string& bytes) {
@@ -341,6 +376,13 @@ TEST(Subsidence, RunsGoOnFromRestartRecords) {
   expectNear(reals(half.read("beds.bin").substr(4)), reals(whole.read("beds.bin").substr(4)), 1e-9, "heads in beds");
   expectNear(rest.heads(), whole.heads(), 1e-9, "heads");
   expectNear(rest.headRecords("sinking.bin").back().values, whole.headRecords("sinking.bin").back().values, 1e-12, "subsidence");
+
+  // A disk that is full at the end of a run doesn't cost it the beds that it began with.
+  const std::string beds = half.read("beds.bin");
+  std::filesystem::create_symlink("/dev/full", half.folder / "beds.bin.new");
+  EXPECT_EQ(rest.run(), 1);
+  EXPECT_NE(rest.screen.find("No space left on device"), std::string::npos) << rest.screen;
+  EXPECT_TRUE(half.read("beds.bin") == beds);
 }
 
 // A model without stress periods only checks its input.

@@ -251,6 +251,152 @@ TEST(MultiNodeWells, HeadsOfTheTheory) {
   }
 }
 
+// ---- Wells that take nearly all there is ----
+
+namespace {
+
+// A row of three cells between two canals, 20 m high and 100 m wide.
+Model betweenCanals(const std::string& name, const std::string& type, const std::string& text, double canals, double start,
+                    const std::string& periods = times, bool waterTable = true, const std::string& solver = "PCG",
+                    const std::string& settings = "60 30 1\n1e-8 1e-5 1. 2 0 1 1.\n") {
+  Model m(name);
+  const std::string h = std::to_string(canals), storage = periods.find("TR") == periods.npos ? "" : "CONSTANT 1e-5\nCONSTANT 0.1\n";
+  m.package("DIS", "1 1 3 " + std::to_string(std::count(periods.begin(), periods.end(), '\n')) +
+                       " 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 100\nCONSTANT 80\n" + periods)
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nINTERNAL 1 (FREE) -1\n" + h + " " + std::to_string(start) +
+                           " " + h + "\n")
+      .package("LPF", "51 -888 0\n" + std::string(waterTable ? "1" : "0") + "\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n" + storage)
+      .package(solver, settings)
+      .package(type, text)
+      .saveAll();
+  return m;
+}
+// What a well's node gets from its cell with the well's water at `level`, which stands below the water table at h: only what
+// is under water conducts, down to the end of the screen.
+double gets(double h, double level, double end) {
+  return 2 * std::numbers::pi * 10 * (h - end) / std::log(0.14 * std::sqrt(2.) * 100 / 0.2) * (level - h);
+}
+double levelIn(const Model& m) {  // what MNWI wrote last
+  const std::string totals = m.read("totals.txt");
+  return std::stod(totals.substr(totals.find_last_of(' ', totals.find_last_of("0123456789"))));
+}
+
+}  // namespace
+
+// Between full rate and nothing: the pump does 8000 with the water at 72 and 10000 at 85. Heads at their beginning would give it
+// all that is wanted, heads that have answered to that nothing.
+TEST(MultiNodeWells, PumpBetweenAllAndNothing) {
+  const double s = 2000 / 13., g = 1 / (1 / 6000. + 1 / 400.), Q = (8000 + s * (95 - 72)) / (1 + s / g);
+  for (const auto& [solver, settings] : {std::pair{"PCG", "10 30 1\n1e-9 1e-6 1. 2 0 1 1.\n"}, {"SIP", "50 5\n1. 1e-9 1 0.001 0\n"},
+                                         {"SOR", "50\n1. 1e-9 0\n"}, {"DE4", "10 0 0 0\n3 0 1. 1e-9 0\n"}}) {
+    Model m = betweenCanals("pump", "MNW2", "1 51 0\nW1 1\nSPECIFYCWC 0 0 0 2\n6000\n1 1 2\n100 32 10 0.001\n28 8000\n15 10000\n1\n"
+                                            "W1 -12000 1\n", 95, 95, times, false, solver, settings);
+    ASSERT_EQ(m.run(), 0) << solver << m.screen;
+    EXPECT_NEAR(m.total("MNW2"), -Q, 1e-4) << solver;
+  }
+}
+
+// The water in the well stands at a limit, or at the end of its screen.
+TEST(MultiNodeWells, CellsWithLittleWater) {
+  struct Case {
+    std::string type, text;
+    double level, end;
+    double canals = 95, least = 400;
+  };
+  for (const Case& c : {Case{"MNW2", "1 51 0\nW1 -1\nTHIEM 0 0 0 0\n0.2\n95 88 1 2\n1\nW1 -2000\n", 88, 88},
+                        {"MNW2", "1 51 0\nW1 1\nTHIEM 0 1 0 0\n0.2\n1 1 2\n60 0\n1\nW1 -90000\n", 60, 80},
+                        {"MNW1", "1 51\nSKIN\n1\n1 1 2 -90000. -1 0.2 0. 60.\n", 60, 80},
+                        {"MNW1", "1 51\nSKIN\n1\n1 1 2 -90000. -1 0.2 0. 70.\n", 70, 80, 85, 100}}) {
+    Model m = betweenCanals("little-water", c.type, c.text, c.canals, c.canals);
+    ASSERT_EQ(m.run(), 0) << c.text << m.screen;
+    const double Q = m.total(c.type == "MNW2" ? "MNW2" : "MNW");
+    EXPECT_LT(Q, -c.least);
+    EXPECT_NEAR(Q, gets(m.heads()[1], c.level, c.end), 1e-4) << c.text;
+    EXPECT_LT(m.worstBalance(), 1e-7);
+  }
+}
+
+// A steady state doesn't know where it began: the screen is the lower half of the water that is there in the end.
+TEST(MultiNodeWells, ScreensOfASteadyState) {
+  std::vector<double> levels;
+  for (const double start : {95, 83, 99}) {
+    Model m = betweenCanals("screen", "MNW2", "1 51 0\nW1 1\nTHIEM 0 0 1 0\n0.2\n1 1 2 0.5\n1\nW1 -300\n", 95, start);
+    m.package("MNWI", "0 60 0\n0\n").entry("DATA 60 totals.txt REPLACE");
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    levels.push_back(levelIn(m));
+  }
+  EXPECT_NEAR(levels[1], levels[0], 1e-4);
+  EXPECT_NEAR(levels[2], levels[0], 1e-4);
+}
+
+// A cell gives no more than it does with the well's water at its bottom: layer 1 does that here, and layer 2 the rest. Neither
+// must take turns with the other, as its head falls below its bottom while it gives all.
+TEST(MultiNodeWells, ConfinedCellsGiveAllTheyCan) {
+  const double g1 = 1 / (1e-4 + 1 / 200.), g2 = 1 / (1e-4 + 1 / 100.), q1 = g1 * (-10 - 100), q2 = -33000 - q1;
+  Model m = twoLayers("overpumped", programs[0], "MNW2", mnw2("SPECIFYCWC 0 0 0 0\n10000", "", "1\nW1 -33000\n"));
+  m.package("MNWI", "0 60 0\n0\n").entry("DATA 60 totals.txt REPLACE");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  expectFlows(m, q1, q2, 1e-3);
+  EXPECT_NEAR(levelIn(m), 98 + q2 / g2, 1e-3);
+  m.file("mnw2.txt", mnw2("SPECIFYCWC 0 0 0 0\n10000", "", "1\nW1 -90000\n"));  // more than both have
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  expectFlows(m, q1, g2 * (-20 - 98), 1e-3);
+  EXPECT_EQ(levelIn(m), -20);
+}
+
+// Canals are nodes like others: what they give is no matter of the aquifer.
+TEST(MultiNodeWells, NodesInCanals) {
+  const double hw = (100 * C1 + 98 * g2 - 100) / (C1 + g2);
+  for (const auto& [type, text] : {std::pair{"MNW2", mnw2("THIEM 0 0 0 0\n0.2", "", "1\nW1 -100\n")},
+                                   {"MNW1", "9 51\nSKIN\n2\n1 1 2 -100. -1 0.2\n2 1 2 0. -1 0.2 0. MN\n"}}) {
+    Model m = twoLayers("canal", programs[0], type, text);
+    m.file("bas6.txt", "FREE\nINTERNAL 1 (FREE) -1\n-1 -1 -1\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT 100\nCONSTANT 98\n");
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    expectFlows(m, 0, g2 * (hw - 98), 1e-5, type == std::string("MNW2") ? "MNW2" : "MNW");
+  }
+}
+
+// However many wells stand idle in layers with a water table, heads and levels come to rest together.
+TEST(MultiNodeWells, ManyIdleWells) {
+  Model m("idle-wells");
+  const std::string layer = "CONSTANT 5\nCONSTANT 0.5\n";
+  std::string wells = "100 51 0\n", use = "100\n";
+  for (int n = 0; n < 100; ++n) {
+    const std::string name = "W" + std::to_string(n), place = " " + std::to_string(n / 10 + 1) + " " + std::to_string(n % 10 + 2) + "\n";
+    wells += name + " 2\nTHIEM 0 0 0 0\n0.2\n1" + place + "2" + place;
+    use += name + " 0\n";
+  }
+  std::string canals = "20 51\n20\n";
+  for (int i = 1; i <= 10; ++i) canals += "1 " + std::to_string(i) + " 1 95 500\n2 " + std::to_string(i) + " 12 90 500\n";
+  m.package("DIS", "2 10 12 1 4 2\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 100\nCONSTANT 80\nCONSTANT 60\n" + std::string(times))
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 92\nCONSTANT 92\n")
+      .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + layer + layer)
+      .package("PCG", "8 50 1\n1e-5 1e-2 1. 2 0 1 1.\n").package("GHB", canals).package("MNW2", wells + use).saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_LT(m.worstBalance(), 1e-3);
+}
+
+// Wells without water are told once each, with what is missing; so are those whose water would stand below their cell.
+TEST(MultiNodeWells, WarningsOfMissingWater) {
+  const std::string steps = "3. 3 1. TR\n", mnw2 = "1 51 0\nW1 1\nTHIEM 0 0 0 0\n0.2\n1 1 2\n1\n";
+  struct Case {
+    std::string type, text, message;
+    double canals = 90;
+  };
+  for (const Case& c :
+       {Case{"WEL", "1 51\n1\n1 1 2 -9000.\n", "NUMBER OF WELLS IN NO-FLOW OR DRY CELLS:     1. THE FIRST IS WELL     1 IN LAYER   1,"
+                                              " ROW     1, COLUMN     2\n THEY BRING NOTHING: A RATE OF  -9000.0     IS MISSING"},
+        {"MNW2", mnw2 + "W1 -9000.\n", "NO WATER FLOWS BETWEEN WELL W1 AND ITS CELLS:\n ITS RATE OF  -9000.0     IS MISSING"},
+        {"MNW1", "1 51\nSKIN\n1\n1 1 2 -9000. -1 0.2 SITE:Mill\n", "NO WATER FLOWS BETWEEN WELL Mill AND ITS CELLS:"},
+        {"MNW2", mnw2 + "W1 -700.\n", "WELL W1 TAKES MORE THAN IT CAN GET: ITS WATER WOULD STAND AT", 88}}) {
+    Model m = betweenCanals("missing", c.type, c.text, c.canals, c.canals, steps);
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    const std::string listing = m.listing();
+    EXPECT_NE(listing.find(c.message), std::string::npos) << c.message << listing;
+    EXPECT_EQ(listing.find(c.message), listing.rfind(c.message));
+  }
+}
+
 // ---- Conductances ----
 
 // The first numbers behind the names of the wells in the table of conductances.

@@ -244,14 +244,17 @@ class Model:
                      *self.each_period([[1, i + 1, c + 1, self.top[i][c] - 0.5, conductance] for i, c in places]))
 
     def wel(self, share=None):
-        """Wells that take a part of the rain, each from the layer that gives most."""
+        """Wells that take a part of the rain, each from the layer that gives most. No steady state can give more than that."""
         count = self.r.randint(1, 5)
-        rate = -self.water * (share or self.r.uniform(0.02, 0.4)) / count
-        lines = []
-        for i, c in self.somewhere(count):
-            layer = max(range(1, self.layers + 1), key=lambda n: self.transmissivity(i, c, n, n))
-            lines.append([layer, i + 1, c + 1, self.supply(rate, i, c, layer, layer)])
-        self.package('WEL', [count, 51], *self.each_period(lines))
+        share = share or self.r.uniform(0.02, 0.4)
+        places, lines = self.somewhere(count), []
+        for *_, kind in self.periods:
+            rate = -self.water * (min(share, 0.8) if kind == 'SS' else share) / count
+            lines.append(count)
+            for i, c in places:
+                layer = max(range(1, self.layers + 1), key=lambda n: self.transmissivity(i, c, n, n))
+                lines.append([layer, i + 1, c + 1, self.supply(rate, i, c, layer, layer)])
+        self.package('WEL', [count, 51], *lines)
 
     def ghb(self):
         """Ground water goes on beyond the last column."""

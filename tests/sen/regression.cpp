@@ -11,7 +11,7 @@ constexpr bool isDouble = sizeof(Real) == 8;
 // Heads in a row of cells between two canals, with recharge .001: 50 + 5 (i - 1) (11 - i) / (10 K). The data are exact
 // for a conductivity K of 10.
 struct Canals : Regression {
-  Canals(double start, int LN) : Regression({50.8, 51.25, 51.05}, 1e4) { parameter("HKP", "HK", start, LN); }
+  Canals(double start, int LN, const char* type = "HK") : Regression({50.8, 51.25, 51.05}, 1e4) { parameter("HKP", type, start, LN); }
   std::vector<double> run(int MAXITER) {
     return Regression::run(MAXITER, [&](std::vector<double>& h, ObservationSensitivities& X) {
       const double rise[] = {8, 12.5, 10.5};
@@ -54,13 +54,24 @@ TEST(Regression, LimitsTheChange) {
   EXPECT_NEAR(r.pes.updates[0].DMX, std::expm1(0.5), 1e-6) << "what is compared with TOL isn't damped";
 }
 
+// Heads below the canals would need a conductivity beyond all numbers.
+TEST(Regression, LimitsAChangeThatNoNumberCanHold) {
+  Canals r(1e5, 1);
+  for (Observation& o : r.obs.list) o.OBSVAL = 49;
+  r.pes.MAXCHANGE = 1;
+  r.run(1);
+  EXPECT_NEAR(r.B() / 2e5, 1, 1e-5);
+}
+
 // The full step ends at -2.1.
 TEST(Regression, KeepsConductivitiesPositive) {
-  Canals r(21, 0);
-  r.pes.MAXCHANGE = 2;
-  r.run(1);
-  EXPECT_NEAR(r.B(), 0.21, 1e-7);
-  EXPECT_TRUE(r.files.lists("  PARAMETER \"HKP       \" < 0 : NOT PHYSICALLY REASONABLE.")) << r.files.listing();
+  for (const char* type : {"HK", "HANI"}) {
+    Canals r(21, 0, type);
+    r.pes.MAXCHANGE = 2;
+    r.run(1);
+    EXPECT_NEAR(r.B(), 0.21, 1e-7);
+    EXPECT_TRUE(r.files.lists("  PARAMETER \"HKP       \" < 0 : NOT PHYSICALLY REASONABLE.")) << r.files.listing();
+  }
   Canals may(21, 0);
   may.pes.MAXCHANGE = 2;
   may.pes.IPNG = {0};

@@ -30,8 +30,9 @@ struct Valley : Strip {
     GWF1SFR2FM(*sfr, grid, time, flow, units);
   }
   void account(const BudgetSaving& saving = {}) {
+    int NOTICECOUNT = 0;
     budget.startStep(saving);
-    GWF1SFR2BD(*sfr, false, grid, time, flow, budget, units);
+    GWF1SFR2BD(*sfr, false, grid, time, flow, budget, NOTICECOUNT, units);
   }
   void run() { define(), readPeriod(), formulate(), account(); }
 };

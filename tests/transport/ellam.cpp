@@ -32,3 +32,24 @@ TEST(Ellam, GradientsBesideABarrier) {
     EXPECT_EQ(flux[n + 1], passes) << barriers;
   }
 }
+
+// Where conductivity depends on the direction, water can flow in a circle, and then a long move never ends.
+TEST(Ellam, StopsWhereWaterFlowsInACircle) {
+  Block b(2, 2, 1, Method::ELLAM);
+  const Subgrid& s = b.transport.subgrid;
+  auto& flows = b.transport.water.flows;
+  const int corners[] = {s.cell({1, 1, 1}), s.cell({1, 1, 2}), s.cell({1, 2, 2}), s.cell({1, 2, 1})};
+  flows[corners[0]][COLUMN].high = flows[corners[1]][COLUMN].low = 1;
+  flows[corners[1]][ROW].high = flows[corners[2]][ROW].low = 1;
+  flows[corners[3]][COLUMN].high = flows[corners[2]][COLUMN].low = -1;
+  flows[corners[0]][ROW].high = flows[corners[3]][ROW].low = -1;
+  const Ways ways(s, b.transport.water, b.transport.sources, b.transport.solute, b.units);
+  const auto follow = [&](double T) {
+    TrackedPoint point{.cell = corners[0], .at = {0.5, 0.5, 0.5}, .size = {1, 1, 1}};
+    Shares shares;
+    ways.ELLMOVE(point, T, shares);
+  };
+  EXPECT_NO_THROW(follow(10));
+  EXPECT_THROW(follow(1e9), Stop);
+  EXPECT_TRUE(b.lists("WATER DOES NOT COME TO THE END OF ITS MOVE: LAYER   1 ROW"));
+}

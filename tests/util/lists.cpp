@@ -64,7 +64,7 @@ TEST(Lists, EveryInputForm) {
 }
 
 TEST(Lists, InTheListing) {
-  Lists l("SFAC 2\n1 2 3 7.5 4 -1\n");
+  Lists l("SFAC 2\n1 2 3 7.5 4 -1 0\n");
   l.AUXNAMES = {"IFACE", "A NAME OF 16 CHA"};
   l.read(0);  // reads nothing
   l.read(1);
@@ -73,6 +73,27 @@ TEST(Lists, InTheListing) {
             " NO. LAYER ROW COL HEAD FACTOR         IFACE           A NAME OF 16 CHA\n"
             " ----------------------------------------------------------------------\n"
             "      1      1      2      3       7.500           8.000          -1.000           0.000\n");
+}
+
+// A river without a bottom takes more water than there is. Old files leave zeros out at the end of a line, so it goes on.
+TEST(Lists, MissingNumbersAreToldOnce) {
+  const std::string fixed = "         1         2         3       7.5";
+  const struct { std::string name, input; bool FREEFLAG; int line; } cases[] = {
+      {"all there", "1 2 3 7.5 4\n1 2 3 7.5 4\n1 2 3 7.5 4\n", true, 0},
+      {"the last", "1 2 3 7.5 4\n1 2 3 7.5\n1 2 3\n", true, 2},
+      {"all there in columns", fixed + "         4\n" + fixed + "        4.\n" + fixed + "4\n", false, 0},
+      {"the last in columns", fixed + "         4\n" + fixed + "         4\n" + fixed + "\n", false, 3}};
+  for (const auto& c : cases) {
+    Lists l(c.input);
+    l.read(3, c.FREEFLAG);
+    const std::string listing = l.files.listing(), text = " HAS TOO FEW NUMBERS: THOSE THAT ARE MISSING COUNT AS 0\n";
+    const auto at = listing.find("WARNING");
+    EXPECT_EQ(at == listing.npos, c.line == 0) << c.name;
+    if (c.line == 0) continue;
+    EXPECT_EQ(listing.find("WARNING", at + 1), listing.npos) << listing;
+    EXPECT_EQ(listing.find("***  LINE " + std::to_string(c.line) + " OF FILE"), at + 7) << listing;
+    EXPECT_NE(listing.find(text), listing.npos) << listing;
+  }
 }
 
 // As many auxiliary variables as wells can have.

@@ -8,7 +8,7 @@
 
 Ellam::Ellam(const Subgrid& s)
     : around(s), C(s), room(s), earlier{C, C}, followed{0, {}, {}, {}, room}, system(around, s.nodes()), spreads(s),
-      equations(s, around), grows(s), stays(s), leaving(s) {}
+      equations(s, around), grows(s), stays(s), levelling(s), leaving(s) {}
 
 namespace {
 
@@ -119,7 +119,7 @@ void followWater(Transport& t, Units& units) {
 }
 
 // Uniform water tells how much arrives where.
-void levelWater(Transport& t) {
+void levelWater(Transport& t, Units& units) {
   Ellam& e = *t.ellam;
   const std::size_t nodes = static_cast<std::size_t>(t.subgrid.nodes());
   std::vector<double> flows;
@@ -135,7 +135,7 @@ void levelWater(Transport& t) {
   bring(e.room, e.arrives);
   bring(e.grows, e.arrivesMore);
 
-  std::vector<double> surplus(nodes), more(nodes);
+  NodeValues surplus(t.subgrid), more(t.subgrid);
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
     surplus[n] = e.arrives[n] - e.room[n] - e.stays[n];
@@ -146,7 +146,7 @@ void levelWater(Transport& t) {
     surplus[n] += e.arrives[nodes + 1 + i] + t.sources.SNKFLO[n] * t.moves.TIMV;
     more[n] += e.arrivesMore[nodes + 1 + i];
   }
-  e.levelling.plan(t.subgrid, t.water, t.moves.TIMV, e.followed.room, std::move(surplus), std::move(more));
+  e.levelling.plan(t.subgrid, t.water, t.moves.TIMV, e.followed.room, surplus, more, units);
 }
 
 // How much each sink takes on its way, before and after the move.
@@ -179,7 +179,7 @@ void prepareEllam(Transport& t, Units& units) {
   ELLINIT(t);
   const bool known = flowsAsBefore(t);
   if (!known) followWater(t, units);
-  levelWater(t);
+  levelWater(t, units);
   if (known) return;
   ELLCELLLOOP2(t);
   ELLSYSTEM(t);

@@ -1,82 +1,54 @@
 #include "transport/ellam/levelling.h"
 
-#include <algorithm>
 #include <cmath>
 
-namespace {
-
-double dot(const std::vector<double>& a, const std::vector<double>& b) {
-  double sum = 0;
-  for (std::size_t n = 0; n < a.size(); ++n) sum += a[n] * b[n];
-  return sum;
+Levelling::Levelling(const Subgrid& s) {
+  const MGDIMS dims{s.NSCOL, s.NSROW, s.NSLAY};
+  MGHIERCREATE(hierarchy, dims, MgSmoothing::IncompleteCholesky, MgCoarsening::All);
+  hierarchy.cycle = {.sweeps = 1, .cycles = 1, .corrections = 1};
+  gradients = MGPCG(dims, false);
+  gradients.print = false;
+  pressure = rises = b = MGVECTOR(dims);
 }
 
-}  // namespace
-
-// Calls visit(n, m, k) for every two cells that share a face with water on both sides.
-template <class Visit>
-void Levelling::Links::forEach(const Subgrid& subgrid, Visit visit) const {
-  for (Axis axis : AXES) {
-    const int step = subgrid.step(highSide(axis));
-    for (int n = 0; n < subgrid.nodes(); ++n)
-      if (next[axis][n] > 0) visit(n, n + step, next[axis][n]);
+void Levelling::plan(const Subgrid& s, const Water& water, double TIMV, const NodeValues& room, const NodeValues& surplus,
+                     const NodeValues& more, Units& units) {
+  MGMATRIX& A = hierarchy.finest().A;
+  MGMATZERO(A);
+  out.assign(static_cast<std::size_t>(s.nodes()), 0);
+  for (const Water::BoundaryFace& face : water.boundary) out[face.cell] += std::max(-face.flow, 0.0) * TIMV;
+  double rooms = 0;
+  for (int n = 0; n < s.nodes(); ++n) {
+    A.active[n] = water.IBOUND[n] != 0;
+    // Where no water leaves the subgrid any pressure would do. A little that stays settles it.
+    A.storage[n] = A.active[n] ? out[n] + 1e-10 * room[n] : 1;
+    if (!A.active[n]) continue;
+    rooms += room[n] * room[n];
+    const auto link = [&](Side side) {
+      if (!s.has(n, side) || water.IBOUND[n + s.step(side)] == 0) return Real{0};
+      return static_cast<Real>(std::abs(water.inflow(n, side)) * TIMV + 0.01 * std::min(room[n], room[n + s.step(side)]));
+    };
+    A.toColumn[n] = link(Side::Right);
+    A.toRow[n] = link(Side::Front);
+    A.toLayer[n] = link(Side::Lower);
   }
+  MGHIERBUILD(hierarchy, 0);
+  gradients.tolerance = 1e-10 * std::sqrt(rooms);
+  MGVECZERO(rises);
+  solve(surplus, pressure, units);
+  solve(more, rises, units);
 }
 
-// Subtracts from `rest` what flows out of each cell with these pressures.
-void Levelling::Links::drain(const Subgrid& subgrid, const std::vector<double>& pressure, std::vector<double>& rest) const {
-  for (std::size_t n = 0; n < rest.size(); ++n) rest[n] -= out[n] * pressure[n];
-  forEach(subgrid, [&](int n, int m, double k) {
-    const double flow = k * (pressure[n] - pressure[m]);
-    rest[n] -= flow;
-    rest[m] += flow;
-  });
-}
-
-void Levelling::plan(const Subgrid& s, const Water& water, double TIMV, const NodeValues& room, std::vector<double> surplus,
-                     std::vector<double> more) {
-  links.out.assign(surplus.size(), 0);
-  for (auto& next : links.next) next.assign(surplus.size(), 0);
-  for (int n = 0; n < s.nodes(); ++n)
-    for (Axis axis : AXES) {
-      const Side side = highSide(axis);
-      if (water.IBOUND[n] == 0 || !s.has(n, side) || water.IBOUND[n + s.step(side)] == 0) continue;
-      links.next[axis][n] = std::abs(water.inflow(n, side)) * TIMV + 0.01 * std::min(room[n], room[n + s.step(side)]);
-    }
-  for (const Water::BoundaryFace& face : water.boundary)
-    if (water.IBOUND[face.cell] != 0) links.out[face.cell] += std::max(-face.flow, 0.0) * TIMV;
-
-  pressure.resize(surplus.size());
-  rises.assign(surplus.size(), 0);
-  solve(s, room, std::move(surplus), pressure);
-  solve(s, room, std::move(more), rises);
-}
-
-// Conjugate gradients, until what is too much anywhere is as good as nothing of the room there.
-void Levelling::solve(const Subgrid& s, const NodeValues& room, std::vector<double> rest, std::vector<double>& x) const {
-  const std::size_t N = rest.size();
-  std::vector<double> inverse = links.out, p(N), q(N), z(N);
-  links.forEach(s, [&](int n, int m, double k) { inverse[n] += k, inverse[m] += k; });
-  for (double& d : inverse) d = d > 0 ? 1 / d : 0;
-  double last = 0, enough = 0;
-  for (std::size_t n = 0; n < N; ++n) enough += 1e-18 * room[static_cast<int>(n)] * room[static_cast<int>(n)] * inverse[n];
-  links.drain(s, x, rest);
-  for (int i = 0; i < 5000; ++i) {
-    for (std::size_t n = 0; n < N; ++n) z[n] = inverse[n] * rest[n];
-    const double now = dot(z, rest);
-    if (now <= enough) return;
-    for (std::size_t n = 0; n < N; ++n) p[n] = z[n] + (i == 0 ? 0 : now / last) * p[n];
-    std::fill(q.begin(), q.end(), 0.0);
-    links.drain(s, p, q);
-    const double bend = -dot(p, q);
-    if (!(bend > 0)) return;
-    for (std::size_t n = 0; n < N; ++n) x[n] += now / bend * p[n], rest[n] += now / bend * q[n];
-    last = now;
-  }
+void Levelling::solve(const NodeValues& surplus, MGVECTOR& x, Units& units) {
+  std::copy_n(surplus.data(), surplus.size(), b.values.data());
+  MGPCGSOLVE(
+      x, b, gradients, [&](MGVECTOR& y, const MGVECTOR& p) { MGMATAPPLY(y, p, hierarchy.finest().A); },
+      [&](MGVECTOR& z, const MGVECTOR& r) { MGCYCLEAPPLY(z, r, hierarchy); }, units);
 }
 
 void Levelling::moveOn(const Subgrid& s, const std::vector<double>& water, std::vector<double>& solute) const {
   const int N = s.nodes();
+  const MGMATRIX& A = hierarchy.finest().A;
   const std::vector<double> brought(solute.begin(), solute.begin() + N);
   const auto carry = [&](int from, int to, double volume) {
     const int source = volume > 0 || to == N ? from : to;
@@ -85,10 +57,13 @@ void Levelling::moveOn(const Subgrid& s, const std::vector<double>& water, std::
     solute[from] -= mass;
     solute[to] += mass;
   };
-  for (int n = 0; n < N; ++n) carry(n, N, links.out[n] * pressure[n]);
-  links.forEach(s, [&](int n, int m, double k) { carry(n, m, k * (pressure[n] - pressure[m])); });
-}
-
-void Levelling::toNextMove() {
-  for (std::size_t n = 0; n < pressure.size(); ++n) pressure[n] += rises[n];
+  const auto across = [&](int n, Side side, double link) {
+    if (link > 0) carry(n, n + s.step(side), link * (pressure[n] - pressure[n + s.step(side)]));
+  };
+  for (int n = 0; n < N; ++n) {
+    carry(n, N, out[n] * pressure[n]);
+    across(n, Side::Right, A.toColumn[n]);
+    across(n, Side::Front, A.toRow[n]);
+    across(n, Side::Lower, A.toLayer[n]);
+  }
 }

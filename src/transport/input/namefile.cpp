@@ -98,7 +98,7 @@ void checkReplaced(const Entry& entry, const std::vector<std::string>& lines, in
 }
 
 void openListing(const Entry& entry, Units& units) {
-  units.open(entry.unit, entry.path, Form::Formatted, Status::Replace, Action::ReadWrite);
+  units.open(entry.unit, entry.path, Form::Formatted, Status::Listing, Action::ReadWrite);
   units.IOUTQSL = entry.unit;
   units.write(units.IOUTQSL, "(' ',//,14X,'AQUILEX-2000',/,'       Solute-Transport Process (QSL)',/,"
                              "'           QSL (Version 1.10)  8/2/2017',///)"_f);
@@ -146,7 +146,9 @@ void checkTypes(const QslFiles& files, Method method, Units& units) {
 
 void QSL1NAMDF(int IN, QslFiles& files, Method& method, Units& units) {
   const std::vector<std::string> lines = readLines(IN, units);
-  for (const std::string& line : lines) {
+  units.rewind(IN);
+  for (std::string line; units.tryReadLine(IN, line) == Outcome::Read;) {
+    if (isBlank(line)) continue;
     if (line[0] == '#') {
       if (units.IOUTQSL > 0) units.write(units.IOUTQSL, "(A)"_f, line);
       continue;

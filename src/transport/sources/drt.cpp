@@ -7,7 +7,7 @@ const EntryTexts texts = {
     .term = SoluteTerm::DrainReturns,
     .label = " DRT-SNK",
     .noIFACE = " IFACE NOT DEFINED: ALL DRAIN RETURNS APPLIED AS DISTRIBUTED SINKS",
-    .intoAquifer = &"(/,' *** WARNING -- DRT FLUX IS INTO AQUIFER AT  DRAIN NUMBER ',I4,'  ***',/)"_f,
+    .intoAquifer = "(/,' *** WARNING -- DRT FLUX IS INTO AQUIFER AT  DRAIN NUMBER ',I4,'  ***',/)"_f,
     .skipped = "(' WARNING:',I6,' DRAIN NODES SKIPPED WITHIN SUBGRID (IBOUND <= 0)')"_f,
     .title = "(/,/,' DRAIN RETURNS WITHIN SUBGRID THIS STRESS PERIOD',/)"_f,
     .columns = "  DRAIN NO.   LAYER      ROW     COLUMN",

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -20,9 +21,9 @@ struct EntryTexts {
   std::string_view label;        // of an entry, in warnings about faces
   std::string_view noCONC = "";  // its package has no such auxiliary variable
   std::string_view noIFACE;
-  const Format* unknown = nullptr;      // so many sources need a concentration; none for drains
-  const Format* intoAquifer = nullptr;  // this drain gives water, which shouldn't be
-  const Format& skipped;                // so many are in cells where no solute can enter
+  std::optional<FormatText> unknown = {};      // so many sources need a concentration; none for drains
+  std::optional<FormatText> intoAquifer = {};  // this drain gives water, which shouldn't be
+  const Format& skipped;                       // so many are in cells where no solute can enter
 
   // The table. Further headings are for neither of the two variables, for concentrations, for faces, and for both.
   const Format& title;
