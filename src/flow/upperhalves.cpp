@@ -40,8 +40,7 @@ void UpperHalves::follow(const FlowPackage& package, const Flow& flow) {
       x = {.above = x.above, .share = rule, .crossed = true};
       return;
     }
-    const bool known = x.spring > 0 && x.need > 0;
-    x.wanted = known ? static_cast<float>(height / x.need * grid.areaOf(n)) : INFINITY;
+    x.wanted = x.need > 0 ? static_cast<float>(height * x.aim / x.need * grid.areaOf(n)) : INFINITY;
     x.spring = 1;  // until all conductances are known
     held.push_back(n);
   });
@@ -65,7 +64,16 @@ void UpperHalves::learn(const FlowPackage& package, const Flow& flow) {
     Half& x = halves[n];
     const int upper = n - grid.plane();
     const double TOP = grid.topOf(n), above = flow.HNEW[n] - TOP, height = flow.HNEW[upper] - TOP;
-    x.need = static_cast<float>(flow.CONDVERT[upper] * height - x.spring * above);
+    const double inflow = flow.CONDVERT[upper] * height, surplus = x.spring * above;
+    // The upper head sinks when more flows down. It tells how much by what it has done since the last solution.
+    x.aim = 1;
+    if (x.inflow != 0 && std::abs(height - x.height) > 1e-3 * height) {
+      const double sinks = (x.height - height) / (inflow - x.inflow);
+      if (sinks > 0) x.aim = static_cast<float>(std::clamp(1 + surplus * sinks / height, 0.25, 4.));
+    }
+    x.height = static_cast<float>(height);
+    x.inflow = static_cast<float>(inflow);
+    x.need = static_cast<float>(inflow - surplus);
     const bool starves = above < 0 && height < 1e-3 * (grid.topOf(upper) - TOP);  // there is nothing left to come
     x.letGo = starves || x.share == (above < 0 ? 0 : 1);
   }

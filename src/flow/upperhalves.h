@@ -45,10 +45,14 @@ class UpperHalves {
     double above = 0;      // head above the top when the equation was made
     float share = 1;
     float spring = 0;      // flow per unit of distance from the top; 0 when the cell isn't held
-    float need = 0;        // inflow from above that would leave nothing to the spring
-    float wanted = 0;      // resistance that lets it in, of a unit of area
     bool crossed = false;  // the top, in this time step
     bool letGo = false;    // before the next iteration
+    // As the last solution has it:
+    float height = 0;      // of the head in the cell above, over the top
+    float inflow = 0;      // from there
+    float need = 0;        // inflow that would leave nothing to the spring
+    float aim = 1;         // how much higher the upper head will be when that comes in, as a factor
+    float wanted = 0;      // resistance that lets it in, of a unit of area
   };
   std::vector<Half> halves;  // by cell; empty until the first iteration
   std::vector<int> held;     // cells
