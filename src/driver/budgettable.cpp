@@ -61,8 +61,8 @@ void compareBudget(Budget& budget, const Time& time) {
 // time on the whole grid.
 void warnOfBudget(const Budget& budget, const Grid& grid, int IOUT, Units& units) {
   const Budget::Gap& worst = budget.worst;
-  const double area = std::accumulate(grid.DELR.begin(), grid.DELR.end(), 0.) * std::accumulate(grid.DELC.begin(), grid.DELC.end(), 0.);
-  if (worst.missing <= std::max(1e-4 * budget.largest, 1e-12 * area)) return;
+  const auto sum = [](const Numbered<Real>& widths) { return std::accumulate(widths.begin(), widths.end(), 0.); };
+  if (worst.missing <= std::max(1e-4 * budget.largest, 1e-12 * sum(grid.DELR) * sum(grid.DELC))) return;
   units.warn(IOUT, "('THE VOLUMETRIC BUDGET DOES NOT ADD UP. IT IS WORST IN TIME STEP',I4,' OF STRESS PERIOD',I5,"
                    "', WHERE IN - OUT IS',F8.2,' PERCENT')"_f,
              worst.KSTP, worst.KPER, worst.percent);

@@ -92,7 +92,7 @@ TEST(Surroundings, TablesOfObservationsThatCannotBeWritten) {
     fs::create_directory(m.folder / "glen._ws");
     EXPECT_EQ(m.command("glen", program), 0) << m.screen;
     expectShown(m, "\n WARNING: glen._ws CAN'T BE WRITTEN: THIS IS A FOLDER\n");
-    for (const char* ending : {"._os", "._ww", "._r", "._w", "._nm"}) EXPECT_EQ(m.read("glen" + std::string(ending)), "") << ending;
+    for (const std::string ending : {"._os", "._ww", "._r", "._w", "._nm"}) EXPECT_EQ(m.read("glen" + ending), "") << ending;
   }
 }
 
