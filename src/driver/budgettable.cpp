@@ -61,8 +61,8 @@ void warnOfBudget(const Budget& budget, int IOUT, Units& units) {
   const Budget::Gap& worst = budget.worst;
   if (worst.missing <= nothing * budget.largest) return;
   units.warn(IOUT, "('THE VOLUMETRIC BUDGET DOES NOT ADD UP. IT IS WORST IN TIME STEP',I4,' OF STRESS PERIOD',I5,"
-                   "': IN - OUT =',1P,G12.4,',',/,' WHICH IS',0P,F8.2,' PERCENT')"_f,
-             worst.KSTP, worst.KPER, std::copysign(worst.missing, worst.percent), worst.percent);
+                   "', WHERE IN - OUT IS',F8.2,' PERCENT')"_f,
+             worst.KSTP, worst.KPER, worst.percent);
 }
 
 void requireFinite(const Budget& budget, const Time& time, int IOUT, Units& units) {

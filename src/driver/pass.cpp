@@ -30,7 +30,6 @@
 #include "surface/lak.h"
 #include "surface/sfr.h"
 #include "transport/transport.h"
-#include "util/arrays.h"
 #include "wells/mnw1.h"
 #include "wells/mnwi.h"
 
@@ -123,13 +122,6 @@ void readPackages(Run& r, Pass& p) {
   if (p.hyd && p.ibs) GWF1HYDIBSRP(*p.hyd, *p.ibs, r.grid, units);
 }
 
-void checkArraysLeft(Run& r) {
-  const ReadingPhase reading(r.units);
-  for (const FileType type : {FileType("LPF"), FileType("BCF6"), FileType("HUF2"), FileType("KDEP"), FileType("LVDA"),
-                              FileType("IBS"), FileType("SUB"), FileType("SWT")})
-    if (const int IN = r.names.unit(type)) warnOfArraysLeft(IN, r.units.GLOBAL, r.units);
-}
-
 }  // namespace
 
 void preparePass(Run& r) {
@@ -137,7 +129,6 @@ void preparePass(Run& r) {
   allocatePackages(r, p);
   readAquifer(r, p);
   readPackages(r, p);
-  if (p.ITERP == 1) checkArraysLeft(r);
   prepareSolute(r);
   startObservations(r);
   startSensitivities(r);

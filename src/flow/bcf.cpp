@@ -176,6 +176,7 @@ void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
     if (time.anyTransient() && bcf.headLimitedByTop(k)) readNew(bcf.STORCAP2[k], "  SECONDARY STORAGE COEF");
     if (bcf.IWETFLAG != 0 && bcf.LAYFLOWTYPE(k)) readNew(bcf.WETDRY[k], "        WETDRY PARAMETER");
   }
+  warnOfArraysLeft(bcf.IN, IOUT, units);
   bcf.thickness.resize(plane);
   bcf.conducted.resize(plane);
   SGWF1BCF6ELIM(bcf, grid, flow, units);

@@ -222,6 +222,7 @@ void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& para
     if (lpf.LAYWET[k] != 0)
       UREAD2DREAL(lpf.WETDRYREAD[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, lpf.IN, units.GLOBAL, units);
   }
+  warnOfArraysLeft(lpf.IN, units.GLOBAL, units);
 }
 
 // ---- Conductances ----

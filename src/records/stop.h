@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-// The end of a run before its time. Nobody but `main` catches it: `main` closes every file, so that the listing is
-// complete, and ends the program with status 1.
+// The end of a run before its time. Nobody catches it but who starts runs: every file is closed then, so that the listing is
+// complete, and the program ends with status 1, after the other models of a batch.
 struct Stop : std::exception {
   std::string message;  // for the screen; blank when the listing says all
   std::string reason;   // lines for standard error; blank when they are the last ones of the listing

@@ -228,10 +228,9 @@ void Units::closeRun() {
   for (int unit : open) close(unit);
   forgetRun();
 }
-bool Units::abandonRun() {
-  const bool good = finish(isOfRun);
+void Units::abandonRun() {
+  finish(isOfRun);
   forgetRun();
-  return good;
 }
 bool Units::closeAll() {
   return finish([](int unit) { return unit != 0; });
@@ -245,17 +244,16 @@ void Units::forgetRun() {
   GLOBAL = LIST = IOUTQSL = told = 0;
 }
 
-// Closes the files of these units as far as that goes.
-bool Units::finish(bool (*closed)(int unit)) {
+bool Units::finish(bool (*isMeant)(int unit)) {
   bool good = true;
   forgetLastRead();
   for (auto& [unit, file] : files) {
-    const std::string why = closed(unit) ? file->finish() : "";
+    const std::string why = isMeant(unit) ? file->finish() : "";
     if (why.empty()) continue;
     std::printf(" ERROR WRITING %s:\n %s\n", file->name().c_str(), why.c_str());
     good = false;
   }
-  std::erase_if(files, [&](const auto& f) { return closed(f.first); });
+  std::erase_if(files, [&](const auto& f) { return isMeant(f.first); });
   return good;
 }
 
@@ -554,18 +552,17 @@ void Units::putBinary(int unit, std::span<const OutItem> items) {
 }
 
 void Units::replaceBinary(int unit, std::span<const OutItem> items) {
-  const std::string path = this->path(unit);
-  if (!isFile(path) || !obstacle(unit, Form::Binary).empty()) {
+  std::error_code error;
+  const std::string old = fs::canonical(path(unit), error).string(), fresh = old + ".new";
+  const int beside = firstFree();
+  const bool possible = isFile(old) && obstacle(unit, Form::Binary).empty();
+  if (!possible || !tryOpen(beside, fresh, Form::Binary, Status::Replace, Action::ReadWrite)) {  // a folder can be protected
     rewind(unit);
     return putBinary(unit, items);
   }
-  const std::string old = fs::canonical(path), fresh = old + ".new";
-  const int beside = firstFree();
-  open(beside, fresh, Form::Binary, Status::Replace, Action::ReadWrite);
   putBinary(beside, items);
   flush();  // the run ends here when there is no room
   close(beside);
-  std::error_code error;
   fs::rename(fresh, old, error);
   if (error) refuse("RENAMING FILE \"" + fresh + '"', error.message());
 }

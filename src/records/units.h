@@ -18,8 +18,8 @@ class File;
 class Pen;
 
 enum class Form { Formatted, Binary };             // Binary: values one after another, without record markers
-enum class Status { Old, Replace, Unknown,         // must exist; starts empty; either
-                    Listing };  // starts empty. What was there and is no listing gets another name, which the screen tells
+// Must exist; starts empty; either. A listing starts empty, too; what was there and is no listing gets another name.
+enum class Status { Old, Replace, Unknown, Listing };
 enum class Action { Read, ReadWrite };
 enum class Outcome { Read, EndOfFile, Bad };       // of a read whose caller deals with failure itself
 
@@ -72,8 +72,8 @@ class Units {
   void close(int unit);        // nothing happens when the unit isn't open
   void closeAndDelete(int unit);
   void closeRun();             // all but the error file and those of a batch, which the next name file goes on using
-  bool abandonRun();           // the same when the run has stopped: false when a file could not be written to its end;
-  bool closeAll();             // the screen then says so
+  void abandonRun();           // the same after a run that has stopped: as far as that goes
+  bool closeAll();             // false when a file could not be written to its end; the screen then says so
   bool isOpen(int unit) const;
   bool isBinaryOutput(int unit) const;  // a file that is open for binary results
   int unitOf(const std::string& path) const;  // 0 when no unit has that file
@@ -125,7 +125,7 @@ class Units {
   // Values as they lie in memory; a text has its own length, and a std::string is read at the length it comes with.
   template <class... T>
   void writeBinary(int unit, const T&... items) { putBinary(unit, OutItems<T...>(items...)); }
-  // The same as all that the file holds from now on. What it held stays until they are written.
+  // The same as all that the file holds from now on. What it held stays until all of them are written.
   template <class... T>
   void rewriteBinary(int unit, const T&... items) { replaceBinary(unit, OutItems<T...>(items...)); }
   template <class... T>
@@ -166,7 +166,7 @@ class Units {
 
  private:
   static bool isOfRun(int unit) { return unit != 0 && (!isReserved(unit) || unit == NAMEUNIT); }
-  bool finish(bool (*closed)(int unit));
+  bool finish(bool (*isMeant)(int unit));  // as closeAll
   void forgetRun();
   template <class... T>
   using In = InItems<std::remove_reference_t<T>...>;

@@ -208,8 +208,8 @@ void warnOfArraysLeft(int IN, int IOUT, Units& units) {
   while (units.tryReadLine(IN, line) == Outcome::Read) {
     const std::string place = Words(line, IN, IOUT, units).keyword();
     if (place != "CONSTANT" && !isPlace(place)) continue;
-    return units.warn(IOUT, "(A,' IS NOT READ:',/,1X,A,/,' THE FILE HAS MORE ARRAYS THAN THE MODEL READS. SO ARRAYS BEFORE ',"
-                            "'THIS LINE MAY HAVE BEEN',/,' TAKEN FOR OTHERS. STORAGE, FOR ONE, IS READ ONLY WHEN A STRESS ',"
-                            "'PERIOD IS TRANSIENT.')"_f, units.lastRead(), line);
+    return units.warn(IOUT, "(A,' IS NOT READ:',/,1X,A,/,' THE FILE HAS MORE ARRAYS THAN THE MODEL READS, SUCH AS STORAGE IN ',"
+                            "'A STEADY STATE.',/,' THOSE BEFORE THIS LINE MAY HAVE BEEN TAKEN FOR OTHERS.')"_f,
+                      units.lastRead(), line);
   }
 }

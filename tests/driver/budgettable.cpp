@@ -67,6 +67,33 @@ TEST(BudgetTable, NumbersBeyondThePlainRangeHaveAnExponent) {
   }
 }
 
+// The step that is told has lost most water; a step in which hardly anything flows counts for nothing.
+TEST(BudgetTable, StepsThatDoNotAddUp) {
+  const struct {
+    const char* name;
+    std::vector<Rates> steps;
+    const char* told;
+  } cases[] = {
+      {"all is well", {{100, 99.5}, {100, 100}}, ""},
+      {"next to nothing", {{100, 100}, {0.004, 0.008}}, ""},
+      {"the second", {{100, 98.5}, {100, 110}, {10, 5}}, "TIME STEP   2 OF STRESS PERIOD    2, WHERE IN - OUT IS   -9.52 PERCENT"}};
+  for (const auto& c : cases) {
+    Files files;
+    Budget budget;
+    Time time = firstStep();
+    time.KSTP = 1;
+    for (const Rates& rates : c.steps) {
+      budget.startStep({});
+      budget.add("           WELLS", rates, 1);
+      compareBudget(budget, time);
+      ++time.KSTP;
+    }
+    warnOfBudget(budget, 10, files.units);
+    if (*c.told) EXPECT_TRUE(files.lists(c.told)) << files.listing();
+    else EXPECT_EQ(files.listing(), "") << c.name;
+  }
+}
+
 TEST(BudgetTable, NothingWithoutTerms) {
   Files files;
   SGWF1BAS6BUDGETOT(Budget(), firstStep(), 10, files.units);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 #include <regex>
 #include <set>
 
@@ -260,6 +261,44 @@ TEST(Guide, ProgramsRefuseInWords) {
   EXPECT_EQ(python(m, "flows.py r4.flows"), 0) << m.screen;
   ASSERT_EQ(python(m, "heads.py r4.hds 3 6 6"), 0) << m.screen;
   EXPECT_NEAR(std::stod(m.screen.substr(10)), -1.91, 0.005);
+}
+
+// What comes into a zone leaves it, and the hills give the gravel what rain they get. A second well lowers the heads.
+TEST(Guide, ZonesAndComparisons) {
+  Model dale = Model::example("dale");
+  addPrograms(dale);
+  ASSERT_EQ(dale.command("dale"), 0) << dale.screen;
+  ASSERT_EQ(python(dale, "zones.py dale.flows dale.zone"), 0) << dale.screen;
+  std::map<std::string, double> sums;
+  double fromHills = 0;
+  std::istringstream lines(dale.screen);
+  for (std::string line; std::getline(lines, line);) {
+    const double flow = std::stod(line.substr(37));
+    sums[line.substr(11, 8)] += flow;
+    if (line.find("1        ZONE 2 ") != line.npos) fromHills = flow;
+  }
+  ASSERT_EQ(sums.size(), 2u) << dale.screen;
+  for (const auto& [zone, sum] : sums) EXPECT_NEAR(sum, 0, 0.01) << zone;
+  double rain = 0;
+  for (const Saved& s : dale.flowRecords("dale.flows"))
+    if (s.text == "RECHARGE") rain += std::accumulate(s.values.begin(), s.values.end(), 0.);
+  EXPECT_NEAR(fromHills, rain * 8 / 12, 0.01);  // rows of equal cells
+
+  Model first = Model::example("first");
+  addPrograms(first);
+  ASSERT_EQ(first.command("first"), 0) << first.screen;
+  fs::rename(first.folder / "first.hds", first.folder / "before.hds");
+  first.file("first.wel", "2 0\n2\n1 5 4 -1000.\n1 8 6 -1000.\n");
+  ASSERT_EQ(first.command("first"), 0) << first.screen;
+  ASSERT_EQ(python(first, "compare.py before.hds first.hds"), 0) << first.screen;
+  const std::vector<double> before = first.headRecords("before.hds")[0].values, after = first.headRecords("first.hds")[0].values;
+  const double lower = after[75] - before[75];  // in the cell of the new well
+  std::istringstream words(first.screen);
+  double time, layer, least, most;
+  words >> time >> layer >> least >> most;
+  EXPECT_LT(lower, -0.5);
+  EXPECT_NEAR(least, lower, 0.001);
+  EXPECT_EQ(most, 0);
 }
 
 // The page on saved flows tells the form of each record that an example saves with COMPACT BUDGET.

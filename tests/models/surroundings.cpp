@@ -57,6 +57,18 @@ TEST(Surroundings, TwoRunsDoNotWriteOneFile) {
     ::close(other);
   }
 
+  // Each run says on its own screen what is wrong, but only one can describe it in the error file.
+  m.file("aqlxerr.p00", "of another run\n");
+  const int errors = ::open((m.folder / "aqlxerr.p00").c_str(), O_RDWR);
+  ASSERT_EQ(flock(errors, LOCK_EX), 0);
+  const std::string solver = m.read("first.pcg");
+  m.file("first.pcg", "1 1 1\n1.E-9 1.E-9 1. 0 0 0 1.\n");
+  EXPECT_EQ(m.command("first"), 1);
+  expectShown(m, "did not converge");
+  EXPECT_EQ(m.read("aqlxerr.p00"), "of another run\n");
+  ::close(errors);
+  m.file("first.pcg", solver);
+
   // What is no ordinary file has room for all.
   replace(m, "first.nam", "first.lst", "/dev/null");
   const int null = ::open("/dev/null", O_RDWR);

@@ -41,6 +41,8 @@ TEST(Troubles, SaidInTheListing) {
     const char* line;
   } troubles[] = {
       {"first", {{"first.dis", "1\\. 1 1\\. SS", "1. 1 1. TR"}}, 1, "THE FILE ENDS"},
+      {"clay", {{"clay.dis", " TR", " SS"}}, 0, "clay.lpf\" ON UNIT 14 IS NOT READ:"},
+      {"polder", {{"polder.bcf", "CONSTANT 10\\.", "CONSTANT 1.E-4\n$&"}}, 0, "polder.bcf\" ON UNIT 14 IS NOT READ:"},
       {"island", {{"island.bas", "CONSTANT 12\\.", "CONSTANT -1."}}, 1, "CONSTANT-HEAD CELL WENT DRY"},
       {"terrace", {{"terrace.bas", "CONSTANT 35\\.", "CONSTANT 29."}}, 0, "CONVERSIONS FOR ITER.=  1  LAYER=  1"},
       {"first", {{"first.bas", "-1 1 1 1 1 1 1 1 1 -1", "10*1"}}, 1, "PERCENT DISCREPANCY =        -200.00"},
@@ -50,6 +52,27 @@ TEST(Troubles, SaidInTheListing) {
     EXPECT_EQ(m.command(t.example), t.status) << t.line << '\n' << m.screen;
     EXPECT_NE(m.read(std::string(t.example) + ".lst").find(t.line), std::string::npos) << t.line;
   }
+}
+
+// Standard error has the reason, from its first line on.
+TEST(Troubles, ReasonsThatLeadToTheCure) {
+  const struct {
+    const char* example;
+    std::vector<Change> changes;
+    const char* reason;
+  } troubles[] = {
+      {"dale", {{"dale.sen", "GRAVEL", "GRAVL "}}, " *** ERROR: PARAMETER \"GRAVL     \" IS LISTED IN THE SEN FILE BUT IS NOT DEFINED\n"},
+      {"town", {{"town.mnw2", "3 8 8", "3 8 80"}}, " MNW2 ERROR - Grid\n MNW2 Node not in grid; Layer, Row, Col=\n           3           8          80\n"},
+      {"town", {{"town.mnw2", "Old 0", "Odd 0"}}, " MNW2 ERROR"},
+      {"fissures", {{"fissures.qsl", "DP ", "DPP"}}, " ILLEGAL FILE TYPE IN NAME FILE: DPP\nStopped while reading LINE 3 OF FILE \"fissures.qsl\""}};
+  for (const auto& t : troubles) {
+    Model m = changed(t.example, t.changes);
+    m.command(std::string(t.example) + " > /dev/null 2> error.txt; true");
+    EXPECT_TRUE(m.read("error.txt").starts_with(t.reason)) << m.read("error.txt");
+  }
+  Model freshet = changed("freshet", {{"freshet.hyd", " 560\\.", " 56000."}});
+  EXPECT_EQ(freshet.command("freshet"), 0);
+  EXPECT_NE(freshet.screen.find("\n Warnings: 1 in freshet.lst\n"), std::string::npos) << freshet.screen;
 }
 
 TEST(Troubles, HeadsThatAreSignsOrImpossible) {
@@ -87,6 +110,8 @@ TEST(Troubles, HeadsThatAreNotGoodEnough) {
   Model m = changed("first", {{"first.pcg", "1.E-5 1.E-3", "100 1.E6"}});
   ASSERT_EQ(m.command("first"), 0) << m.screen;
   EXPECT_GT(std::abs(numbers(m.read("first.lst"), "PERCENT DISCREPANCY").back()), 1);
+  EXPECT_NE(m.read("first.lst").find("***WARNING***  THE VOLUMETRIC BUDGET DOES NOT ADD UP"), std::string::npos);
+  EXPECT_NE(m.screen.find("\n Warnings: 1 in first.lst\n"), std::string::npos) << m.screen;
 }
 
 // Rain on a hillside of 20 cells: a thin water table runs down to a river.

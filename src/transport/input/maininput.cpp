@@ -312,4 +312,5 @@ void QSL1BASRP(const Grid& grid, const Time& time, const Flow& flow, Transport& 
   readRetardation(IN, t.subgrid, t.dk ? &*t.dk : nullptr, t.solute, units);
   readPorosity(IN, grid, time, t.subgrid, t.water, units);
   if (options.particles()) checkWidths(t.subgrid, units);
+  warnOfArraysLeft(IN, IOUT, units);
 }
