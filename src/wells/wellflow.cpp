@@ -318,7 +318,7 @@ double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
   for (const WellNode& n : nodes) {
     if (!hole.isOpen(n)) continue;
     const double Q = n.term.at(hole.head(n)) + (shares(w, n) ? n.term.slope * followed : 0);
-    farthest = std::max(farthest, std::abs(hole.flowOf(n, hw) - Q) / n.CWC);
+    farthest = std::max(farthest, std::abs(hole.flowOf(n, hw) - Q) / std::max(n.CWC, n.term.slope));
   }
   return farthest;
 }
