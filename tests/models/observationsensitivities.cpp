@@ -228,6 +228,7 @@ TEST(ObservationSensitivities, Paths) {
       {"paths-in-units", &Plain::withUnits, true},
       {"paths-that-turn", &Plain::withTurningUnits, false}};
   for (const auto& [name, flow, followUnits] : ways) {
+    SCOPED_TRACE(name);
     Plain plain;
     (plain.*flow)();
     plain.values.push_back({"PORES", .25});
@@ -243,7 +244,7 @@ TEST(ObservationSensitivities, Paths) {
     plain.observe = [&](Model& m, const std::vector<double>&) {
       const auto found = [](int time) { return "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n"; };
       m.package("ADV2", first + "2 1 2 3 0 0 0\n" + found(500) + found(2000) + "2 1 3 5 .2 .1 -.2\n" + found(1000) +
-                            found(5000) + "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
+                            found(5300) + "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
     };
     plain.expectDifferences(name, 18, 2e-3, 1e-3, 1e-4);
   }
