@@ -101,6 +101,7 @@ bool fillUp(const Grid& grid, Flow& flow) {
 
 // A solution that can't be the last one is not reported.
 bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
+  takeOutLoneCells(r.grid, p.flow, r.units);
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
     const int IQUIET = mayBeLast ? s->IQUIET : 2;
