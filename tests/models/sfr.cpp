@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "models/programs.h"
 #include "streamrecords.h"
 
@@ -76,6 +78,15 @@ TEST(StreamflowRouting, ReachByHand) {
       EXPECT_NEAR(r.depth, c.outflow > 0 ? 1 : 0, 1e-3);
       EXPECT_LT(m.worstBalance(), 1e-9);
     }
+}
+
+// Ground water comes into a dry brook over the whole width of its table: 0.1 from a head that is 1 higher than the stage. That
+// lies 0.1256 above the bed, half the depth of the first point.
+TEST(StreamflowRouting, BrookWithATableDrainsTheGround) {
+  Model m = pond("11.225594", "1 4 0 0 3 0 0 0 0\n" + ends + ".1 1 10\n.2511886 1 3.981072\n10 10 10\n");
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  EXPECT_NEAR(m.heads().at(1), 11.125594, 1e-5);
+  EXPECT_NEAR(reachRows(m).at(0).outflow, 0.1, 1e-5);
 }
 
 // Streams take part in a run with sensitivities, but give none themselves, and only simple channels can be there.
@@ -249,4 +260,14 @@ TEST(StreamflowRouting, FrontBelowAStream) {
   const double left = 1000 * 0.25 * std::pow(0.25 / (3.5 * 90), 1 / 2.5) * std::pow(5, 1.4) * 2.5 / 3.5;
   EXPECT_NEAR(1000 - volume, left, 0.03 * left);
   EXPECT_LT(m.worstBalance(), 1e-6);
+}
+
+// After a small flood the ground keeps its water, and nothing flows any more: a budget without flows has no discrepancy.
+TEST(StreamflowRouting, GroundAtRestBelowADryStream) {
+  Model m = Model::example("wadi");
+  m.file("wadi.sfr", std::regex_replace(m.read("wadi.sfr"), std::regex("200000\\."), "1000."));
+  ASSERT_EQ(m.command("wadi.nam"), 0) << m.screen;
+  const std::string listing = m.read("wadi.lst");
+  EXPECT_NE(listing.find("STREAM LOSS =         3000.0000"), std::string::npos);
+  EXPECT_FALSE(std::regex_search(listing, std::regex("DISCREPANCY = +-?200")));
 }
