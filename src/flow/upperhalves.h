@@ -4,7 +4,7 @@
 
 #include "state/flow.h"
 
-struct FlowPackage;
+class FlowPackage;
 
 // How much the upper half of a cell resists water that comes down into it.
 //
