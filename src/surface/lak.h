@@ -91,6 +91,10 @@ struct Lak {
     double LAKVOLINIT = 0;
     double share = 1;        // of the seepage that it would lose it has so much to give
     Approach approach;
+    static constexpr int mostSetbacks = 6;
+    int setbacks = 0;        // iterations in which it moved farther than before: one that follows the heads can go astray
+    double spilled = 0;      // that it gets from connected lakes in a steady state, length³/time; below 0 it gives that
+    int level = 0;           // the lake whose level it has, mostly itself; 0 while water runs over its sill
     static constexpr int mostViolations = 10;
     int violations = 0;      // iterations, one after another, without a stage within the bounds
     Flows rates, volumes;    // in this time step, since the start
@@ -114,6 +118,14 @@ struct Lak {
     std::vector<Sublake> sublakes;
   };
 
+  // A level that follows the heads while the solver looks for them: that of a lake, or of several.
+  struct Level {
+    std::vector<int> lakes;
+    struct Face { int number; double conductance; };  // interfaces through which the water moves
+    std::vector<Face> faces;
+    double stiffness = 0;  // what the lakes lose for each unit that it rises, length²/time
+  };
+
   int IN = 0;             // unit of the package's file
   bool FREEFLAG = false;  // it is in free form
   bool solute = false;    // lakes have concentrations
@@ -127,6 +139,7 @@ struct Lak {
   Numbered<Lake> lakes;
   std::vector<Interface> interfaces;
   std::vector<System> systems;
+  std::vector<Level> levels;        // of this iteration
   bool configured = false;          // some stress period had lakes
   int LAKPRTFLAG = 0;               // above 0 the budgets of the lakes are not printed in this stress period
 
@@ -150,7 +163,8 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
 std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, const Flow& flow);
 // Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
-// Stops a run whose heads have come to rest while a steady-state lake still finds no stage within its bounds.
+// A steady-state lake still finds no stage within its bounds, though the heads have come to rest. Stops a run for it.
+bool isBeyondBounds(const Lak& lak);
 void requireBounds(const Lak& lak, Units& units);
 std::string whatIsOpen(const Lak& lak);  // when a time step ends before they do
 // BUDPRFLAG: the budget table is printed in this time step.
