@@ -68,6 +68,9 @@ TEST(Transport, BeginsInALaterPeriod) {
     if (later) plume.file("SSTR", "2\n");
     ASSERT_EQ(plume.run(), 0) << m.screen;
     at[later] = plume.records();
+    int lines = 0;  // of moves: one for each time step, since the screen is a file here
+    for (std::size_t n = 0; (n = m.screen.find(" MOVE ", n)) != std::string::npos; ++n) ++lines;
+    EXPECT_EQ(lines, later ? 2 : 3);
   }
   ASSERT_EQ(at[0].size(), 4u);
   ASSERT_EQ(at[1].size(), 3u);
