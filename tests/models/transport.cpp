@@ -254,3 +254,34 @@ TEST(Transport, BudgetsOfSources) {
       for (double C : plume.last()) EXPECT_GT(C, -0.01) << method << ' ' << c.name;
     }
 }
+
+// It rains on a section of ground 10 m thick, and all water leaves at the right end. At a depth of z it is
+// 10 ε / N · ln(10 / (10 - z)) old, wherever one looks: N is the rain, ε the porosity.
+TEST(Transport, AgeBelowRain) {
+  constexpr int layers = 5;
+  const auto each = [](const std::string& text) {
+    std::string all = text;
+    for (int k = 1; k < layers; ++k) all += "\n" + text;
+    return all;
+  };
+  const std::string zeros = "0 0 0 0 0\n";
+  Model m("section");
+  m.package("DIS", "5 1 40 1 4 2\n" + zeros + "CONSTANT 20\nCONSTANT 20\nCONSTANT 10\nCONSTANT 8\nCONSTANT 6\nCONSTANT 4\n"
+                   "CONSTANT 2\nCONSTANT 0\n20000 1 1 SS\n")
+      .package("BAS6", "FREE\n" + each("INTERNAL 1 (FREE) -1\n39*1 -1") + "\n-999\n" + each("CONSTANT 10") + "\n")
+      .package("LPF", "0 -888 0\n" + zeros + zeros + "1 1 1 1 1\n" + zeros + zeros + each("CONSTANT 50\nCONSTANT 50") + "\n")
+      .package("PCG", "200 60 1\n1e-9 1e-7 1 2 0 1 1\n")
+      .package("RCH", "3 0\n0 0\nCONSTANT .001\n");
+  Plume plume(m, {.subgrid = "1 5 1 1 1 40", .particles = "0 9", .concentrations = each("CONSTANT 0"), .zones = "1\n-1 0",
+                  .strong = each("CONSTANT 0"), .porosity = each("CONSTANT .2")});
+  plume.file("CRCH", "0\nCONSTANT 0\n").file("AGE", "1\n").file("BFLX", "1\n0\n");  // rain comes through the top
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  const std::vector<double> age = plume.last();
+  const auto sum = [](double z) { return z < 10 ? z + (10 - z) * std::log((10 - z) / 10) : 10; };  // of ln(10 / (10 - z))
+  for (int k = 1; k < layers; ++k) {
+    double mean = 0;
+    for (int j = 5; j < 35; ++j) mean += age.at(40 * k + j) / 30;
+    const double exact = 2000 * (sum(2 * k + 2) - sum(2 * k)) / 2;
+    EXPECT_NEAR(mean, exact, 0.05 * exact) << k;
+  }
+}
