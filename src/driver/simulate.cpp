@@ -29,7 +29,7 @@ void announceStep(const Run& r) {
   const Solver& solver = *r.solvers.back();
   const double HCLOSE = solver.HCLOSE;
   const auto open = [&] {
-    if (p.lak && !lakesAtRest(*p.lak, p.sfr.get(), HCLOSE)) return whatIsOpen(*p.lak);
+    if (p.lak && !lakesAtRest(*p.lak, p.sfr.get(), HCLOSE)) return whatIsOpen(*p.lak, p.sfr.get(), HCLOSE);
     const bool heads = std::abs(solver.lastChange().value) > HCLOSE || std::abs(solver.lastResidual().value) > solver.RCLOSE;
     if (!heads && p.mnw1 && !atRest(*p.mnw1, p.flow, HCLOSE)) return whatIsOpen(*p.mnw1, p.flow, HCLOSE);
     if (!heads && p.mnw2 && !atRest(*p.mnw2, p.flow, HCLOSE)) return whatIsOpen(*p.mnw2, p.flow, HCLOSE);
@@ -81,7 +81,7 @@ void runPass(Run& r, int ITERP) {
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
-  warnOfBudget(r.pass->budget, r.units.LIST, r.units);
+  warnOfBudget(r.pass->budget, r.grid, r.units.LIST, r.units);
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);
   if (r.pass->mnw1) GWF1MNW1SITEOT(*r.pass->mnw1, r.units);
 }
