@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr double STIFFNESS = 100;  // of a spring, in relation to all that the cell exchanges with others
+// Of a spring, in relation to all that the cell exchanges with others. Its flow has to stand out from rounding.
+constexpr double STIFFNESS = sizeof(Real) == 8 ? 100 : 10;
 
 // Calls work(cell, the one above it, its top) for all cells that can have a water table, but in the first layer.
 template <class Work>
