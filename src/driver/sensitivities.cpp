@@ -160,6 +160,51 @@ void announce(const Run& r, const Parameter& parameter) {
                                     r.pass->time.KPER, r.pass->time.KSTP, name));
 }
 
+// Takes the sensitivities of the last time step to SNEW, and makes of them what doesn't depend on the new ones.
+void begin(Run& r, int IP, Cells<Real>& fixed) {
+  Pass& p = *r.pass;
+  HeadSensitivities& s = *p.sensitivities;
+  const int i = r.sen->IESTLIST[IP];
+  SSEN1BAS6GETPAR(*r.sen, IP, s, r.units);
+  forgetDryCells(p.flow, s.SNEW);
+  fixed.fill(0);
+  if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
+  beginAnswers(r, IP, fixed);
+  if (p.chd) SEN1CHD6FM(*p.chd, r.parameters.table[i], r.grid, p.time, s.SNEW, r.units);
+  differentiate(r, i, fixed);
+}
+
+bool canSolveTogether(const Run& r) {
+  const Pass& p = *r.pass;
+  return ManyGradients::worthwhile() && r.pcg && r.solvers.size() == 1 && r.pcg->IPRECOND == 1 && !p.sensitivities->followsHeads() &&
+         !p.drt && !p.answers->any() && p.time.PERLEN[p.time.KPER] > 0;
+}
+
+// The equations of several parameters differ only in their right-hand sides. The chosen solver goes on from what is found here.
+void solveTogether(Run& r, int first) {
+  HeadSensitivities& s = *r.pass->sensitivities;
+  const int end = first + ManyGradients::LANES;
+  s.firstTogether = first;
+  s.together.clear();
+  if (end > r.sen->NPE()) return;  // fewer don't gain anything
+  std::vector<Cells<Real>> rightSides;
+  for (int IP = first; IP < end; ++IP) {
+    Cells<Real>& fixed = rightSides.emplace_back(r.grid.cells<Real>());
+    begin(r, IP, fixed);
+    s.together.push_back(s.SNEW);
+    SSEN1BAS6STORE(*r.sen, IP, s, r.units);
+  }
+  std::vector<ManyGradients::System> systems;
+  for (int IP = first; IP < end; ++IP) {
+    const Sen::Listed& listed = r.sen->list[r.sen->IESTLIST[IP]];
+    const Cells<Real>& fixed = rightSides[IP - first];
+    systems.push_back({s.together[IP - first], fixed, std::max(listed.HCLOSES * r.sen->SENSCONVMULT, rounding(s.SNEW)),
+                       std::max(listed.RCLOSES * r.sen->SENSCONVMULT, rounding(fixed))});
+  }
+  if (!s.gradients) s.gradients = std::make_unique<ManyGradients>(r.grid, r.pcg->RELAXFAC);
+  s.gradients->solve(systems, 10 * r.pcg->ITER1, r.pass->flow);
+}
+
 void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
   Pass& p = *r.pass;
   const Sen& sen = *r.sen;
@@ -167,14 +212,8 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
   const int i = sen.IESTLIST[IP];
   const Parameter& parameter = r.parameters.table[i];
   announce(r, parameter);
-
-  SSEN1BAS6GETPAR(sen, IP, s, r.units);
-  forgetDryCells(p.flow, s.SNEW);
-  fixed.fill(0);
-  if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
-  beginAnswers(r, IP, fixed);
-  if (p.chd) SEN1CHD6FM(*p.chd, parameter, r.grid, p.time, s.SNEW, r.units);
-  differentiate(r, i, fixed);
+  begin(r, IP, fixed);
+  if (!s.together.empty()) s.SNEW = std::move(s.together[IP - s.firstTogether]);
   const Solution solution = solve(r, sen.list[i], fixed);
   if (!solution.converged) {
     s.allConverged = false;
@@ -199,6 +238,11 @@ void solveSensitivities(Run& r) {
   differentiateByHeads(r);
   findAnswers(r);
   Cells<Real> fixed = r.grid.cells<Real>();
-  for (int IP = 0; IP < r.sen->NPE(); ++IP) findSensitivities(r, IP, fixed);
+  const bool together = canSolveTogether(r);
+  for (int IP = 0; IP < r.sen->NPE(); ++IP) {
+    if (together && IP % ManyGradients::LANES == 0) solveTogether(r, IP);
+    findSensitivities(r, IP, fixed);
+  }
+  r.pass->sensitivities->together.clear();
   UERRCHECK(r.units);
 }

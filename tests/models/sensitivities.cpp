@@ -225,16 +225,17 @@ TEST(Sensitivities, AreWhatHeadsChangeWithRatiosSpecifiedHeadsAndStreams) {
 }
 
 // Confined, with heads counted from 0: when all specified heads and flows double, so does every head. Storage is that of the
-// other flow package, a period has specified heads that run up, and a given head is 0.
+// other flow package, a period has specified heads that run up, and a given head is 0. Four parameters can be solved for at once.
 TEST(Sensitivities, AddUpToTheHeadsOfALinearModel) {
-  const Values values = {{"CHD", 3}, {"WELL", 50}, {"RAIN", 2e-3}};
+  const Values values = {{"CHD", 3}, {"WELL", 50}, {"RAIN", 2e-3}, {"INFLOW", 20}, {"LEAK", 5}};
   Model m("linear-sensitivities");
   m.package("DIS", "2 3 4 2 4 2\n0 0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 20.\nCONSTANT 10.\nCONSTANT 0.\n5. 2 1. TR\n10. 3 1.5 TR\n")
       .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n999.\nCONSTANT 0.\nCONSTANT 0.\n")
       .package("BCF6", "0 -999. 0 0. 1 0\n0 0\nCONSTANT 1.\nCONSTANT 1E-3\nINTERNAL 1. (FREE) -1\n50. 80. 30. 20.\n50. 20. 30. 60.\n"
                        "50. 80. 30. 20.\nCONSTANT 1E-3\nCONSTANT 1E-4\nCONSTANT 90.\n")
       .package("CHD", "PARAMETER 1 2\n2 0\nCHD CHD 1. 2\n1 1 1 1. 2.\n2 3 4 -1. .5\n0 1\nCHD\n0 1\nCHD\n")
-      .package("WEL", "PARAMETER 1 1\n1 0\nWELL Q 1. 1\n2 2 2 -1.\n0 1\nWELL\n0 0\n")
+      .package("WEL", "PARAMETER 3 3\n3 0\nWELL Q 1. 1\n2 2 2 -1.\nINFLOW Q 1. 1\n1 3 2 1.\nLEAK Q 1. 1\n2 1 3 -1.\n"
+                      "0 3\nWELL\nINFLOW\nLEAK\n0 1\nLEAK\n")
       .package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1. 1\nNONE ALL\n1\nRAIN\n1\nRAIN\n")
       .package("FHB", "1 0 1 0 0 0 0\n17 1 0\n0\n17 1 0\n1 3 1 0 0\n")
       .package("PCG", "50 30 1\n1E-10 1E-8 1. 2 0 0 1.\n")
