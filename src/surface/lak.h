@@ -91,6 +91,10 @@ struct Lak {
     double LAKVOLINIT = 0;
     double share = 1;        // of the seepage that it would lose it has so much to give
     Approach approach;
+    static constexpr int mostSetbacks = 6;
+    int setbacks = 0;        // iterations in which it moved farther than before: one that follows the heads can go astray
+    double spilled = 0;      // that it gets from connected lakes in a steady state, length³/time; below 0 it gives that
+    int level = 0;           // the lake whose level it has, mostly itself; 0 while water runs over its sill
     static constexpr int mostViolations = 10;
     int violations = 0;      // iterations, one after another, without a stage within the bounds
     Flows rates, volumes;    // in this time step, since the start
@@ -114,6 +118,14 @@ struct Lak {
     std::vector<Sublake> sublakes;
   };
 
+  // A level that follows the heads while the solver looks for them: that of a lake, or of several.
+  struct Level {
+    std::vector<int> lakes;
+    struct Face { int number; double conductance; };  // interfaces through which the water moves
+    std::vector<Face> faces;
+    double stiffness = 0;  // what the lakes lose for each unit that it rises, length²/time
+  };
+
   int IN = 0;             // unit of the package's file
   bool FREEFLAG = false;  // it is in free form
   bool solute = false;    // lakes have concentrations
@@ -127,6 +139,7 @@ struct Lak {
   Numbered<Lake> lakes;
   std::vector<Interface> interfaces;
   std::vector<System> systems;
+  std::vector<Level> levels;        // of this iteration
   bool configured = false;          // some stress period had lakes
   int LAKPRTFLAG = 0;               // above 0 the budgets of the lakes are not printed in this stress period
 

@@ -1,6 +1,5 @@
 #include "surface/laklisting.h"
 #include "surface/laksystems.h"
-#include "surface/lakwater.h"
 #include "util/budgetrecords.h"
 
 using Interface = Lak::Interface;
@@ -33,6 +32,7 @@ void account(Lake& lake, Lak& lak, const Sfr* sfr, const Time& time) {
   const double weight = lak.weight(time);
   const LakeWater water = waterAt(lake.LAKSTAGE, lake, weight, lak);
   lake.rates = water.rates;
+  if (time.steady()) lake.rates.fromLakes = lake.spilled;
   askStreams(lake.rates, lake, sfr);
   const double held = time.steady() ? 0 : lake.LAKVOLOLD / time.DELT;
   const double share = lake.isDry() ? ration(lake.rates, held) : 1;
@@ -109,6 +109,7 @@ void showStages(const Lak& lak, const Grid& grid, Flow& flow) {
 void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, Flow& flow,
                 Budget& budget, Units& units) {
   if (!lak.interfaces.empty()) {
+    followLast(lak, flow);
     lookAtAquifer(lak, grid, flow);
     requireAquifer(lak, grid, units);
     for (Lake& lake : lak.lakes) {

@@ -3,33 +3,13 @@
 #include <limits>
 #include <sstream>
 
-#include "surface/lakwater.h"
+#include "surface/lakbalance.h"
+#include "surface/laksystems.h"
 
 using Interface = Lak::Interface;
 using Lake = Lak::Lake;
 
-// ---- Streams ----
-
-// What runs out at a stage. Streams that get a specified flow take no more. A steady-state lake that can't give all of it
-// is dry, and remains so while less comes than they ask for.
-LakeOutflow outflowAt(double stage, const Lake& lake, const Sfr* sfr, bool steady) {
-  LakeOutflow sum;
-  for (const int n : lake.LAKSEGOUT) {
-    const Sfr::Segment& s = sfr->segments[n];
-    const double specified = steady ? double{s.QINFLOW} : s.LAKSPECOUT;
-    const LakeOutflow out = specified > 0 ? LakeOutflow{.flow = specified} : lakeOutflow(*sfr, s, stage);
-    sum.flow += out.flow, sum.slope += out.slope;
-  }
-  return sum;
-}
-
 namespace {
-
-double inflowOfStreams(const Lake& lake, const Sfr* sfr) {
-  double sum = 0;
-  for (const int n : lake.LAKSEGIN) sum += sfr->segments[n].outflow;
-  return sum;
-}
 
 // The water that specified flows can take, one segment after another.
 void offer(double supply, const Lake& lake, Sfr& sfr) {
@@ -41,44 +21,6 @@ void offer(double supply, const Lake& lake, Sfr& sfr) {
 }
 
 // ---- Stage ----
-
-// What leaves a lake and stays in it beyond what it gets, and how that rises with the stage.
-struct Excess { double flow = 0, slope = 0; };
-
-struct Search {
-  double stage = 0, previous = 0;
-  int passes = 0;
-  bool closed = false;
-  enum { Within, Below, Above } solution = Within;  // of the balance: between the bounds or beyond them
-};
-
-// Newton's method between two bounds, which come closer to each other. The upper one can be infinite.
-template <class F>
-Search findStage(F excess, double stage, double lower, double upper, int NSSITR, double SSCNCR) {
-  Search s{.stage = std::max(std::min(stage, upper), lower)};
-  double lo = lower, hi = upper, step = INFINITY;
-  bool loKnown = false, hiKnown = false;
-  while (s.passes < NSSITR && !s.closed) {
-    ++s.passes;
-    const Excess x = excess(s.stage);
-    const bool rises = x.flow < 0;
-    if (x.flow != 0 && s.stage == (rises ? upper : lower)) s.solution = rises ? Search::Above : Search::Below;
-    s.closed = x.flow == 0 || s.solution != Search::Within;
-    if (s.closed) break;
-    if (rises) lo = s.stage, loKnown = true;
-    else hi = s.stage, hiKnown = true;
-
-    double next = s.stage - x.flow / x.slope;
-    const bool narrow = loKnown && hiKnown, slow = narrow && std::abs(next - s.stage) > 0.5 * step;
-    if (!(x.slope > 0 && next >= lo && next <= hi) || slow)
-      next = narrow ? (lo + hi) / 2 : rises ? std::min(2 * s.stage - lower + 1, upper) : lower;
-    step = std::abs(next - s.stage);
-    s.previous = s.stage;
-    s.stage = next;
-    s.closed = step <= SSCNCR || step == 0;
-  }
-  return s;
-}
 
 // The heads may not be right yet: the lake stays at its bound, and they get another chance.
 void warnOutOfBounds(Lake& lake, Units& units) {
@@ -106,51 +48,43 @@ void follow(Lake& lake, double stage, double lower, double upper) {
   lake.LAKSTAGE = next;
 }
 
-Search solveStage(Lake& lake, const Lak& lak, Sfr* sfr, const Time& time, bool levelsFollow, Units& units) {
-  const bool steady = time.steady();
-  const double weight = lak.weight(time), fromStreams = inflowOfStreams(lake, sfr);
-  const auto excess = [&](double stage) {
-    const LakeWater w = waterAt(stage, lake, weight, lak);
-    const LakeOutflow out = outflowAt(stage, lake, sfr, steady);
-    Excess x{.flow = out.flow - fromStreams - w.rates.gain(), .slope = out.slope - w.slope};
-    if (steady) return x;
-    x.flow += (w.volume - lake.LAKVOLOLD) / time.DELT;
-    x.slope += w.area / time.DELT;
-    return x;
-  };
-  const double lower = steady ? std::max(lake.LAKSSMIN, lake.LAKBOTTOM) : lake.LAKBOTTOM;
-  const double upper = steady ? std::max(lake.LAKSSMAX, lower) : INFINITY;
-  const Search s = findStage(excess, lake.LAKSTAGE, lower, upper, lak.NSSITR, lak.SSCNCR);
-  if (s.solution == Search::Within && levelsFollow) {
-    lake.approach = {.step = s.stage - lake.LAKSTAGE};
-    lake.LAKSTAGE = s.stage;
-  } else if (s.solution == Search::Within) {
-    follow(lake, s.stage, lower, upper);
-  } else {
+// Moves the lake to the stage that was found, or towards it.
+void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, const Lak& lak, bool levelsFollow, Units& units) {
+  const double step = s.stage - lake.LAKSTAGE;
+  if (s.solution != StageSearch::Within) {
     lake.LAKSTAGE = s.stage;
     lake.approach = {};
+  } else if (levelsFollow && lake.setbacks < Lake::mostSetbacks) {
+    if (std::abs(step) > std::max<double>(std::abs(lake.approach.step), lak.SSCNCR)) ++lake.setbacks;
+    lake.LAKSTAGE = s.stage;
+    lake.approach = {.step = step};
+  } else {
+    follow(lake, s.stage, balance.lower, balance.upper);
   }
-  const bool ranDry = s.solution == Search::Below && lower == lake.LAKBOTTOM;
-  if (s.solution == Search::Within || ranDry) lake.violations = 0;
+  const bool ranDry = s.solution == StageSearch::Below && balance.lower == lake.LAKBOTTOM;
+  if (s.solution == StageSearch::Within || ranDry) lake.violations = 0;
   else warnOutOfBounds(lake, units);
+}
+
+// A dry lake gives what it gets.
+void shareOut(Lake& lake, double fromStreams, const Lak& lak, Sfr* sfr, const Time& time) {
   lake.share = 1;
   double supply = INFINITY;  // of a steady lake
   if (lake.isDry()) {
-    Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, weight, lak).rates;
+    Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, lak.weight(time), lak).rates;
     rates.fromStreams = fromStreams;
-    rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr, steady).flow;
+    rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).flow;
     supply = rates.received();
-    lake.share = ration(rates, steady ? 0 : lake.LAKVOLOLD / time.DELT);
+    lake.share = ration(rates, time.steady() ? 0 : lake.LAKVOLOLD / time.DELT);
   }
-  if (steady && sfr) offer(supply, lake, *sfr);
-  return s;
+  if (time.steady() && sfr) offer(supply, lake, *sfr);
 }
 
-void reportSearches(const std::vector<Search>& searches, int KOUTER, Units& units) {
+void reportSearches(const std::vector<StageSearch>& searches, int KOUTER, Units& units) {
   const int IOUT = units.LIST;
   int passes = 0;
   bool closed = true;
-  for (const Search& s : searches) {
+  for (const StageSearch& s : searches) {
     passes = std::max(passes, s.passes);
     closed &= s.closed;
     if (!s.closed)
@@ -169,21 +103,44 @@ void overflow(const Lake& lake, Sfr& sfr) {
   }
 }
 
-// The stage follows the heads around the lake at once, where the solver can let it.
-void shareLevel(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& time, Flow& flow) {
-  if (!flow.levelsFollow || flow.KOUTER > 12 || lake.isDry() || lake.share < 1 || lake.violations > 0) return;
+// ---- Levels that follow the heads ----
+
+// Adds what the level of a lake does to that which it has in common with others.
+void join(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& time, const Flow& flow, Lak::Level& level) {
   const double weight = lak.weight(time), pressing = weightedStage(lake.LAKSTAGE, lake, weight);
   const LakeWater w = waterAt(lake.LAKSTAGE, lake, weight, lak);
-  const double stiffness = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).slope - w.slope +
-                           (time.steady() ? 0 : w.area / time.DELT);
-  const std::size_t first = flow.members.size();
+  level.stiffness += outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).slope - w.slope;
+  if (!time.steady()) level.stiffness += w.area / time.DELT;
   for (const int n : lake.interfaces) {
     const Interface& f = lak.interfaces[n];
     if (f.C == 0 || flow.IBOUND[f.ground] <= 0 || (f.isBed() ? lake.LAKSTAGE : pressing) <= f.bottom) continue;
     const double C = seepage(f, lake.LAKSTAGE, lake, weight, lak).slope;
-    if (C > 0) flow.members.push_back({f.ground, C});
+    if (C > 0) level.faces.push_back({n, C});
   }
-  if (flow.members.size() > first) flow.levels.push_back({flow.members.size(), stiffness / weight});
+}
+
+bool follows(const Lake& lake) {
+  return lake.exists() && lake.setbacks < Lake::mostSetbacks && !lake.isDry() && lake.share == 1 && lake.violations == 0;
+}
+
+void shareLevels(Lak& lak, const Sfr* sfr, const Time& time, Flow& flow) {
+  lak.levels.clear();
+  if (!flow.levelsFollow) return;
+  for (int n = 1; n <= lak.NLAKES; ++n) {
+    Lak::Level level;
+    bool all = true;
+    for (int m = 1; m <= lak.NLAKES; ++m) {
+      if (lak.lakes[m].level != n) continue;
+      all &= follows(lak.lakes[m]);
+      level.lakes.push_back(m);
+    }
+    if (!all) continue;
+    for (const int m : level.lakes) join(lak.lakes[m], lak, sfr, time, flow, level);
+    if (level.faces.empty() || !(level.stiffness > 0)) continue;
+    for (const auto& [face, C] : level.faces) flow.members.push_back({lak.interfaces[face].ground, C});
+    flow.levels.push_back({flow.members.size(), level.stiffness / lak.weight(time)});
+    lak.levels.push_back(std::move(level));
+  }
 }
 
 }  // namespace
@@ -193,7 +150,7 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
     if (lake.exists()) lake.LAKSTAGE = std::max(lake.LAKSTAGE, lake.LAKBOTTOM);
     lake.LAKSTGOLD = lake.LAKSTAGE;
     lake.LAKVOL = lake.LAKVOLOLD = volumeAt(lake.LAKSTAGE, lake, lak);
-    lake.violations = 0;
+    lake.violations = lake.setbacks = 0;
     lake.approach = {};
     if (!sfr) continue;
     offer(!lake.exists() ? 0 : time.steady() ? INFINITY : lake.LAKVOLOLD / time.DELT, lake, *sfr);
@@ -201,14 +158,49 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
   }
 }
 
+namespace {
+
+// In a steady state the stages of connected lakes are found together.
+std::vector<int> lakesWith(int number, const Lak& lak, const Time& time) {
+  const auto exists = [&](int n) { return lak.lakes[n].exists(); };
+  for (const Lak::System& system : lak.systems) {
+    std::vector<int> all = {system.center};
+    for (const Lak::System::Sublake& s : system.sublakes) all.push_back(s.lake);
+    if (time.steady() && std::ranges::count(all, number) > 0 && std::ranges::all_of(all, exists)) return all;
+  }
+  return {number};
+}
+
+void solveStages(const std::vector<int>& numbers, Lak& lak, Sfr* sfr, const Time& time, bool levelsFollow,
+                 std::vector<StageSearch>& searches, Units& units) {
+  std::vector<LakeBalance> balances;
+  std::vector<StageSearch> found;
+  for (const int n : numbers) {
+    Lake& lake = lak.lakes[n];
+    lake.level = n, lake.spilled = 0;
+    balances.emplace_back(lake, lak, sfr, time);
+    found.push_back(findStage(balances.back(), lake.LAKSTAGE, lak.NSSITR, lak.SSCNCR));
+  }
+  if (numbers.size() > 1) levelOut(numbers, balances, lak, found);
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    Lake& lake = lak.lakes[numbers[i]];
+    move(lake, found[i], balances[i], lak, levelsFollow, units);
+    shareOut(lake, balances[i].fromStreams, lak, sfr, time);
+    if (sfr) overflow(lake, *sfr);
+    searches[numbers[i] - 1] = found[i];
+  }
+}
+
+}  // namespace
+
 void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   if (lak.interfaces.empty()) return;
   lookAtAquifer(lak, grid, flow);
-  std::vector<Search> searches;
+  std::vector<StageSearch> searches(lak.NLAKES);
   for (int n = 1; n <= lak.NLAKES; ++n) {
-    Lake& lake = lak.lakes[n];
-    searches.push_back(lake.exists() ? solveStage(lake, lak, sfr, time, flow.levelsFollow && flow.KOUTER <= 12, units) : Search{.closed = true});
-    if (sfr) overflow(lake, *sfr);
+    if (searches[n - 1].passes > 0) continue;
+    if (lak.lakes[n].exists()) solveStages(lakesWith(n, lak, time), lak, sfr, time, flow.levelsFollow, searches, units);
+    else if (sfr) overflow(lak.lakes[n], *sfr);
   }
   reportSearches(searches, flow.KOUTER, units);
   for (const Interface& f : lak.interfaces) {
@@ -218,8 +210,15 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
     if (lake.share < 1 && q.at(f.h) > 0) q = {.rate = q.at(f.h) * lake.share};
     addInflow(q, f.ground, flow);
   }
-  for (const Lake& lake : lak.lakes)
-    if (lake.exists()) shareLevel(lake, lak, sfr, time, flow);
+  shareLevels(lak, sfr, time, flow);
+}
+
+void followLast(Lak& lak, const Flow& flow) {
+  for (const Lak::Level& level : lak.levels) {
+    double gain = 0;
+    for (const auto& [face, C] : level.faces) gain += C * (flow.HNEW[lak.interfaces[face].ground] - lak.interfaces[face].h);
+    for (const int n : level.lakes) lak.lakes[n].LAKSTAGE += gain / level.stiffness;
+  }
 }
 
 // ---- Do lakes, streams and aquifer agree? ----

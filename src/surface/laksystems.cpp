@@ -11,6 +11,7 @@ struct Member {
   int number;
   double sill;  // of the center lake the lowest one
   double stage = lake.LAKSTAGE, volume = lake.LAKVOL;  // before
+  double gets = 0;                                     // from the others
 };
 
 std::vector<Member> membersOf(const Lak::System& system, Lak& lak) {
@@ -32,32 +33,43 @@ bool isAnyAboveSill(const std::vector<Member>& members) {
 // spilled what stood above.
 double stageBeside(double level, const Member& m) { return level > m.sill ? level : std::min(m.stage, m.sill); }
 
-// Finds the level of the center lake at which no water is lost. When it comes to stand at a sill, a sublake behind that
-// is still being filled.
-void level(std::vector<Member>& members, const Lak& lak) {
-  const Member& center = members.front();
-  const std::span sublakes = std::span(members).subspan(1);
-  double volume = 0, lower = center.lake.LAKBOTTOM, upper = lower;
-  for (const Member& m : members) volume += m.volume, upper = std::max(upper, m.stage);
-  const auto beyond = [&](double level) {
-    double sum = volumeAt(level, center.lake, lak) - volume;
-    for (const Member& m : sublakes) sum += volumeAt(stageBeside(level, m), m.lake, lak);
-    return sum;
-  };
+// Halves the way between two places until f, which rises, changes its sign between neighbours.
+template <class F>
+void halve(double& lower, double& upper, F f) {
   for (;;) {
     const double middle = (lower + upper) / 2;
-    if (!(middle > lower && middle < upper)) break;
-    (beyond(middle) > 0 ? upper : lower) = middle;
+    if (!(middle > lower && middle < upper)) return;
+    (f(middle) > 0 ? upper : lower) = middle;
   }
+}
+
+// Finds the level of the center lake at which no water is lost; needs(member, stage) is what has to come over the sills for a
+// stage. When it comes to stand at a sill, a sublake behind that is still being filled. Returns the level.
+template <class Needs>
+double level(std::vector<Member>& members, Needs needs) {
+  Member& center = members.front();
+  const std::span sublakes = std::span(members).subspan(1);
+  double lower = center.lake.LAKBOTTOM, upper = lower;
+  for (const Member& m : members) upper = std::max(upper, m.stage);
+  const auto needsBeside = [&](double level, const Member& m) {
+    const double stage = stageBeside(level, m);
+    return stage == m.stage ? 0 : needs(m, stage);
+  };
+  const auto beyond = [&](double level) {
+    double sum = needs(center, level);
+    for (const Member& m : sublakes) sum += needsBeside(level, m);
+    return sum;
+  };
+  halve(lower, upper, beyond);
   double left = -beyond(lower);
-  for (const Member& m : sublakes) {
-    const double least = volumeAt(stageBeside(lower, m), m.lake, lak);
-    const double filled = std::clamp(volumeAt(stageBeside(upper, m), m.lake, lak) - least, 0., std::max(left, 0.));
-    m.lake.LAKVOL = least + filled;
+  for (Member& m : sublakes) {
+    const double least = needsBeside(lower, m), most = needsBeside(upper, m);
+    const double filled = std::clamp(most - least, 0., std::max(left, 0.));
+    m.gets = least + filled;
+    center.gets -= m.gets;
     left -= filled;
   }
-  center.lake.LAKVOL = volumeAt(lower, center.lake, lak) + left;
-  for (const Member& m : members) m.lake.LAKSTAGE = stageOf(m.lake.LAKVOL, m.lake, lak);
+  return lower;
 }
 
 void print(const std::vector<Member>& members, const Time& time, Units& units) {
@@ -89,8 +101,39 @@ void print(const std::vector<Member>& members, const Time& time, Units& units) {
 void connectLakes(Lak& lak, const Time& time, Units& units) {
   for (const Lak::System& system : lak.systems) {
     std::vector<Member> members = membersOf(system, lak);
-    if (isAnyAboveSill(members)) level(members, lak);
-    for (const Member& m : members) m.lake.rates.fromLakes += (m.lake.LAKVOL - m.volume) / time.DELT;
+    if (isAnyAboveSill(members)) {
+      level(members, [&](const Member& m, double stage) { return volumeAt(stage, m.lake, lak) - m.volume; });
+      for (const Member& m : members) {
+        m.lake.LAKVOL = m.volume + m.gets;
+        m.lake.LAKSTAGE = stageOf(m.lake.LAKVOL, m.lake, lak);
+        m.lake.rates.fromLakes += m.gets / time.DELT;
+      }
+    }
     print(members, time, units);
+  }
+}
+
+void levelOut(const std::vector<int>& lakes, const std::vector<LakeBalance>& balances, Lak& lak, std::vector<StageSearch>& found) {
+  const auto system = std::ranges::find(lak.systems, lakes.front(), &Lak::System::center);
+  std::vector<Member> members = membersOf(*system, lak);
+  for (std::size_t i = 0; i < members.size(); ++i) members[i].stage = found[i].stage;
+  if (!isAnyAboveSill(members)) return;
+  const auto needs = [&](const Member& m, double stage) { return balances[&m - members.data()].at(stage).flow; };
+  const double center = level(members, needs);
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    const Member& m = members[i];
+    double stage = i == 0 ? center : stageBeside(center, m);
+    if (i > 0 && center > m.sill) {
+      m.lake.level = lakes.front();
+    } else if (i > 0 && m.stage > m.sill) {  // it spills what it has too much
+      m.lake.level = 0;
+    } else if (m.gets > 0 && i > 0) {  // it gets what the center lake has too much
+      members.front().lake.level = 0;
+      double full = m.sill;
+      halve(stage, full, [&](double x) { return needs(m, x) - m.gets; });
+    }
+    m.lake.spilled = m.gets;
+    found[i].stage = stage;
+    if (stage > balances[i].lower && stage < balances[i].upper) found[i].solution = StageSearch::Within;
   }
 }

@@ -25,7 +25,7 @@ Inflow seepage(const Lak::Interface& face, double stage, const Lak::Lake& lake, 
 
 // ---- Streams ----
 
-// What runs out of a lake into all of them.
+// What runs out of a lake into all of them, at a stage.
 LakeOutflow outflowAt(double stage, const Lak::Lake& lake, const Sfr* sfr, bool steady);
 
 // ---- All water but that of streams ----

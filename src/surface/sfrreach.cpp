@@ -181,14 +181,25 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   return search;
 }
 
+namespace {
+
+// How what flows beyond what comes grows with the depth, and the leakage.
+struct ByDepth { double beyond, leakage; };
+ByDepth byDepth(Reach& r, const Segment& s, const Below& below, double bed, const Sfr& sfr) {
+  const double depth = r.depth, K = manning(r, sfr), more = 1e-6 * depth;
+  if (s.channel.ICALC == 1) return {.beyond = 5. / 3 * (r.inflow + r.outflow) / 2 / depth + bed / 2, .leakage = bed};
+  const double beyond = excess(r, s, below, K, depth + more), leakage = r.leakage;
+  return {.beyond = (beyond - excess(r, s, below, K, depth)) / more, .leakage = (leakage - r.leakage) / more};
+}
+
+}  // namespace
+
 // From excess(depth, h) = 0 follows by how much the depth rises with the head, and from that what the leakage does.
 Inflow follow(Reach& r, const Segment& s, const Below& below, const Sfr& sfr) {
   const double bed = shareWater(r, s, below).slope;
   Inflow lost{.rate = r.leakage, .slope = bed, .level = below.h};
   if (bed == 0 || s.channel.ICALC == 0 || r.depth <= 0) return lost;
-  const double K = manning(r, sfr), depth = r.depth, more = 1e-6 * depth;
-  const double beyond = excess(r, s, below, K, depth + more), leakage = r.leakage;
-  const double byDepth = (beyond - excess(r, s, below, K, depth)) / more, leaks = (leakage - r.leakage) / more;
-  if (byDepth > 0) lost.slope = std::max(bed - leaks * bed / 2 / byDepth, 0.);
+  const ByDepth grows = byDepth(r, s, below, bed, sfr);
+  if (grows.beyond > 0) lost.slope = std::clamp(bed - grows.leakage * bed / 2 / grows.beyond, 0., mostSteepness * bed);
   return lost;
 }

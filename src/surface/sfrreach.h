@@ -18,6 +18,10 @@ Below lookBelow(Sfr::Reach& reach, const Sfr& sfr, const Grid& grid, const Time&
 // what is taken out of the stream, then leakage. Returns the leakage, and how it depends on the head.
 Inflow shareWater(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below);
 
+// A trickle answers to the head as fast as one likes, but not for long: the equation has the leakage at most so many times
+// steeper than through the present bed. Heads would come to rest far from where they belong.
+constexpr double mostSteepness = 10;
+
 // The same once the reach has its depth, for heads near the present one: the depth follows them, and the leakage the depth.
 Inflow follow(Sfr::Reach& reach, const Sfr::Segment& segment, const Below& below, const Sfr& sfr);
 // Shares out the water when the heads are found: the cell below has got what its equation says.

@@ -51,7 +51,7 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
 constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
 Inflow steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
   const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
-  return {.rate = lost.rate, .slope = std::max(lost.slope, std::min(seen, 10 * r.conductance)), .level = lost.level};
+  return {.rate = lost.rate, .slope = std::max(lost.slope, std::min(seen, mostSteepness * r.conductance)), .level = lost.level};
 }
 
 }  // namespace

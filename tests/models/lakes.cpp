@@ -114,7 +114,7 @@ TEST(Lakes, HaveShoresInOneLayer) {
 // 20 to 23. The lakebed conducts much better than the ground does, so lake and aquifer follow each other in small steps:
 // no solver may take that for the end of the way.
 TEST(Lakes, AgreeWithTheAquifer) {
-  const struct { const char *type, *input; } solvers[] = {{"PCG", "50 50 1\n1e-4 1e-2 1 0 0 1 1\n"},
+  const struct { const char *type, *input; } solvers[] = {{"PCG", "9 50 1\n1e-4 1e-2 1 0 0 1 1\n"},
                                                          {"SIP", "300 5\n1 1e-5 1 0 0\n"},
                                                          {"SOR", "900\n1.5 1e-5 0\n"},
                                                          {"DE4", "50 0 0 0\n3 0 1 1e-4 0\n"}};
@@ -139,6 +139,38 @@ TEST(Lakes, AgreeWithTheAquifer) {
       ASSERT_EQ(m.run(), 0) << solver.type << m.screen << m.listing();
       EXPECT_NEAR(stage(m, 1), 23, 0.01) << solver.type << times;
     }
+}
+
+// Two ponds, each above a cell that stands at 11 and is reached through a conductance of 1. One of them gets a runoff. What
+// it has too much runs over the sill.
+TEST(Lakes, SpillInSteadyState) {
+  const struct { const char *runoff, *sill; double first, second; } cases[] = {
+      {"4", "12", 13, 13},        // both stand above the sill
+      {"2", "12.5", 12.5, 11.5},  // 0.5 runs over it
+      {"2", "14", 13, 11},        // none does
+  };
+  for (const Program& program : programs)
+    for (const char* system : {"2 1 2", "2 2 1"})
+      for (const auto& c : cases) {
+        Model m("connected-ponds");
+        m.package("DIS", "2 1 3 2 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n5 1 1 TR\n")
+            .package("BAS6", "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n1 0 1\n-999\nCONSTANT 11\nCONSTANT 11\n")
+            .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT 0\n")
+            .package("PCG", "50 50 1\n" + program.closure)
+            .package("GHB", "2 51\n2\n2 1 1 11 1e4\n2 1 3 11 1e4\n-1\n")
+            .package("LAK", "2 51\n1 0 0\n11.2 10 20\n11.2 10 20\n1 1 0\nINTERNAL 1 (FREE) -1\n1 0 2\nCONSTANT 0\nCONSTANT .02\nCONSTANT 0\n1\n" +
+                                std::string(system) + "\n" + c.sill + "\n0 0 " + c.runoff + " 0\n0 0 0 0\n-1 -1 0\n")
+            .package("GAGE", "2\n-1 -31 1\n-2 -32 1\n")
+            .entry("DATA 31 lake.txt REPLACE")
+            .entry("DATA 32 second.txt REPLACE")
+            .saveAll();
+        ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+        for (const std::size_t step : {1u, 2u}) {  // and nothing changes when time begins to run
+          EXPECT_NEAR(stage(m, step), c.first, 1e-3) << system << c.sill << step;
+          EXPECT_NEAR(gageRecords(m, "second.txt").at(step).at(1), c.second, 1e-3) << system << c.sill << step;
+        }
+        EXPECT_LT(m.worstBalance(), program.name == "simulator" ? 1e-6 : 1e-2);
+      }
 }
 
 // ---- Lakes and streams ----

@@ -78,6 +78,15 @@ TEST(StreamflowRouting, ReachByHand) {
     }
 }
 
+// Ground water comes into a dry brook over the whole width of its table: 0.1 from a head that is 1 higher than the stage. That
+// lies 0.1256 above the bed, half the depth of the first point.
+TEST(StreamflowRouting, BrookWithATableDrainsTheGround) {
+  Model m = pond("11.225594", "1 4 0 0 3 0 0 0 0\n" + ends + ".1 1 10\n.2511886 1 3.981072\n10 10 10\n");
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  EXPECT_NEAR(m.heads().at(1), 11.125594, 1e-5);
+  EXPECT_NEAR(reachRows(m).at(0).outflow, 0.1, 1e-5);
+}
+
 // Streams take part in a run with sensitivities, but give none themselves, and only simple channels can be there.
 TEST(StreamflowRouting, SensitivitiesWithStreams) {
   const std::string wide = "1 1 0 0 1.1 0 0 0 0.1\n2.0E-4 2.0 10.005 10.0\n2.0E-4 2.0 9.995 10.0\n",

@@ -227,29 +227,39 @@ TEST(Streams, StagesOfThePresentFlows) {
 }
 
 // A ditch wants 20 of 30. Served, it makes the stream lose more than 10 to the ground water; refused, much less. In the
-// second stream, 9 above its bed, it is a reach that can be neither dry nor wet. They come to an end all the same.
+// second stream, 9 above its bed, it is a reach that can be neither dry nor wet. They come to an end all the same, and both
+// stream packages to the same one.
 TEST(Streams, BetweenTooLittleAndEnough) {
-  const struct { std::string wanted; Bed bed; std::string notice; } cases[] = {
-      {"20.", {"15.", "10.", "14.", "14.9"}, "THE DIVERSION INTO STREAM SEGMENT     2 FINDS ENOUGH WATER AND TOO"},
-      {"9.", {"15.", "10.", "5.", "6."}, "OF STREAM SEGMENT     3 IS WET AND DRY IN TURN"}};
+  const struct { std::string wanted; Bed bed; std::string SFR, notice; } cases[] = {
+      {"20.", {"15.", "10.", "14.", "14.9"}, ".09 .9 14.9 1 .1\n",
+       "THE DIVERSION INTO STREAM SEGMENT     2 FINDS ENOUGH WATER AND TOO"},
+      {"9.", {"15.", "10.", "5.", "6."}, ".1 1 6 1 9\n", "OF STREAM SEGMENT     3 IS WET AND DRY IN TURN"}};
   for (const auto& c : cases) {
-    std::string stream = fixedRecord({"7", "3", "1", "1", "0", "0.", "51"}) + fixedRecord({"7"});
+    std::string stream = fixedRecord({"7", "3", "1", "1", "0", "0.", "51"}) + fixedRecord({"7"}), reaches = "7 3 0 0 1 1e-9 51 0\n";
     for (int n = 1; n <= 3; ++n) stream += streamReach(1, n, 1, n, "30.", c.bed);
     stream += streamReach(1, 8, 2, 1, c.wanted, c.bed);
     for (int n = 1; n <= 3; ++n) stream += streamReach(1, n + 3, 3, n, "-1.", c.bed);
     stream += "    0\n    0\n    1\n" + fixedRecord({"0"}) + fixedRecord({"1"}) + fixedRecord({"0"});
+    for (const char* r : {"1 1 1", "2 1 2", "3 1 3", "8 2 1", "4 3 1", "5 3 2", "6 3 3"}) reaches += "1 1 " + std::string(r) + " 100\n";
+    const std::string beds = c.SFR + c.SFR;
+    reaches += "3 0 0\n1 0 3 0 30 0 0 0\n" + beds + "2 0 0 1 -1 " + c.wanted + " 0 0 0\n" + beds + "3 0 0 0 0 0 0 0\n" + beds;
     for (const Program& program : programs) {
-      Model m("ditches");
-      m.package("DIS", "1 1 8 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1. 1 1. SS\n")
-          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n7*1 -1\n-999\nCONSTANT 10\n")
-          .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
-          .package("PCG", "100 50 1\n" + program.closure)
-          .package("STR", stream)
-          .saveAll();
-      ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
-      EXPECT_TRUE(m.lists(c.notice)) << m.listing();
-      EXPECT_TRUE(m.lists("Search above for \"NOTICE\"."));
-      EXPECT_LT(m.worstBalance(), program.balance) << c.wanted;
+      std::vector<double> heads;
+      for (const auto& [type, input] : {std::pair("STR", stream), std::pair("SFR", reaches)}) {
+        Model m("ditches-" + std::string(type));
+        m.package("DIS", "1 1 8 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1. 1 1. SS\n")
+            .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n7*1 -1\n-999\nCONSTANT 10\n")
+            .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+            .package("PCG", "100 50 1\n" + program.closure)
+            .package(type, input)
+            .saveAll();
+        ASSERT_EQ(m.run(program.name), 0) << type << m.screen << m.listing();
+        EXPECT_TRUE(m.lists(c.notice)) << m.listing();
+        EXPECT_TRUE(m.lists("Search above for \"NOTICE\"."));
+        EXPECT_LT(m.worstBalance(), program.balance) << c.wanted;
+        if (heads.empty()) heads = m.heads();
+        for (std::size_t n = 0; n < 8; ++n) EXPECT_NEAR(m.heads().at(n), heads[n], 200 * program.balance) << type << n;
+      }
     }
   }
 }

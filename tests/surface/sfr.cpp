@@ -121,6 +121,32 @@ TEST(StreamflowRouting, FillsABedThatWasNearlyDry) {
   }
 }
 
+// A ditch that loses much to the ground loses the same, whatever flowed before. In the equation of the cell its leakage follows
+// the head as it really does: the depth and the width follow, too. Beds from 9 to 10.
+TEST(StreamflowRouting, LeakageFollowsTheHead) {
+  const std::string channels[] = {"1 0 0 FLOW 0 0 0 .03\n.5 1 10.05 5\n.5 1 9.95 5\n",
+                                  "2 0 0 FLOW 0 0 0 .03 .03\n.5 1 10.05\n.5 1 9.95\n0 1 2 3 4 5 6 7\n4 2 1 0 0 1 2 4\n",
+                                  "3 0 0 FLOW 0 0 0 .5 .4 3 .3\n.5 1 10.05\n.5 1 9.95\n",
+                                  "4 0 0 3 FLOW 0 0 0\n.5 1 10.05\n.5 1 9.95\n.1 1 20\n.1 .5 2\n1 3 6\n"};
+  for (std::string channel : channels) {
+    channel.replace(channel.find("FLOW"), 4, "9");
+    const auto leakage = [&](double before, double head, double& slope) {
+      Valley v("1 1 0 0 1 1e-7 0 0\n1 1 1 1 1 50\n1 0 0\n1 " + channel, head);
+      v.define(), v.readPeriod();
+      for (const double inflow : {before, 9.}) v.sfr->segments[1].QINFLOW = inflow, v.formulate();
+      slope = -v.flow.HCOEF[0];
+      return v.sfr->reaches[0].leakage;
+    };
+    for (const double head : {10.02, 10.3, 11., 14.}) {
+      double slope, unused;
+      const double L = leakage(1e-6, head, slope), rise = 1e-3;
+      for (const double before : {0., 1., 1e4}) EXPECT_NEAR(leakage(before, head, unused), L, 2e-7) << channel << head;
+      const double seen = (leakage(1, head - rise, unused) - leakage(1, head + rise, unused)) / (2 * rise);
+      EXPECT_NEAR(slope, seen, 1e-3 * (1 + seen)) << channel << head;
+    }
+  }
+}
+
 // Segments can have any numbers: water that runs from 3 to 2 to 1, and back from there into 3.
 TEST(StreamflowRouting, FollowsTheWater) {
   const std::string list = "3 3 0 0 1 1e-6 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n1 1 3 3 1 2\n3 0 0\n";
