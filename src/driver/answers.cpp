@@ -51,7 +51,8 @@ void shareLevels(const std::vector<FollowingLevel>& levels, Flow& flow) {
     if (l.stiffness == INFINITY) continue;
     const std::size_t first = flow.members.size();
     for (const FollowingLevel::Face& f : l.faces)
-      if (f.byLevel > 0 && f.inMatrix > 0) flow.members.push_back({f.cell, std::min(std::sqrt(f.byLevel * f.inMatrix), f.inMatrix)});
+      if (f.byLevel > 0 && f.inMatrix > 0)
+        flow.members.push_back({f.cell, std::min(std::sqrt(f.byLevel * f.inMatrix), f.inMatrix)});
     if (flow.members.size() > first) flow.levels.push_back({flow.members.size(), l.stiffness});
   }
 }

@@ -176,8 +176,9 @@ void begin(Run& r, int IP, Cells<Real>& fixed) {
 
 bool canSolveTogether(const Run& r) {
   const Pass& p = *r.pass;
-  return ManyGradients::worthwhile() && r.pcg && r.solvers.size() == 1 && r.pcg->IPRECOND == 1 && !p.sensitivities->followsHeads() &&
-         !p.drt && !p.answers->any() && p.time.PERLEN[p.time.KPER] > 0;
+  const bool follows = p.sensitivities->followsHeads() || p.drt || p.answers->any();
+  return !follows && ManyGradients::worthwhile() && r.pcg && r.solvers.size() == 1 && r.pcg->IPRECOND == 1 &&
+         p.time.PERLEN[p.time.KPER] > 0;
 }
 
 // The equations of several parameters differ only in their right-hand sides. The chosen solver goes on from what is found here.

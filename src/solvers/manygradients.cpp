@@ -46,9 +46,10 @@ void ManyGradients::findResiduals(std::span<const System> systems, const Flow& f
       const auto from = [&](Real C, int other) { return C * (x[other] - x[n]); };
       h[n][m] = x[n];
       if (flow.IBOUND[n] <= 0) continue;
-      r[n][m] = systems[m].rightSide[n] - flow.HCOEF[n] * x[n] - from(flow.CONDROW[n], n + 1) - from(flow.CONDROW[n - 1], n - 1) -
-                from(flow.CONDCOL[n], n + NCOL) - from(flow.CONDCOL[n - NCOL], n - NCOL) - from(flow.CONDVERT[n], n + plane) -
-                from(flow.CONDVERT[n - plane], n - plane);
+      r[n][m] = systems[m].rightSide[n] - flow.HCOEF[n] * x[n] -
+                from(flow.CONDROW[n], n + 1) - from(flow.CONDROW[n - 1], n - 1) -
+                from(flow.CONDCOL[n], n + NCOL) - from(flow.CONDCOL[n - NCOL], n - NCOL) -
+                from(flow.CONDVERT[n], n + plane) - from(flow.CONDVERT[n - plane], n - plane);
     }
   }
 }
@@ -130,8 +131,9 @@ ALSO_WIDE void ManyGradients::multiply(int n, const Flow& flow, Lanes& pw) {
   const Real *lastRow = row - NCOL, *lastLayer = layer - plane;
   for (int j = NCOL - 1; j >= 0; --j) {
     const double diagonal = own[j] - (0. + column[j] + column[j - 1] + row[j] + lastRow[j] + layer[j] + lastLayer[j]);
-    const Lanes y = diagonal * x[j] + double{column[j]} * x[j + 1] + double{column[j - 1]} * x[j - 1] + double{row[j]} * x[j + NCOL] +
-                    double{lastRow[j]} * x[j - NCOL] + double{layer[j]} * x[j + plane] + double{lastLayer[j]} * x[j - plane];
+    const Lanes y = diagonal * x[j] + double{column[j]} * x[j + 1] + double{column[j - 1]} * x[j - 1] +
+                    double{row[j]} * x[j + NCOL] + double{lastRow[j]} * x[j - NCOL] +
+                    double{layer[j]} * x[j + plane] + double{lastLayer[j]} * x[j - plane];
     wn[j] = y;
     sum += y * x[j];
   }

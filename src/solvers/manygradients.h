@@ -6,8 +6,8 @@
 #include "state/flow.h"
 #include "state/grid.h"
 
-// Conjugate gradients for several right-hand sides of the same matrix, with its incomplete Cholesky factor (see gradients.h). Matrix
-// and factor are read once for all of them, and their numbers lie side by side in a register. They don't follow shared levels.
+// Conjugate gradients for several right-hand sides of the same matrix, with its incomplete Cholesky factor (see gradients.h).
+// Matrix and factor are read once for all of them, and their numbers lie side by side in a register. Shared levels don't follow.
 class ManyGradients {
  public:
   static constexpr int LANES = 4;

@@ -11,8 +11,8 @@ struct FollowingReach {
   double own = 0;     // what the reach loses more while flows and heads stay
   double change = 0;  // what it loses more when they have followed
 
-  // Takes the changes of inflow and head, and returns that of the outflow. The stage follows the mean of both flows, so what the
-  // reach loses by itself lets it lose less.
+  // Takes the changes of inflow and head, and returns that of the outflow. The stage follows the mean of both flows, so what
+  // the reach loses by itself lets it lose less.
   double follow(double Q, double h) {
     const double lost = own * (1 - leakageByInflow / 2);
     change = lost + leakageByInflow * Q + leakageByHead * h;

@@ -482,7 +482,8 @@ std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
   return all;
 }
 
-void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::span<FollowingReach> reaches) {
+void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow,
+                   std::span<FollowingReach> reaches) {
   for (int n = 0; n < static_cast<int>(str.active.size()); ++n) reaches[n].own = lossByParameter(str, n, parameter, flow);
 }
 
