@@ -142,7 +142,7 @@ void beginAnswers(Run& r, int IP, Cells<Real>& rightSide) {
     for (std::size_t i = 0; i < past.critical.size(); ++i)
       releaseWithPast(p.ibs->layers[i], p.sensitivities->SNEW, past.critical[i], r.grid, p.time, p.flow, rightSide);
   beginLevels(r, parameter, past, rightSide);
-  if (p.str) changeReaches(*p.str, parameter, p.flow, a.str);
+  if (p.str) SEN1STR6FM(*p.str, parameter, p.flow, a.str);
 }
 
 void addAnswers(Run& r, bool first, Cells<Real>& rightSide) {
@@ -156,7 +156,7 @@ void addAnswers(Run& r, bool first, Cells<Real>& rightSide) {
   const double* below = a.followed.data();
   for (const std::vector<FollowingReach>* reaches : {&a.str, &a.sfr})
     for (const FollowingReach& f : *reaches) {
-      if (f.cell >= 0) rightSide[f.cell] -= f.change - f.own + f.inMatrix * *below;
+      if (f.cell >= 0) rightSide[f.cell] -= f.change + f.inMatrix * *below;
       ++below;
     }
   for (std::size_t i = 0; i < a.held.size(); ++i)

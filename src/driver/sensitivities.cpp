@@ -19,7 +19,6 @@
 #include "stress/hfb.h"
 #include "stress/rch.h"
 #include "stress/riv.h"
-#include "stress/str.h"
 #include "stress/wel.h"
 #include "util/parameterarrays.h"
 
@@ -54,7 +53,6 @@ void changeBoundaries(const Run& r, const Parameter& parameter, Cells<Real>& rig
   if (p.ghb && type == "GHB") SEN1GHB6FM(*p.ghb, parameter, p.flow, rightSide);
   if (p.drn && type == "DRN") SEN1DRN6FM(*p.drn, parameter, p.flow, rightSide);
   if (p.riv && type == "RIV") SEN1RIV6FM(*p.riv, parameter, p.flow, rightSide);
-  if (p.str && type == "STR") SEN1STR6FM(*p.str, parameter, p.flow, rightSide);
   if (p.wel && type == "Q") SEN1WEL6FM(*p.wel, parameter, p.flow, rightSide);
   if (p.rch && type == "RCH") SEN1RCH6FM(*p.rch, parameter, parameters, r.grid, p.flow, rightSide);
   if (p.evt && type == "EVT") SEN1EVT6FM(*p.evt, parameter, parameters, r.grid, p.flow, rightSide);
