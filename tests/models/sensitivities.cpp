@@ -307,6 +307,11 @@ TEST(Sensitivities, FollowWhatPackagesFindOut) {
   const auto lakeFile = [&](const std::string& theta) {
     return "1 0\n" + theta + " 100 1E-10\n21. 12. 40.\n1 1 0\n" + lake + "1E-3 2E-3 0 0\n-1 1 0\n1E-3 4E-3 0 0\n";
   };
+  // Two basins with a sill between them, above which they are one lake; or the second one only gets what runs over it.
+  const auto basins = [](const std::string& sill, const std::string& first, const std::string& second) {
+    return "2 0\n1. 100 1E-10\n21. 12. 40.\n21. 12. 40.\n1 1 0\nINTERNAL 1 (FREE) -1\n7*0\n0 0 1 2 0 0 0\n0 0 1 2 0 0 0\n7*0\nCONSTANT 0\n"
+           "CONSTANT .05\nCONSTANT .05\n1\n2 1 2\n" + sill + "\n" + first + "\n" + second + "\n-1 1 0\n" + first + "\n" + second + "\n";
+  };
   // A brook that ends in the lake, and one that begins there; or one river past it.
   const std::string brooks = "5 2 0 0 86400. 1E-8 0 0\n1 2 1 1 1 100.\n1 2 2 1 2 100.\n1 2 5 2 1 100.\n1 2 6 2 2 100.\n1 2 7 2 3 100.\n"
                              "2 0 0\n1 1 -1 0 300. 0 0 0 .04\n.2 1. 24. 3.\n.2 1. 22.5 3.\n2 1 0 -1 0 0 0 0 .04\n.2 1. 20.5 3.\n.2 1. 19. 3.\n-1 0 0\n";
@@ -331,6 +336,8 @@ TEST(Sensitivities, FollowWhatPackagesFindOut) {
   const struct { std::string name; std::vector<std::pair<std::string, std::string>> packages; } cases[] = {
       {"lake", {{"LAK", lakeFile("1.")}}},
       {"lake-half", {{"LAK", lakeFile(".5")}}},
+      {"one-lake-of-two", {{"LAK", basins("15.", "1E-3 2E-3 0 0", "1E-3 2E-3 0 50.")}}},
+      {"lake-that-spills", {{"LAK", basins("26.5", "1E-3 2E-3 0 400.", "1E-3 2E-3 0 -600.")}}},
       {"lake-and-brooks", {{"LAK", lakeFile("1.")}, {"SFR", brooks}}},
       {"river", {{"SFR", river}}},
       {"stream", {{"STR", str}}},
