@@ -26,6 +26,7 @@
 #include "transport/move.h"
 #include "transport/particles/start.h"
 #include "transport/reactions/dp.h"
+#include "transport/reports/budget.h"
 #include "transport/reports/concentrations.h"
 #include "transport/reports/mnwo.h"
 #include "transport/reports/observedparticles.h"
@@ -136,9 +137,10 @@ void beginSolute(Run& r) {
   }
   if (!first) return;
   if (t.files.has("MNWO")) QSL1MNWORP(t, r.units);
-  p.time.KSTP = 0;  // what is there before the first step
-  QSL1CNOT(r.grid, p.time, t, r.units);
-  if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(p.time, t, r.units);
+  Time before = p.time;  // the first step
+  before.KSTP = 0;
+  QSL1CNOT(r.grid, before, t, r.units);
+  if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(before, t, r.units);
   if (t.files.has("OBS")) QSL1OBSOT(p.flow, t, r.units);
 }
 
@@ -177,5 +179,7 @@ void moveSolute(Run& r, bool converged) {
 
 void endSolute(Run& r) {
   const Transport* t = r.pass->transport.get();
-  if (t && t->moves.NMOV > 0) r.units.write(0, "(//)"_f);
+  if (!t || t->moves.NMOV == 0) return;
+  r.units.write(0, "(//)"_f);
+  warnOfBudget(*t, r.units);
 }
