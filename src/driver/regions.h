@@ -7,7 +7,7 @@
 // the heads that the iterations begin with, or since cells that have gone dry cut a region off. Its equations have no solution
 // then, or one far above the land, and what comes back from there ends in any state.
 struct Regions {
-  int active = -1;  // cells with variable heads when regions were looked at last: only when that changes there can be others
+  int active = -1;  // cells with variable heads when regions were looked at last: as long as that stays, so do they
 };
 
 // Regions that nothing holds fill up to the land when more comes in than goes out: there all are in touch. When less comes in, the

@@ -157,7 +157,8 @@ TEST(SolversOfModels, HollowBetweenDryCells) {
 
 // Three parts of an aquifer that have nothing to do with each other; in the first a lake gives the head. Rain falls on the
 // second, 10 a day on each of four cells, and leaves by a river in the last one: 10 + 40/20 there. At the start its water
-// stands below the river's bed, so that more comes in at any head. In the third a well takes what there is, and leaves a cell alone.
+// stands below the river's bed, so that more comes in at any head. In the third a well takes what there is, and leaves a cell
+// alone.
 TEST(SolversOfModels, NothingHoldsTheStartingHeads) {
   for (const Choice& solver : choices)
     for (const char* program : {"simulator", "simulator-r4"}) {
