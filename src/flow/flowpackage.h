@@ -77,6 +77,11 @@ class FlowPackage {
   // The layer's horizontal conductances were made anew in this iteration: what others had done to them is gone.
   virtual bool rebuiltConductances(int layer) const { return LAYFLOWTYPE(layer); }
 
+  // ---- Once an iteration is solved ----
+  virtual void learn(const Flow&) {}  // for the next one
+  // Water that comes down between layers is that of the equation, though the heads have changed since.
+  virtual bool atRest(const Flow&) const { return true; }
+
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.
   virtual Inflow storage(int cell, const Time& time, const Flow& flow) const = 0;
@@ -101,7 +106,7 @@ class FlowPackage {
   // the heads: taken at the heads of this time step, and set in `change`, which comes as zeros. Barriers are not counted
   // (see hfb.h).
   virtual void conductancesByParameter(const Parameters::Parameter&, const Parameters&, const Flow&, FaceValues&) const {}
-  // What `conductivity`, `verticalConductivity` and `conductanceFromAbove` of every cell change with it, as parts of themselves.
+  // What `conductivity`, `verticalConductivity` and `conductanceFromAbove` of every cell change, as parts of themselves.
   virtual void conductivitiesByParameter(const Parameters::Parameter&, const Parameters&, const Flow&,
                                          Cells<Conductivities>&) const {}
   // With the head of a face's first cell, and with that of the other: where thickness follows the water table.
