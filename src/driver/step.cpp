@@ -2,6 +2,7 @@
 
 #include "driver/phases.h"
 #include "driver/regions.h"
+#include "flow/swings.h"
 #include "links/brq.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
@@ -84,20 +85,6 @@ bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
   return closed;
 }
 
-// Heads of thin cells can swing between two states for ever, as their transmissivity is that of the last iteration. Half
-// the way leads on. `before` and `earlier` are the heads one and two iterations ago.
-void calm(const Cells<double>& before, const Cells<double>& earlier, Flow& flow) {
-  double change = 0, changeOfTwo = 0;
-  for (int n = 0; n < static_cast<int>(flow.HNEW.all().size()); ++n) {
-    if (flow.IBOUND[n] <= 0) continue;
-    change = std::max(change, std::abs(flow.HNEW[n] - before[n]));
-    changeOfTwo = std::max(changeOfTwo, std::abs(flow.HNEW[n] - earlier[n]));
-  }
-  if (changeOfTwo >= change / 10) return;
-  for (int n = 0; n < static_cast<int>(flow.HNEW.all().size()); ++n)
-    if (flow.IBOUND[n] > 0) flow.HNEW[n] = (flow.HNEW[n] + before[n]) / 2;
-}
-
 bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
 }
@@ -110,8 +97,7 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  constexpr int PATIENCE = 20;     // iterations that are left to themselves
-  Cells<double> before, earlier;  // heads of the last two iterations, after that
+  Swings swings;
   Regions regions;
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
@@ -121,11 +107,13 @@ StepResult solveHeads(Run& r) {
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
-    if (KOUTER >= PATIENCE) earlier = std::move(before), before = p.flow.HNEW;
+    swings.remember(p.flow);
     closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
-    if (!closed && KOUTER > PATIENCE && KOUTER < MXITER) calm(before, earlier, p.flow);
+    p.flowPackage->learn(p.flow);
+    if (!closed && KOUTER < MXITER) swings.calm(p.flow);
+    const bool groundRests = KOUTER == MXITER || !closed || p.flowPackage->atRest(p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && groundRests && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
     if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
