@@ -75,6 +75,7 @@ void startObservations(Run& r) {
   if (!r.observations) return;
   Pass& p = *r.pass;
   p.simulated = std::make_unique<SimulatedValues>(*r.observations);
+  leaveOutLand(*r.observations, *p.flowPackage, p.flow, *p.simulated, r.units);
   OBS1BAS6HFM(*r.observations, 0, r.grid, p.flow, *p.simulated, r.units);
 }
 
@@ -90,8 +91,7 @@ bool showsPaths(const Run& r) { return r.pass->ITERP == 1 && (!r.pes || r.pes->I
 TrackedFlow trackedFlow(const Run& r) {
   const Pass& p = *r.pass;
   const bool byUnit = r.observations->paths->IADVHUF;
-  return {*p.flowPackage, p.flow,      p.wel.get(), p.drn.get(), p.riv.get(),
-          p.ghb.get(),    p.str.get(), p.rch.get(), byUnit ? r.huf.get() : nullptr};
+  return {*p.flowPackage, p.flow, p.budget.water, byUnit ? r.huf.get() : nullptr};
 }
 
 }  // namespace
@@ -138,7 +138,10 @@ void observeSensitivities(Run& r, int IP) {
   if (p.str) OBS1STR6DR(*p.str, p.answers->str, now);
   SOBS1BAS6FFLWDR(p.bcf ? nullptr : p.flowPackage, now, r.units);
   if (p.drt) OBS1DRT1DR(*p.drt, now);
-  if (isTracked(r)) OBS1ADV2P(trackedFlow(r), now, r.parameters, showsPaths(r), r.units);
+  if (!isTracked(r)) return;
+  Cells<Real> byParameter = r.grid.cells<Real>();
+  changeBoundaries(r, *sought.parameter, byParameter);
+  OBS1ADV2P(trackedFlow(r), now, r.parameters, byParameter, showsPaths(r), r.units);
 }
 
 std::vector<double> showObservationSensitivities(Run& r, int ITERPE) {

@@ -46,3 +46,5 @@ void requireEstimates(Run& run);           // once all results are written: stop
 // sensitivities.cpp: what the heads of each time step change with the value of every parameter that is asked for.
 void startSensitivities(Run& run);
 void solveSensitivities(Run& run);
+// What less comes into cells from outside, with the value of a parameter of a boundary package, while all heads stay.
+void changeBoundaries(const Run& run, const Parameters::Parameter& parameter, Cells<Real>& rightSide);

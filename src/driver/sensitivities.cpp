@@ -45,10 +45,10 @@ bool isAny(const std::string& type, std::initializer_list<std::string_view> type
   return std::ranges::find(types, type) != types.end();
 }
 
-// What flows change with the value of parameter i in the list while all heads stay.
-void differentiate(Run& r, int i, Cells<Real>& rightSide) {
-  Pass& p = *r.pass;
-  const Parameter& parameter = r.parameters.table[i];
+}  // namespace
+
+void changeBoundaries(const Run& r, const Parameter& parameter, Cells<Real>& rightSide) {
+  const Pass& p = *r.pass;
   const Parameters& parameters = r.parameters;
   const std::string& type = parameter.PARTYP;
   if (p.ghb && type == "GHB") SEN1GHB6FM(*p.ghb, parameter, p.flow, rightSide);
@@ -60,7 +60,17 @@ void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   if (p.evt && type == "EVT") SEN1EVT6FM(*p.evt, parameter, parameters, r.grid, p.flow, rightSide);
   if (p.ets && type == "ETS") SEN1ETS1FM(*p.ets, parameter, parameters, r.grid, p.flow, rightSide);
   if (p.drt && type == "DRT") SEN1DRT1FM(*p.drt, parameter, p.flow, rightSide);
+}
 
+namespace {
+
+// What flows change with the value of parameter i in the list while all heads stay.
+void differentiate(Run& r, int i, Cells<Real>& rightSide) {
+  Pass& p = *r.pass;
+  const Parameter& parameter = r.parameters.table[i];
+  const Parameters& parameters = r.parameters;
+  const std::string& type = parameter.PARTYP;
+  changeBoundaries(r, parameter, rightSide);
   HeadSensitivities& s = *p.sensitivities;
   FaceValues& byParameter = s.changes.byParameter;
   if (s.conducts) byParameter.clear();  // of the parameter before

@@ -101,6 +101,7 @@ bool fillUp(const Grid& grid, Flow& flow) {
 
 // A solution that can't be the last one is not reported.
 bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
+  takeOutLoneCells(r.grid, p.flow, r.units);
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
     const int IQUIET = mayBeLast ? s->IQUIET : 2;
@@ -156,6 +157,7 @@ StepResult solveHeads(Run& r) {
     if (!closed && KOUTER > PATIENCE && KOUTER < MXITER) calm(before, earlier, p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
     if (closed && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // with other values it may not be
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
   if (closed && !wellsAtRest(p, HCLOSE))

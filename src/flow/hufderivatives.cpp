@@ -150,7 +150,7 @@ void Huf::conductivitiesByParameter(const Parameters::Parameter& parameter, cons
         if (HK[n] > 0) c.alongRow += dT.alongRow / (HK[n] * b);
         if (HKCOL[n] > 0) c.alongColumn += dT.alongColumn / (HKCOL[n] * b);
       });
-      const auto K = verticalConductivity(n);
+      const auto K = isVertical(parameter.PARTYP) ? verticalConductivity(n) : std::nullopt;
       if (!K) continue;
       double dR = 0;
       for (const Part& p : partsOf(n)) dR += parts.resistance(p, t, p.top, p.bottom);

@@ -176,26 +176,35 @@ Slice extentOf(const Huf& huf, int u, int t) {
   return {unit.top[t], double{unit.top[t]} - unit.thickness[t]};
 }
 
-// What conducts beside a cell in which a unit is b thick: the unit itself, or where it is missing what fills its place. The
-// spot t lies beside the spot `from`, in layer k. transmissivity(unit, spot, slice) tells what a slice of a unit does, or what
-// that changes.
+// What fills the place of a unit that is missing beside a cell: calls work(other unit, its part there). The spot t lies beside the
+// spot `from`, in layer k.
+template <class Work>
+void forUnitsInPlace(const Huf& huf, int u, int from, int t, int k, const Flow& flow, Work work) {
+  const Spot s{huf, flow, t};
+  const Slice place = extentOf(huf, u, from);
+  const double top = std::min(place.top, s.waterTop(k)), bottom = std::max(place.bottom, s.bottom(k));
+  for (int v = 0; v < static_cast<int>(huf.HGU.size()); ++v)
+    if (const Slice part = sliceOf(huf, v, t, top, bottom); part.thickness() > 0) work(v, part);
+}
+
+Slice sliceBeside(const Huf& huf, int u, int t, int k, const Flow& flow) {
+  const Spot s{huf, flow, t};
+  return sliceOf(huf, u, t, s.waterTop(k), s.bottom(k));
+}
+
+// What conducts beside a cell in which a unit is b thick: the unit itself, or where it is missing what fills its place.
+// transmissivity(unit, spot, slice) tells what a slice of a unit does, or what that changes.
 template <class Transmissivity>
 Horizontal transmissivityBeside(const Huf& huf, int u, int from, int t, int k, double b, const Flow& flow,
                                 Transmissivity transmissivity) {
-  const Spot s{huf, flow, t};
-  if (const Slice slice = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k)); slice.thickness() > 0)
-    return transmissivity(u, t, slice);
-  const Slice place = extentOf(huf, u, from);
-  const double top = std::min(place.top, s.waterTop(k)), bottom = std::max(place.bottom, s.bottom(k));
+  if (const Slice slice = sliceBeside(huf, u, t, k, flow); slice.thickness() > 0) return transmissivity(u, t, slice);
   Horizontal sum;
-  for (int v = 0; v < static_cast<int>(huf.HGU.size()); ++v) {
-    const double part = sliceOf(huf, v, t, top, bottom).thickness();
-    if (part <= 0) continue;
+  forUnitsInPlace(huf, u, from, t, k, flow, [&](int v, const Slice& part) {
     const Slice whole = extentOf(huf, v, t);
     const Horizontal T = transmissivity(v, t, whole);
-    const double share = std::min(b, part) / whole.thickness();
+    const double share = std::min(b, part.thickness()) / whole.thickness();
     sum.alongRow += share * T.alongRow, sum.alongColumn += share * T.alongColumn;
-  }
+  });
   return sum;
 }
 
@@ -203,8 +212,7 @@ Horizontal transmissivityBeside(const Huf& huf, int u, int from, int t, int k, d
 template <class Transmissivity>
 std::array<double, 2> onBothSides(const Huf& huf, int u, int cell, int next, const Flow& flow, Transmissivity transmissivity) {
   const int k = huf.grid.layerOf(cell), t = cell % huf.grid.plane();
-  const Spot s{huf, flow, t};
-  const Slice own = sliceOf(huf, u, t, s.waterTop(k), s.bottom(k));
+  const Slice own = sliceBeside(huf, u, t, k, flow);
   if (own.thickness() <= 0) return {};
   const Horizontal T = transmissivity(u, t, own),
                    T2 = transmissivityBeside(huf, u, t, next % huf.grid.plane(), k, own.thickness(), flow, transmissivity);
@@ -229,6 +237,31 @@ double SGWF1HUF2HKUNIT(const Huf& huf, int u, int cell, int next, const Flow& fl
   return betweenCells(huf.grid, cell, next, HarmonicMean{T.data()});
 }
 
+namespace {
+
+// Where the unit is missing beside the cell, as much of the others counts as the unit is thick, or as there is in its place: either
+// can follow a water table, which rises by s.
+double heightChangeBeside(const Huf& huf, int u, int cell, int next, const Flow& flow, const Cells<double>& s) {
+  const int k = huf.grid.layerOf(cell), plane = huf.grid.plane(), t = cell % plane, beside = next % plane;
+  const Slice own = sliceBeside(huf, u, t, k, flow);
+  if (own.thickness() <= 0 || sliceBeside(huf, u, beside, k, flow).thickness() > 0) return 0;
+  const SaturatedLayer layer(huf, k, flow);
+  const auto rise = [&](const Slice& slice, int n) {
+    return layer.hasWaterTable(n % plane) && slice.top == flow.HNEW[n] ? s[n] : 0;
+  };
+  const bool alongRow = huf.grid.place(cell).row == huf.grid.place(next).row;
+  double change = 0;
+  forUnitsInPlace(huf, u, t, beside, k, flow, [&](int v, const Slice& part) {
+    const Slice whole = extentOf(huf, v, beside);
+    const Horizontal T = transmissivity(huf, v, beside, whole);
+    const double higher = own.thickness() < part.thickness() ? rise(own, cell) : rise(part, next);
+    change += higher / whole.thickness() * (alongRow ? T.alongRow : T.alongColumn);
+  });
+  return change;
+}
+
+}  // namespace
+
 double unitConductanceChange(const PartChange& parts, const Huf& huf, int u, int cell, int next, const Flow& flow,
                              const Cells<double>& s) {
   const int k = huf.grid.layerOf(cell);
@@ -252,6 +285,7 @@ double unitConductanceChange(const PartChange& parts, const Huf& huf, int u, int
         return transmissivity(huf, v, t, slice);
       }));
   set(both.dT, onBothSides(huf, u, cell, next, flow, change));
+  both.dT[1] += heightChangeBeside(huf, u, cell, next, flow, s);
   return betweenCells(huf.grid, cell, next, both.whole());
 }
 

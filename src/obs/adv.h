@@ -1,15 +1,11 @@
 #pragma once
 #include <array>
+#include <span>
 #include <vector>
 
 #include "flow/huf.h"
 #include "obs/observations.h"
-#include "stress/drn.h"
-#include "stress/ghb.h"
-#include "stress/rch.h"
-#include "stress/riv.h"
-#include "stress/str.h"
-#include "stress/wel.h"
+#include "state/outside.h"
 
 // Advective transport: where the water took a tracer, or where it came from. Particles are released at places where the
 // tracer was put in, and follow the flow of the first steady-state period; where they are at certain times is compared
@@ -54,16 +50,11 @@ struct Paths {
   int ITRACKPER = 0;     // the stress period whose flow moves them, 0 for none
 };
 
-// The flow that moves the particles, and what it is made of. Packages that aren't in use are missing.
+// The flow that moves the particles, and what it is made of.
 struct TrackedFlow {
   const FlowPackage& package;
   const Flow& flow;
-  const Wel* wel;
-  const Drn* drn;
-  const Riv* riv;
-  const Ghb* ghb;
-  const Str* str;
-  const Rch* rch;
+  std::span<const OutsideWater> water;  // what comes from outside and goes there
   const Huf* huf;  // only for particles that follow hydrogeologic units
 };
 
@@ -84,4 +75,5 @@ void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, co
                SimulatedValues& simulated, Units& units);
 // The same for what the places change with a parameter.
 struct SensitivityStep;
-void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters, bool print, Units& units);
+void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters, const Cells<Real>& byParameter,
+               bool print, Units& units);

@@ -10,44 +10,20 @@ VelocityField::VelocityField(const Paths& paths, const TrackedFlow& water, const
 
 // ---- Water from outside ----
 
-void VelocityField::throughTop(int cell, double inflow) {
-  others[cell].net += inflow;
-  others[cell].top -= inflow;
-}
-
 void VelocityField::addOutside() {
-  const auto into = [&](const auto& entry) {
-    return inflow(entry, water.flow.HNEW[entry.cell]).at(water.flow.HNEW[entry.cell]);
-  };
-  if (water.wel)
-    for (const Well& w : water.wel->active) others[w.cell].net += w.rate;
-  if (paths.KTDIM == 2) return;
-  if (water.drn)
-    for (const Drain& d : water.drn->active) throughTop(d.cell, into(d));
-  if (water.riv)
-    for (const RiverReach& r : water.riv->active) throughTop(r.cell, into(r));
-  if (water.str)
-    for (const StreamReach& r : water.str->active) throughTop(r.cell, r.leakage);
-  if (!water.ghb) return;
-  for (const Boundary& b : water.ghb->active) {  // a body of water beside the model, above it or below
-    const int layer = grid.layerOf(b.cell);
-    others[b.cell].net += into(b);
-    if (layer == 1)
-      others[b.cell].top -= into(b);
-    else if (layer == grid.NLAY)
-      others[b.cell].bottom += into(b);
-  }
+  for (const OutsideWater& package : water.water)
+    for (const OutsideFlow& f : package.flows) {
+      if (f.flow == 0) continue;
+      Outside& to = others[f.cell];
+      to.flow[wayOf(f)] += f.flow;
+      to.slope[wayOf(f)] += f.slope.value_or(0);
+      if (!f.slope) to.follows = wayOf(f);
+    }
 }
 
 VelocityField::Outside VelocityField::outside(int cell) const {
   const auto found = others.find(cell);
-  Outside sum = found == others.end() ? Outside{} : found->second;
-  if (!water.rch || paths.KTDIM == 2) return sum;
-  const int spot = cell % grid.plane();
-  if (water.rch->cell(spot, grid, water.flow.IBOUND) != cell) return sum;
-  sum.net += water.rch->RECH[spot];
-  sum.top -= water.rch->RECH[spot];
-  return sum;
+  return found == others.end() ? Outside{} : found->second;
 }
 
 // ---- Faces ----
@@ -60,7 +36,8 @@ double VelocityField::throughFace(Face face, int cell) const {
 }
 
 bool VelocityField::isWeakSink(int cell) const {
-  const double loss = -outside(cell).net;
+  const Outside other = outside(cell);
+  const double loss = -(paths.KTDIM == 2 ? other.flow[ALL] : other.net());  // in a single layer wells alone take particles
   if (!(loss > 0) || paths.WEAKSINK == 0) return false;
   double inflow = 0;
   for (const Face face : FACES)
@@ -97,14 +74,16 @@ CellVelocities VelocityField::SOBS1ADV2L(int cell, int unit, int particle) const
   const double DELR = grid.DELR[at.column], DELC = grid.DELC[at.row],
                pores = paths.KTREV * porosityAt(cell, unit, particle);
   CellVelocities v{.size = {DELR, DELC, thickness(cell)}, .lower = {}, .upper = {}};
-  v.lower[0] = besideVelocity(Face::Right, -1, cell, unit, pores * DELC);
-  v.upper[0] = besideVelocity(Face::Right, 1, cell, unit, pores * DELC);
-  v.lower[1] = besideVelocity(Face::Front, -1, cell, unit, pores * DELR);
-  v.upper[1] = besideVelocity(Face::Front, 1, cell, unit, pores * DELR);
-  if (paths.KTDIM == 2) return v;
   const Outside other = outside(cell);
-  v.lower[2] = (other.bottom - throughFace(Face::Lower, cell)) / (pores * DELR * DELC);
-  v.upper[2] = (other.top - throughFace(Face::Lower, cell - grid.plane())) / (pores * DELR * DELC);
+  const auto from = [&](Side side) { return other.flow[static_cast<std::size_t>(side)]; };
+  const double b = v.size[2];
+  v.lower[0] = besideVelocity(Face::Right, -1, cell, unit, pores * DELC) + from(Side::Left) / (pores * DELC * b);
+  v.upper[0] = besideVelocity(Face::Right, 1, cell, unit, pores * DELC) - from(Side::Right) / (pores * DELC * b);
+  v.lower[1] = besideVelocity(Face::Front, -1, cell, unit, pores * DELR) + from(Side::Back) / (pores * DELR * b);
+  v.upper[1] = besideVelocity(Face::Front, 1, cell, unit, pores * DELR) - from(Side::Front) / (pores * DELR * b);
+  if (paths.KTDIM == 2) return v;
+  v.lower[2] = (from(Side::Lower) - throughFace(Face::Lower, cell)) / (pores * DELR * DELC);
+  v.upper[2] = (-from(Side::Upper) - throughFace(Face::Lower, cell - grid.plane())) / (pores * DELR * DELC);
   if (unit < 0) return v;
   const Room room = roomOf(cell, unit), whole = roomOf(cell, -1);
   const double bottom = v.at(2, room.bottom - whole.bottom), top = v.at(2, room.top - whole.bottom);

@@ -1,4 +1,5 @@
 #pragma once
+#include <numeric>
 #include <unordered_map>
 
 #include "obs/adv.h"
@@ -28,22 +29,25 @@ class VelocityField {
   int unitAt(int cell, double z) const;  // -1 where there is none
   double heightBeside(int cell, int next, int unit) const;  // of the face to a cell beside: the mean of both rooms
 
+  // Water that doesn't come from neighbouring cells: through each side of a cell, and behind these what comes to all of it.
+  static constexpr std::size_t ALL = std::size(SIDES);
+  struct Outside {
+    std::array<double, ALL + 1> flow{}, slope{};  // see OutsideFlow
+    std::optional<std::size_t> follows;           // one of them also follows other heads
+    double net() const { return std::accumulate(flow.begin(), flow.end(), 0.); }
+  };
+  Outside outside(int cell) const;
+  static std::size_t wayOf(const OutsideFlow& f) { return f.side ? static_cast<std::size_t>(*f.side) : ALL; }
+
   CellVelocities SOBS1ADV2L(int cell, int unit, int particle) const;
   bool isWeakSink(int cell) const;  // more water leaves through wells and the like than WEAKSINK allows
   double porosityAt(int cell, int unit, int particle) const;
   double bedPorosityBelow(int cell, int particle) const;
 
  private:
-  // Water that doesn't come from neighbouring cells, length³/time.
-  struct Outside {
-    double net = 0;              // what it brings
-    double top = 0, bottom = 0;  // what of it passes these faces upwards
-  };
   void addOutside();
-  void throughTop(int cell, double inflow);
   double throughFace(Face face, int cell) const;
   double besideVelocity(Face face, int side, int cell, int unit, double areaOfPores) const;
-  Outside outside(int cell) const;
   double requirePositive(double porosity, int cell, int particle) const;
 
   const Paths& paths;

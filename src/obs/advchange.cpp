@@ -6,11 +6,11 @@
 #include "util/parameterarrays.h"
 
 VelocityChanges::VelocityChanges(const VelocityField& field, const Paths& paths, const TrackedFlow& water,
-                                 const SensitivityStep& now, const Parameters& parameters)
+                                 const SensitivityStep& now, const Parameters& parameters, const Cells<Real>& byParameter)
     : field(field), paths(paths), water(water), now(now), grid(now.grid) {
   if (water.huf) parts.emplace(*now.sought.parameter, parameters, *water.huf);
   findPorosity(parameters);
-  if (paths.KTDIM == 3) addOutside(parameters);
+  addOutside(byParameter);
 }
 
 // ---- Porosity ----
@@ -39,27 +39,26 @@ double VelocityChanges::bedPorosityBelow(int cell, int particle) const {
 
 // ---- Water from outside ----
 
-void VelocityChanges::addOutside(const Parameters& parameters) {
-  const auto throughTop = [&](const auto& list) {
-    for (int n = 0; n < list.active.size(); ++n) others[list.active[n].cell].top -= inflowChange(list, n, now);
-  };
-  if (water.drn) throughTop(*water.drn);
-  if (water.riv) throughTop(*water.riv);
-  if (water.str)
-    for (int n = 0; n < static_cast<int>(water.str->active.size()); ++n)
-      others[water.str->active[n].cell].top -= inflowChange(*water.str, n, now);
-  if (water.ghb)
-    for (int n = 0; n < water.ghb->active.size(); ++n) {
-      const int cell = water.ghb->active[n].cell, layer = grid.layerOf(cell);
-      const double Q = inflowChange(*water.ghb, n, now);
-      if (layer == 1) others[cell].top -= Q;
-      else if (layer == grid.NLAY) others[cell].bottom += Q;
-    }
-  const Parameters::Parameter& p = *now.sought.parameter;
-  if (!water.rch || p.PARTYP != "RCH" || p.PARINST < 1) return;
-  forFactors(p, 0, parameters, grid.plane(), [&](int spot, Real factor) {
-    others[water.rch->cell(spot, grid, now.flow.IBOUND)].top -= factor * grid.areaOf(spot);
-  });
+// The flows of a package change with the value of its own parameters, too.
+void VelocityChanges::addOutside(const Cells<Real>& byParameter) {
+  const std::string_view PARTYP = now.sought.parameter->PARTYP, type = PARTYP == "Q" ? "WEL" : PARTYP;
+  for (const OutsideWater& package : water.water)
+    if (package.type == type)
+      for (const OutsideFlow& f : package.flows)
+        if (f.cell >= 0 && byParameter[f.cell] != 0) others[f.cell][VelocityField::wayOf(f)] = -byParameter[f.cell];
+}
+
+VelocityChanges::Outside VelocityChanges::outside(int cell) const {
+  const VelocityField::Outside from = field.outside(cell);
+  const auto found = others.find(cell);
+  Outside change = found == others.end() ? Outside{} : found->second;
+  for (std::size_t way = 0; way < change.size(); ++way) change[way] -= from.slope[way] * now.SNEW[cell];
+  if (!from.follows) return change;
+  // What the cell stores stays the same in a steady state: the rest is what goes on to its neighbours.
+  double rest = -std::accumulate(change.begin(), change.end(), 0.);
+  for (const Face face : FACES) rest += throughFace(face, cell) - throughFace(face, cell - stepTo(face, grid));
+  change[*from.follows] += rest;
+  return change;
 }
 
 // ---- Faces ----
@@ -111,15 +110,22 @@ VelocityChange VelocityChanges::SOBS1ADV2L(int cell, int unit, int particle, con
                pores = paths.KTREV * field.porosityAt(cell, unit, particle);
   VelocityChange d;
   d.thickness = roomThickness(cell, unit);
-  d.lower[0] = besideVelocity(Face::Right, -1, cell, unit, pores * DELC, v.lower[0]);
-  d.upper[0] = besideVelocity(Face::Right, 1, cell, unit, pores * DELC, v.upper[0]);
-  d.lower[1] = besideVelocity(Face::Front, -1, cell, unit, pores * DELR, v.lower[1]);
-  d.upper[1] = besideVelocity(Face::Front, 1, cell, unit, pores * DELR, v.upper[1]);
+  const Outside other = outside(cell);
+  const VelocityField::Outside from = field.outside(cell);
+  const double b = field.thickness(cell);
+  // Of flow / (pores · width · thickness), into the cell through one of its sides.
+  const auto beside = [&](Side side, double width) {
+    const auto way = static_cast<std::size_t>(side);
+    return (other[way] - from.flow[way] * thickness(cell) / b) / (pores * width * b);
+  };
+  d.lower[0] = besideVelocity(Face::Right, -1, cell, unit, pores * DELC, v.lower[0]) + beside(Side::Left, DELC);
+  d.upper[0] = besideVelocity(Face::Right, 1, cell, unit, pores * DELC, v.upper[0]) - beside(Side::Right, DELC);
+  d.lower[1] = besideVelocity(Face::Front, -1, cell, unit, pores * DELR, v.lower[1]) + beside(Side::Back, DELR);
+  d.upper[1] = besideVelocity(Face::Front, 1, cell, unit, pores * DELR, v.upper[1]) - beside(Side::Front, DELR);
   if (paths.KTDIM == 3) {
-    const auto found = others.find(cell);
-    const Outside other = found == others.end() ? Outside{} : found->second;
-    d.lower[2] = (other.bottom - throughFace(Face::Lower, cell)) / (pores * DELR * DELC);
-    d.upper[2] = (other.top - throughFace(Face::Lower, cell - grid.plane())) / (pores * DELR * DELC);
+    const double top = other[static_cast<std::size_t>(Side::Upper)], bottom = other[static_cast<std::size_t>(Side::Lower)];
+    d.lower[2] = (bottom - throughFace(Face::Lower, cell)) / (pores * DELR * DELC);
+    d.upper[2] = (-top - throughFace(Face::Lower, cell - grid.plane())) / (pores * DELR * DELC);
     if (unit >= 0) {  // these are those of the whole cell: its part has its share
       const VelocityField::Room room = field.roomOf(cell, unit), whole = field.roomOf(cell, -1);
       const double gradient = (d.upper[2] - d.lower[2] - v.gradient(2) * thickness(cell)) / whole.thickness();

@@ -15,11 +15,12 @@ struct VelocityChange {
   double thickness = 0;   // of the room that the particle is in
 };
 
-// What a parameter changes of the velocities in cells.
+// What a parameter changes of the velocities in cells. `byParameter` has what less comes into each from outside while all heads
+// stay, as the right-hand side of the sensitivity equation has it.
 class VelocityChanges {
  public:
   VelocityChanges(const VelocityField& field, const Paths& paths, const TrackedFlow& water, const SensitivityStep& now,
-                  const Parameters& parameters);
+                  const Parameters& parameters, const Cells<Real>& byParameter);
 
   VelocityChange SOBS1ADV2L(int cell, int unit, int particle, const CellVelocities& v) const;
   double thickness(int cell) const;                       // of the water
@@ -29,7 +30,9 @@ class VelocityChanges {
 
  private:
   void findPorosity(const Parameters& parameters);
-  void addOutside(const Parameters& parameters);
+  using Outside = std::array<double, VelocityField::ALL + 1>;  // of the water that VelocityField::Outside has
+  void addOutside(const Cells<Real>& byParameter);
+  Outside outside(int cell) const;
   double throughFace(Face face, int cell) const;
   double throughUnit(int unit, int cell, int next) const;
   double besideVelocity(Face face, int side, int cell, int unit, double pores, double velocity) const;
@@ -41,10 +44,7 @@ class VelocityChanges {
   const Grid& grid;
   std::optional<PartChange> parts;  // for particles that follow hydrogeologic units
   Planes PRST, PRCB;  // by layer or unit: what the value of a parameter of porosity is multiplied by
-  struct Outside {
-    double top = 0, bottom = 0;  // water from outside that passes these faces upwards
-  };
-  std::unordered_map<int, Outside> others;
+  std::unordered_map<int, Outside> others;  // while all heads stay
 };
 
 // Goes along with a particle. The particle reaches a border at a time that changes, too: by `delay`, and at a place that

@@ -79,13 +79,15 @@ class GroupFlows {
   void observe(const FlowGroup& group, int k, double weight, std::vector<int>& found) {
     finder.startAnew();
     std::size_t inactive = 0;
+    int constant = 0;
     int reported = 0;
     double sum = 0;
     for (std::size_t c = 0; c < group.cells.size(); ++c) {
       const int entry = found[c] = find(group.cells[c].place, static_cast<int>(c) + 1, k);
       const int cell = entries.cellOf(entry);
-      if (now.flow.IBOUND[cell] == 0) {
-        ++inactive;
+      if (now.flow.IBOUND[cell] <= 0) {  // constant heads get no water from packages
+        inactive += now.flow.IBOUND[cell] == 0;
+        constant += now.flow.IBOUND[cell] < 0;
         continue;
       }
       const CellFlow flow = entries.flow(entry, now.flow.HNEW[cell]);
@@ -94,6 +96,9 @@ class GroupFlows {
     }
     now.simulated.OBSSIM[k] += weight * sum;
     if (reported > 0) now.units.write(now.units.LIST, *texts.affected, reported, group.cells.size());
+    if (constant > 0)
+      now.units.warn(now.units.LIST, "('OBS#',I5,', ID ',A,', HAS',I5,' CELLS WITH CONSTANT HEADS, TO WHICH THE PACKAGE BRINGS NO WATER')"_f,
+                     k + 1, now.obs.list[k].OBSNAM, constant);
     if (inactive < group.cells.size()) return;
     now.simulated.omitted[k] = true;
     now.units.write(now.units.LIST,

@@ -287,6 +287,16 @@ class Head {
   Head(const Observations& obs, int k, const Grid& grid, const Flow& flow, SimulatedValues& simulated, Units& units)
       : obs(obs), o(obs.heads[k]), k(k), grid(grid), flow(flow), simulated(simulated), units(units) {}
 
+  // A neighbour that never has water has no part in the value.
+  void leaveOutLand(const FlowPackage& package) {
+    interpolate([&](int columns, int rows) {
+      return std::ranges::all_of(o.layers, [&](const HeadObservation::Part& part) {
+        const int n = grid.cell(o.column, o.row, part.layer) + columns + rows * grid.NCOL;
+        return flow.IBOUND[n] != 0 || package.canBecomeWet(n);
+      });
+    });
+  }
+
   // A dry cell leaves nothing to observe. Dry neighbours can be done without, unless other layers or the heads of
   // another time step have a part in the value.
   void requireWater() {
@@ -339,12 +349,18 @@ class Head {
                 "(/,' INTERPOLATION FOR HEAD OBS#',I5,', ID ',A,' CHANGED',' BECAUSE AT LEAST ONE',/,"
                 "' NEIGHBORING CELL REQUIRED FOR INTERPOLATION IS DRY',' OR INACTIVE (OBS1BAS6HFM)')"_f,
                 k + 1, name());
-    const int row = o.ROFF < 0 ? -1 : 1, column = o.COFF < 0 ? -1 : 1;
-    const auto hasWater = [&](int columns, int rows) {
-      return grid.has(o.column + columns, o.row + rows, 1) && flow.IBOUND[n + columns + rows * grid.NCOL] != 0;
-    };
-    simulated.weights[k] = SOBS1BAS6HINTERP(o, {hasWater(column, 0), hasWater(0, row), hasWater(column, row)}, grid);
+    interpolate([&](int columns, int rows) { return flow.IBOUND[n + columns + rows * grid.NCOL] != 0; });
     simulated.changed[k] = true;
+  }
+
+  // With those neighbours for which hasWater(columns, rows) holds.
+  template <class HasWater>
+  void interpolate(HasWater hasWater) {
+    const int row = o.ROFF < 0 ? -1 : 1, column = o.COFF < 0 ? -1 : 1;
+    const auto serves = [&](int columns, int rows) {
+      return grid.has(o.column + columns, o.row + rows, 1) && hasWater(columns, rows);
+    };
+    simulated.weights[k] = SOBS1BAS6HINTERP(o, {serves(column, 0), serves(0, row), serves(column, row)}, grid);
   }
 
   const Observations& obs;
@@ -357,6 +373,11 @@ class Head {
 };
 
 }  // namespace
+
+void leaveOutLand(const Observations& obs, const FlowPackage& package, const Flow& flow, SimulatedValues& simulated,
+                  Units& units) {
+  for (int k = 0; k < obs.NH; ++k) Head(obs, k, package.grid, flow, simulated, units).leaveOutLand(package);
+}
 
 void OBS1BAS6HFM(const Observations& obs, int step, const Grid& grid, const Flow& flow, SimulatedValues& simulated,
                  Units& units) {

@@ -22,17 +22,12 @@ class DataSets {
  public:
   DataSets(const Observations& obs, bool wanted, Units& units) : obs(obs), units(units) {
     if (!wanted || !obs.writesDataSets()) return;
-    for (const std::string_view suffix : {"._os", "._ww", "._ws", "._r", "._w", "._nm"}) {
-      const int unit = openDataSet(obs, suffix, 1, units);
-      if (unit == 0) {
-        close();
-        units.write(units.LIST,
-                    "(/,' WARNING: ERROR IN OPENING GRAPH-DATA OUTPUT FILE(S)',/,"
-                    "' -- NO GRAPH-DATA OUTPUT FILES',' WILL BE PRODUCED (SOBS1BAS6OH)',/)"_f);
-        return;
-      }
-      open.push_back(unit);
-    }
+    for (const std::string_view suffix : {"._os", "._ww", "._ws", "._r", "._w", "._nm"})
+      open.push_back(openDataSet(obs, suffix, 1, units));
+    if (std::ranges::count(open, 0) == 0) return;
+    close();  // empty: the numbers of an older run would be taken for those of this one
+    units.write(units.LIST, "(/,' WARNING: ERROR IN OPENING GRAPH-DATA OUTPUT FILE(S)',/,"
+                            "' -- NO GRAPH-DATA OUTPUT FILES',' WILL BE PRODUCED (SOBS1BAS6OH)',/)"_f);
   }
   DataSets(const DataSets&) = delete;
   void close() {  // the last records are written now, or the run ends

@@ -18,15 +18,13 @@ class SensitivityTables {
   void openDataSets() {
     if (!obs.writesDataSets()) return;
     constexpr std::string_view suffixes[] = {"._sc", "._sd", "._s1", "._su"};
-    for (std::size_t i = 0; i < (obs.OBSALLFILES ? 4 : 3); ++i) {
-      open[i] = openDataSet(obs, suffixes[i], 50, units);
-      if (open[i] != 0) continue;
-      closeDataSets();
-      obs.OUTBASE = "NONE";
-      units.write(IOUT, "(/,' WARNING: ERROR IN OPENING OUTPUT FILE(S)',/,' -- NO OBSERVATION-SENSITIVITY OUTPUT FILES',"
-                        "' WILL BE PRODUCED (OBS1BAS6ST)',/)"_f);
-      return;
-    }
+    const std::size_t count = obs.OBSALLFILES ? 4 : 3;
+    for (std::size_t i = 0; i < count; ++i) open[i] = openDataSet(obs, suffixes[i], 50, units);
+    if (std::count(open.begin(), open.begin() + count, 0) == 0) return;
+    closeDataSets();  // empty, as other tables that can't be written together
+    obs.OUTBASE = "NONE";
+    units.write(IOUT, "(/,' WARNING: ERROR IN OPENING OUTPUT FILE(S)',/,' -- NO OBSERVATION-SENSITIVITY OUTPUT FILES',"
+                      "' WILL BE PRODUCED (OBS1BAS6ST)',/)"_f);
   }
 
   void closeDataSets() {

@@ -43,34 +43,13 @@ Gradients::Gradients(const Grid& grid)
       p(grid.cells<double>()), w(grid.cells<double>()), depth(std::clamp(4096 / NCOL, 1, NROW)),
       slabs((NROW + depth - 1) / depth) {}
 
-// Leaves nothing in the matrix that belongs to no-flow cells, and makes a no-flow cell of each variable-head cell
-// without any coefficient. A cell that stands alone but has storage, say, still has a head of its own.
-void Gradients::findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
-  Cells<int>& IBOUND = flow.IBOUND;
-  Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT, &HCOEF = flow.HCOEF;
-  for (int n = 0; n < nodes; ++n) {
-    if (IBOUND[n] != 0) continue;
-    for (Real* x : {&CONDROW[n], &CONDROW[n - 1], &CONDCOL[n], &CONDCOL[n - NCOL], &CONDVERT[n], &CONDVERT[n - plane]})
-      if (*x != 0) *x = 0;  // memory that nobody wrote to takes no room
-    HCOEF[n] = rightSide[n] = 0;
-  }
-
-  const auto solvable = [&](int n) {
-    return CONDROW[n] != 0 || CONDCOL[n] != 0 || CONDVERT[n] != 0 || CONDROW[n - 1] != 0 || CONDCOL[n - NCOL] != 0 ||
-           CONDVERT[n - plane] != 0 || HCOEF[n] != 0;
-  };
-  lostFlows.clear();
-  const auto findInRow = [&](int first) {
-    subtractRow(first, h, rightSide, flow);
-    for (int n = first; n < first + NCOL; ++n) {
-      if (IBOUND[n] > 0 && solvable(n)) continue;
-      r[n] = p[n] = 0;
-      if (IBOUND[n] <= 0) continue;
-      if (rightSide[n] != 0) lostFlows.push_back(n);
-      IBOUND[n] = 0, rightSide[n] = 0, flow.HNEW[n] = flow.HNOFLO;
-    }
-  };
-  for (int slab = 0; slab < slabs; ++slab) forRows(slab, findInRow);
+void Gradients::findResidual(const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow) {
+  for (int slab = 0; slab < slabs; ++slab)
+    forRows(slab, [&](int first) {
+      subtractRow(first, h, rightSide, flow);
+      for (int n = first; n < first + NCOL; ++n)
+        if (flow.IBOUND[n] <= 0) r[n] = p[n] = 0;
+    });
 }
 
 // r = b − A·h along a row, whatever its cells are.
@@ -112,7 +91,7 @@ CholeskyGradients::CholeskyGradients(const Grid& grid, double RELAXFAC)
   for (std::vector<double>* x : {&Dx, &known, &factors}) x->resize(static_cast<std::size_t>(NCOL));
 }
 
-bool CholeskyGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
+bool CholeskyGradients::start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) {
   findResidual(h, rightSide, flow);
   given.clear();
   for (int n = 0; n < nodes; ++n)
@@ -256,7 +235,7 @@ PolynomialGradients::PolynomialGradients(const Grid& grid, int POLYOPT)
     : Gradients(grid), POLYOPT(POLYOPT), scale(grid.cells<double>()), toColumn(grid.cells<double>()),
       toRow(grid.cells<double>()), toLayer(grid.cells<double>()), z(grid.cells<double>()) {}
 
-bool PolynomialGradients::start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) {
+bool PolynomialGradients::start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) {
   findResidual(h, rightSide, flow);
   const Cells<int>& IBOUND = flow.IBOUND;
   const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
@@ -268,7 +247,7 @@ bool PolynomialGradients::start(const Cells<double>& h, Cells<Real>& rightSide, 
     if (IBOUND[n] > 0 && !(diagonal < 0)) sound = false;
     scale[n] = diagonal < 0 ? 1 / std::sqrt(-diagonal) : 0;
     r[n] *= scale[n];
-    p[n] = w[n] = z[n] = 0;
+    w[n] = z[n] = 0;
   }
   double largest = 0;
   for (int n = 0; n < nodes; ++n) {

@@ -29,7 +29,7 @@ class Gradients {
   virtual ~Gradients() = default;
 
   // Takes over the equations. False when no M can be made of them.
-  virtual bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) = 0;
+  virtual bool start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) = 0;
   // Moves h and r by α, prepares z.
   virtual Step advance(double alpha, Cells<double>& h, const Flow& flow) = 0;
   // Completes z, makes p and w; returns p·w.
@@ -38,15 +38,12 @@ class Gradients {
   // Bound of the largest eigenvalue that M has been made with; 0 when it needs none.
   virtual double bound() const { return 0; }
 
-  // Cells that start() has taken out of the model although water enters or leaves them from outside.
-  std::vector<int> lostFlows;
-
  protected:
   explicit Gradients(const Grid& grid);
 
   // Adds to w what the levels that cells share make of p, and returns its part of p·w. `scale` is that of p.
   double followLevels(const Flow& flow, const Cells<double>* scale = nullptr);
-  void findResidual(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow);
+  void findResidual(const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
   void subtractRow(int n, const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
 
   const int NCOL, NROW, plane, nodes;
@@ -76,7 +73,7 @@ class Gradients {
 class CholeskyGradients : public Gradients {
  public:
   CholeskyGradients(const Grid& grid, double RELAXFAC);
-  bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) override;
+  bool start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) override;
   Step advance(double alpha, Cells<double>& h, const Flow& flow) override;
   double turn(double beta, const Flow& flow) override;
 
@@ -100,7 +97,7 @@ class CholeskyGradients : public Gradients {
 class PolynomialGradients : public Gradients {
  public:
   PolynomialGradients(const Grid& grid, int POLYOPT);
-  bool start(const Cells<double>& h, Cells<Real>& rightSide, Flow& flow) override;
+  bool start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) override;
   Step advance(double alpha, Cells<double>& h, const Flow& flow) override;
   double turn(double beta, const Flow& flow) override;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <string>
+#include <utility>
 
 #include "util/words.h"
 
@@ -130,22 +131,11 @@ void report(const Pcg& pcg, const SolveRequest& request, bool closed, const Grid
   if (tableWanted(pcg, request.IQUIET, closed, time)) SPCG2PR(pcg, request.IQUIET, grid, units);
 }
 
-void warnOfLostFlows(const std::vector<int>& cells, const Grid& grid, Units& units) {
-  for (int n : cells) {
-    const Place at = grid.place(n);
-    units.warn(units.LIST,
-               "('CELL (',I3,',',I5,',',I5,') HAS A FLOW FROM OUTSIDE, BUT NEITHER NEIGHBORS',/,"
-               "' NOR STORAGE: IT BECOMES A NO-FLOW CELL, AND THE FLOW IS LEFT OUT (PCG2AP)')"_f,
-               at.layer, at.row, at.column);
-  }
-}
-
 Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& flow, Units& units) {
   Cells<double>& HNEW = request.unknown;
   Gradients& cg = *pcg.gradients;
   const auto notFinite = [&](int cell) { return reportNotFinite(std::max(cell, 0), request, flow, grid, units); };
   const bool sound = cg.start(HNEW, request.rightSide, flow);
-  warnOfLostFlows(cg.lostFlows, grid, units);
   Gradients::Step step = cg.advance(0, HNEW, flow);
   if (!std::isfinite(step.rz)) return notFinite(step.residual.cell);
   if (!sound)
@@ -153,10 +143,11 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
                          "(/,' MATRIX IS SEVERELY NON-DIAGONALLY DOMINANT.  CHECK',' INPUT FILES.',/,"
                          "' -- STOP EXECUTION (PCG2AP)')"_f);
 
-  // New equations that are much like those before: the search goes on from where it was, instead of beginning anew.
-  double& rz = pcg.rz;
-  const bool alike = std::abs(step.rz - pcg.next) < 0.1 * std::abs(pcg.next);
-  if (request.KOUTER == 1 || pcg.DAMPFAC != 1 || !alike) rz = 0;
+  // Where ITER1 has broken off the search and the new equations leave about the same residual, it goes on: the old direction is
+  // still as good as conjugate. Damped heads aren't those that the search had come to.
+  const Pcg::BrokenOff before = std::exchange(pcg.brokenOff, {});
+  const bool goesOn = request.KOUTER > 1 && pcg.DAMPFAC == 1 && std::abs(step.rz - before.next) < std::abs(before.next) / 10;
+  double rz = goesOn ? before.rz : 0;
   for (int k = 1; k <= pcg.ITER1; ++k) {
     const double beta = rz != 0 ? step.rz / rz : 0;
     rz = step.rz;
@@ -168,7 +159,6 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
                            "' SET MXITER GREATER THAN ONE AND TRY AGAIN.  STOP EXECUTION')"_f);
     step = cg.advance(pw != 0 ? rz / pw : 1, HNEW, flow);
     if (!std::isfinite(step.rz) || !std::isfinite(step.change.value)) return notFinite(step.change.cell);
-    pcg.next = step.rz;
 
     const Largest change{pcg.DAMPFAC * step.change.value, step.change.cell};
     const Largest residual{pcg.DAMPFAC * step.residual.value, step.residual.cell};
@@ -176,6 +166,7 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
     if (std::abs(change.value) <= request.HCLOSE && std::abs(residual.value) <= request.RCLOSE)
       return k == 1 || pcg.MXITER == 1 ? Solved::Closed : Solved::Open;
   }
+  pcg.brokenOff = {rz, step.rz};
   return Solved::Open;
 }
 

@@ -10,6 +10,8 @@
 // Preconditioned conjugate gradients. A call takes up to ITER1 inner iterations on the equations as they stand. Heads
 // have closed when the very first of them changes next to nothing: only then do the equations, which may follow the
 // heads, still hold for them. With MXITER 1 the equations are never made anew, and any inner iteration may close.
+//
+// What a call has learned of the matrix isn't lost: while the equations hardly change, the next one goes on with its search.
 struct Pcg : Solver {
   int ITER1 = 1;        // inner iterations of a call at the most
   int IPRECOND = 1;     // 1 incomplete Cholesky factor, 2 polynomial
@@ -33,7 +35,8 @@ struct Pcg : Solver {
 
   std::unique_ptr<Gradients> gradients;
   Cells<double> HSAVE;  // heads at the start of the call; only kept for damping
-  double rz = 0, next = 0;  // r·z of the last inner iteration, and of the one that would have followed
+  // A search that ITER1 has ended before it closed: r·z of its last inner iteration, and of the one that would have followed.
+  struct BrokenOff { double rz = 0, next = 0; } brokenOff;
 };
 
 std::unique_ptr<Pcg> PCG2AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units);

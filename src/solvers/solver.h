@@ -21,6 +21,11 @@ struct SolveRequest {
 
 enum class Solved { Closed, Open, Failed };  // Failed: the equations can't be solved; the listing says why
 
+// Leaves nothing in the matrix that belongs to no-flow cells, and makes a no-flow cell of each variable-head cell without any
+// coefficient, such as one between dry neighbours: nothing says how high its water stands. One that stands alone but has
+// storage, say, still has a head of its own.
+void takeOutLoneCells(const Grid& grid, Flow& flow, Units& units);
+
 struct Solver {
   int IN = 0;         // unit of the input file
   int MXITER = 0;     // outer iterations of a time step at the most
@@ -33,8 +38,7 @@ struct Solver {
 
   virtual ~Solver() = default;
 
-  // Makes one outer iteration. May turn variable-head cells with neither conductance nor HCOEF into no-flow cells, and
-  // clears what belongs to no-flow cells in the matrix.
+  // Makes one outer iteration, on equations that takeOutLoneCells has seen.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
   // Whether the levels that cells share follow their heads while the equations are solved.

@@ -16,6 +16,9 @@ struct OutsideFlow {
   int cell;                  // -1 for none: an entry that the user gave no layer
   double flow = 0;           // into the cell, length³/time; 0 when the head there isn't variable
   std::optional<Side> side{};  // of the cell, through which it passes; none when it comes to all of it, as from a well
+  // How much less comes when the head of the cell rises by one, length²/time. None when it also follows other heads, as the
+  // level of a lake does.
+  std::optional<double> slope = 0;
   int by = 0;                // the number of the well, or of the cell, that it has come through
 };
 

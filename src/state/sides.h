@@ -6,7 +6,7 @@ enum Axis { COLUMN, ROW, LAYER };
 constexpr Axis AXES[] = {COLUMN, ROW, LAYER};
 
 // The sides of a cell: toward the column before it and the next one, and the same for rows and layers.
-enum class Side { Left, Right, Back, Front, Upper, Lower };
+enum class Side : signed char { Left, Right, Back, Front, Upper, Lower };
 constexpr Side SIDES[] = {Side::Left, Side::Right, Side::Back, Side::Front, Side::Upper, Side::Lower};
 
 constexpr Axis axisOf(Side side) { return static_cast<Axis>(static_cast<int>(side) / 2); }

@@ -61,7 +61,8 @@ std::vector<OutsideFlow> findFlows(const Package& package, const Grid& grid, con
     const int cell = package.cell(spot, grid, flow.IBOUND);
     if (flow.IBOUND[cell] > 0) {
       const double h = flow.HNEW[cell];
-      flows.push_back({cell, inflow(package, spot, h).at(h), Side::Upper});
+      const Inflow Q = inflow(package, spot, h);
+      flows.push_back({cell, Q.at(h), Side::Upper, Q.slope});
     } else {
       flows.push_back({cell < 0 ? -1 : cell < grid.nodes() ? cell : spot});
     }

@@ -237,8 +237,9 @@ void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, c
   water.values = list.active.auxiliaries();
   for (Entry& e : list.active) {
     const double h = flow.HNEW[e.cell];
-    e.flow = flow.IBOUND[e.cell] > 0 ? inflow(e, h).at(h) : 0;
-    water.flows.push_back({e.cell, e.flow, sideOf(e, grid)});
+    const Inflow Q = flow.IBOUND[e.cell] > 0 ? inflow(e, h) : Inflow{};
+    e.flow = Q.at(h);
+    water.flows.push_back({e.cell, e.flow, sideOf(e, grid), Q.slope});
   }
   const FlowOutput output(list.CBUNIT, budget.saving);
   if (output.print) printFlows(list, grid, time, flow, units);

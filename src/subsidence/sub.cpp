@@ -274,19 +274,6 @@ struct Bed {
   const Real *hold, *critical;
 };
 
-// How much less all beds of the cell release for each unit that the aquifer's head is higher, as a height of water, while the
-// same nodes are crushed. Water passes their faces at 2P (h − HA), with the head h in the first node; and h rises with HA by
-// 2P over what is left of its diagonal element when all nodes behind it are eliminated.
-double heldBack(const Bed& bed, double RATE, const std::vector<char>& crushed) {
-  const double P = bed.zone.K / bed.dz, O = bed.dz * RATE;
-  double pivot = 0;
-  for (int m = bed.NN - 1; m >= 0; --m) {
-    const double storage = bed.share(m) * O * (crushed[m] ? bed.zone.SSV : bed.zone.SSE);
-    pivot = storage + (m == bed.NN - 1 ? P : (m == 0 ? 3 * P : 2 * P) - P * P / pivot);
-  }
-  return 2 * bed.beds * 2 * P * (1 - 2 * P / pivot) / RATE;
-}
-
 // The heads in half a bed after the time step, while the aquifer's head is HA: one step of diffusion. Which nodes are crushed
 // depends on the heads, so it is solved again until these are the same.
 void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, std::vector<double>& diagonal,
@@ -317,7 +304,8 @@ void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, st
       pivot -= P * P * diagonal[middle + 1];
       h[middle] += P * diagonal[middle + 1] * h[middle + 1];
     }
-    h[middle] /= pivot;
+    diagonal[middle] = 1 / pivot;
+    h[middle] *= diagonal[middle];
     for (int i = middle - 1; i >= 0; --i) h[i] = (h[i] + P * h[i + 1]) * diagonal[i];
     for (int i = middle + 1; i < NN; ++i) h[i] = (h[i] + P * h[i - 1]) * diagonal[i];
 
@@ -329,6 +317,19 @@ void solveBed(const Bed& bed, double HA, double RATE, std::vector<double>& h, st
     }
     if (same) return;
   }
+}
+
+// How much less all beds of the cell release for each unit that the aquifer's head is higher, as a height of water, while the
+// same nodes are crushed. `diagonal` is what solveBed has left. Water passes their faces at 2P (h − HA), and the head h in the
+// first node rises with HA by 2P times the first element of the inverse matrix.
+double heldBack(const Bed& bed, double RATE, const std::vector<double>& diagonal) {
+  const double P = bed.zone.K / bed.dz;
+  double inverse = 0, carried = 1;
+  for (int m = 0; m <= bed.NN / 2; ++m) {
+    inverse += carried * carried * diagonal[m];
+    carried *= P * diagonal[m];
+  }
+  return 2 * bed.beds * 2 * P * (1 - 2 * P * inverse) / RATE;
 }
 
 }  // namespace
@@ -355,7 +356,7 @@ void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& ti
         std::copy_n(heads, sub.NN, h.begin());
         solveBed(bed, HA, RATE, h, diagonal, crushed);
         for (int m = 0; m < sub.NN; ++m) heads[m] += sub.DBRELAX * (h[m] - heads[m]);
-        slope = factor * heldBack(bed, RATE, crushed);
+        slope = factor * heldBack(bed, RATE, diagonal);
       }
       addInflow({.rate = factor * bed.released(heads), .slope = slope, .level = HA}, n, flow);
     });

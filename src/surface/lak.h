@@ -163,7 +163,8 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
 std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, const Flow& flow);
 // Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
-// Stops a run whose heads have come to rest while a steady-state lake still finds no stage within its bounds.
+// A steady-state lake still finds no stage within its bounds, though the heads have come to rest. Stops a run for it.
+bool isBeyondBounds(const Lak& lak);
 void requireBounds(const Lak& lak, Units& units);
 std::string whatIsOpen(const Lak& lak);  // when a time step ends before they do
 // BUDPRFLAG: the budget table is printed in this time step.

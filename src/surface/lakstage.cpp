@@ -243,6 +243,10 @@ bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE) {
   });
 }
 
+bool isBeyondBounds(const Lak& lak) {
+  return std::ranges::any_of(lak.lakes, [](const Lake& lake) { return lake.violations >= Lake::mostViolations; });
+}
+
 void requireBounds(const Lak& lak, Units& units) {
   for (int n = 1; n <= lak.NLAKES; ++n) {
     if (lak.lakes[n].violations < Lake::mostViolations) continue;

@@ -95,24 +95,28 @@ TEST(ObservationErrors, FilesWithoutTheirProcessAreLeftAlone) {
 
 // A well whose cell goes dry tells nothing; one beside it is seen through the cells that are left, but no longer fits a
 // change that was measured there.
+// A neighbour that never has water has no part in any value. While it could get some, the change from A to B can't be told.
 TEST(ObservationErrors, DryCells) {
-  Model m("dry-observations");
-  m.package("DIS", "1 1 4 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
-      .package("BAS6", "FREE\nINTERNAL 1 (FREE) 0\n-1 1 0 1\n-999\nCONSTANT 5\n")
-      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
-      .package("PCG", "50 30 1\n1e-9 1e-7 1 2 0 0 1\n")
-      .package("OBS", "out 0\n")
-      .package("HOB",
-               "4 0 0\n1 1\nDRY 1 1 3 1 0 0 0 5 1 1 1\nBESIDE 1 1 2 1 0 0 .3 5 1 1 1\n"
-               "SERIES 1 1 2 -2 0 0 .3 0 0 0 1\n2\nA 1 0 5 1 1 1 1\nB 1 0 5 1 1 1 1\n");
-  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
-  const std::vector<Observed> found = observedValues(m);
-  ASSERT_EQ(found.size(), 2u) << m.listing();
-  EXPECT_EQ(found[0].name, "BESIDE");
-  EXPECT_NEAR(found[0].simulated, 5, 1e-9);
-  EXPECT_TRUE(m.lists("ID DRY          IS DRY -- OMIT"));
-  EXPECT_TRUE(m.lists("OMITTED BECAUSE INITIAL OBSERVATION IS DRY OR"));
-  EXPECT_TRUE(m.lists("     2 OF    4 OBSERVATIONS OMITTED"));
+  for (const bool wettable : {false, true}) {
+    Model m("dry-observations");
+    m.package("DIS", "1 1 4 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) 0\n-1 1 0 1\n-999\nCONSTANT 5\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n1\n1 1 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT " +
+                            std::string(wettable ? "9" : "0") + "\n")
+        .package("PCG", "50 30 1\n1e-9 1e-7 1 2 0 0 1\n")
+        .package("OBS", "out 0\n")
+        .package("HOB",
+                 "4 0 0\n1 1\nDRY 1 1 3 1 0 0 0 5 1 1 1\nBESIDE 1 1 2 1 0 0 .3 5 1 1 1\n"
+                 "SERIES 1 1 2 -2 0 0 .3 0 0 0 1\n2\nA 1 0 5 1 1 1 1\nB 1 0 5 1 1 1 1\n");
+    ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+    const std::vector<Observed> found = observedValues(m);
+    ASSERT_EQ(found.size(), wettable ? 2u : 3u) << m.listing();
+    EXPECT_EQ(found[0].name, "BESIDE");
+    EXPECT_NEAR(found[0].simulated, 5, 1e-9);
+    EXPECT_TRUE(m.lists("ID DRY          IS DRY -- OMIT"));
+    EXPECT_EQ(m.lists("OMITTED BECAUSE INITIAL OBSERVATION IS DRY OR"), wettable);
+    EXPECT_TRUE(m.lists(wettable ? "     2 OF    4 OBSERVATIONS OMITTED" : "     1 OF    4 OBSERVATIONS OMITTED"));
+  }
 }
 
 }  // namespace

@@ -114,10 +114,11 @@ TEST(Observations, TheEndOfAPeriodBelongsToIt) {
 // Ten cells between a lake and four ditches of the same level and conductance, each simulated by another package.
 TEST(Observations, FlowsAreThoseOfTheBudget) {
   Model m("flows-of-the-budget");
-  const auto observations = [](double factor) {
+  const auto observations = [](double factor, bool atConstantHead = false) {
     std::ostringstream text;
-    text << "1 2 3\n1. 1. 0\n3 2\nQ1 1 5. -10. 1. 0 1\nQ2 1 7.5 -10. 1. 0 1\nQ3 1 10. -10. 1. 0 1\n"
-         << "1 1 5 " << factor << "\n1 1 6 " << factor << "\n";
+    const int cells = atConstantHead ? 3 : 2;
+    text << "1 " << cells << " 3\n1. 1. 0\n3 " << cells << "\nQ1 1 5. -10. 1. 0 1\nQ2 1 7.5 -10. 1. 0 1\nQ3 1 10. -10. 1. 0 1\n"
+         << "1 1 5 " << factor << "\n1 1 6 " << factor << "\n" << (atConstantHead ? "1 1 1 1\n" : "");
     return text.str();
   };
   m.package("DIS", "1 1 10 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n10 2 1 TR\n")
@@ -125,12 +126,12 @@ TEST(Observations, FlowsAreThoseOfTheBudget) {
       .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 1e-4\n")
       .package("PCG", closure)
       .package("DRN", "2 51\n2 0\n1 1 6 12 5\n1 1 5 12 5\n")
-      .package("RIV", "2 51\n2 0\n1 1 5 12 5 0\n1 1 6 12 5 0\n")
+      .package("RIV", "3 51\n3 0\n1 1 5 12 5 0\n1 1 6 12 5 0\n1 1 1 30 5 0\n")
       .package("GHB", "2 51\n2 0\n1 1 5 12 5\n1 1 6 12 5\n")
       .package("DRT", "2 51 0 0\n2 0\n1 1 5 12 5\n1 1 6 12 5\n")
       .package("OBS", "out 0\n")
       .package("DROB", observations(1))
-      .package("RVOB", observations(1))
+      .package("RVOB", observations(1, true))
       .package("GBOB", observations(.5))
       .package("DTOB", observations(1))
       .package("CHOB", "1 1 1\n1. 1. 0\n1 1\nLAKE 1 10. 100. 1. 0 1\n1 1 1 1.\n")
@@ -155,6 +156,7 @@ TEST(Observations, FlowsAreThoseOfTheBudget) {
     EXPECT_NEAR(found[10 + i].simulated / Q[i], 1, 1e-6) << "drains with return flow";
   }
   EXPECT_NEAR(found[9].simulated / lake, 1, 1e-6);
+  EXPECT_TRUE(m.lists("CELLS WITH CONSTANT HEADS, TO WHICH THE PACKAGE BRINGS NO WATER"));
 }
 
 // What a stream gains and loses: its last reach carries less than its bed could take.
@@ -252,6 +254,51 @@ TEST(Observations, ParticlesSinkToAHeadBelow) {
                "1 1 0 1 1 0. 0.\nCONSTANT .25\nCONSTANT .25\n1 2 1 1 .3 0. 0.\n"
                "P 2 1 1 0. 0. 0. 1 1 1 1 1 1 100. 5\n0\n");
   expectSimulated(m, {50, 50, 8 - 100 / (.25 * 1e4) / (1 / 1000. + 1 / 100.)}, 1e-5);
+}
+
+// Two layers above each other, open to the right. Whatever package brings the water, a particle takes the same way.
+TEST(Observations, ParticlesFollowTheWaterOfAnyPackage) {
+  using Packages = std::vector<std::pair<const char*, const char*>>;
+  const auto way = [](const Packages& packages) {
+    Model m("particle-in-any-water");
+    m.package("DIS", "2 1 6 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n9000 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n5*1 -1\nINTERNAL 1 (FREE) -1\n5*1 -1\n-999\nCONSTANT 50\nCONSTANT 50\n")
+        .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 10\nCONSTANT 1\n")
+        .package("PCG", closure)
+        .package("OBS", "out 0\n")
+        .package("ADV2", "1 1 0 1 1 0. 0.\nCONSTANT .25\nCONSTANT .25\n1 1 1 3 .4 0. 0.\n"
+                         "P 2 1 4 0. 0. 0. 1 1 1 1 1 1 300. 5\n0\n");
+    for (const auto& [type, text] : packages) m.package(type, text);
+    EXPECT_EQ(m.run(), 0) << m.screen << m.listing();
+    std::vector<double> at;
+    for (const Observed& o : observedValues(m)) at.push_back(o.simulated);
+    return at;
+  };
+  const char *rain = "1 0\n0\nCONSTANT .01\n", *more = "1 0\n0\nCONSTANT .02\n";
+  const struct { Packages one, other; } cases[] = {
+      {{{"RCH", rain}}, {{"RCH", more}, {"EVT", "1 0\n0 0 0\nCONSTANT 0\nCONSTANT .01\nCONSTANT 1\n"}}},
+      {{{"RCH", rain}}, {{"RCH", more}, {"ETS", "1 0 0 1\n0 0 0\nCONSTANT 0\nCONSTANT .01\nCONSTANT 1\n"}}},
+      {{{"RCH", rain}, {"RIV", "1 0\n1\n1 1 4 51 2 49\n"}},
+       {{"RCH", rain}, {"SFR", "1 1 0 0 1 .0001 0 0\n1 1 4 1 1 10\n1 0 0\n1 0 0 0 1000 0 0 0\n.2 1 50 1 1\n.2 1 50 1 1\n"}}}};
+  for (const auto& c : cases) {
+    const std::vector<double> one = way(c.one), other = way(c.other);
+    ASSERT_EQ(one.size(), 3u);
+    ASSERT_EQ(other.size(), 3u);
+    for (std::size_t a = 0; a < 3; ++a) EXPECT_NEAR(one[a], other[a], 1e-4) << c.other.back().first;
+  }
+}
+
+// 100 m³/d run into a lake, through its side into an aquifer of 1000 m², and on to a constant head: 0.4 m/d.
+TEST(Observations, ParticlesComeFromALake) {
+  Model m("particle-from-a-lake");
+  m.package("DIS", "1 1 5 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n1000 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n0 1 1 1 -1\n-999\nCONSTANT 9\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 100\nCONSTANT 1\n")
+      .package("PCG", closure)
+      .package("LAK", "1 0\n1 0 0\n9.5 0 100\n1 1 0\nINTERNAL 1 (FREE) -1\n1 0 0 0 0\nCONSTANT 1\n0\n0 0 100 0\n")
+      .package("OBS", "out 0\n")
+      .package("ADV2", "1 1 0 1 1 0. 0.\nCONSTANT .25\n1 1 1 2 0. 0. 0.\nP 1 1 4 0. 0. 0. 1 1 1 1 1 1 500. 5\n0\n");
+  expectSimulated(m, {350, 50}, 1e-2);
 }
 
 }  // namespace

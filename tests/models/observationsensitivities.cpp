@@ -228,6 +228,7 @@ TEST(ObservationSensitivities, Paths) {
       {"paths-in-units", &Plain::withUnits, true},
       {"paths-that-turn", &Plain::withTurningUnits, false}};
   for (const auto& [name, flow, followUnits] : ways) {
+    SCOPED_TRACE(name);
     Plain plain;
     (plain.*flow)();
     plain.values.push_back({"PORES", .25});
@@ -243,7 +244,7 @@ TEST(ObservationSensitivities, Paths) {
     plain.observe = [&](Model& m, const std::vector<double>&) {
       const auto found = [](int time) { return "X 1 1 1 0 0 0 1 1 1 1 1 1 " + std::to_string(time) + " 1\n"; };
       m.package("ADV2", first + "2 1 2 3 0 0 0\n" + found(500) + found(2000) + "2 1 3 5 .2 .1 -.2\n" + found(1000) +
-                            found(5000) + "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
+                            found(5300) + "2 2 3 4 .1 -.2 .3\n" + found(3000) + found(9000) + "0\n");
     };
     plain.expectDifferences(name, 18, 2e-3, 1e-3, 1e-4);
   }
@@ -358,4 +359,32 @@ TEST(ObservationSensitivities, ParticleInConfiningBed) {
     for (std::size_t p = 0; p < 4; ++p)
       EXPECT_NEAR(S[3 * i + 2].at(p), .01 * velocity * expected[p], 1e-8) << time << " " << p;
   }
+}
+
+// The water table falls from 10 to 4. A particle in the upper body of rock, which ends at 6, comes near to where only the lower one
+// is: as much of that takes its place as there is water.
+TEST(ObservationSensitivities, PathOutOfAUnitWithAWaterTable) {
+  const auto run = [](int ISENALL, double upper, double lower) {
+    Model m("unit-with-water-table-sensitivities");
+    m.package("DIS", "1 1 5 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n5000 1 1 SS\n");
+    m.package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 3*1 -1\n-999\nINTERNAL 1 (FREE) -1\n10 9 8 6 4\n");
+    m.package("HUF2", "0 -999 2 2 0 0\n1\n0\nA\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n14 14 14 0 0\nB\n"
+                      "INTERNAL 1 (FREE) -1\n6 6 6 20 20\nINTERNAL 1 (FREE) -1\n6 6 6 20 20\nA 1 1\nB 1 1\n"
+                      "UPPER HK 20 1\nA NONE ALL\nLOWER HK 5 1\nB NONE ALL\n");
+    m.package("PCG", "200 30 1\n1e-11 1e-9 1 2 0 0 1\n");
+    m.package("SEN", senFile({{"UPPER", upper}, {"LOWER", lower}}, ISENALL)).package("OBS", "out 0 ALLFILES\n");
+    m.package("ADV2", "1 1 0 1 1 0 0 0 0 1\nPARAMETER 1 0\nPORES PRST .25 2\nA NONE ALL\nB NONE ALL\n"
+                      "1 1 1 2 .4 0 0\nX 1 1 4 0 0 0 1 1 1 1 1 1 250 1\n0\n");
+    EXPECT_EQ(m.run(), 0) << m.screen;
+    return m;
+  };
+  const std::vector<double> S = sensitivities(run(1, 20, 5)).at(0);
+  const auto place = [&](double upper, double lower) {
+    std::istringstream line(run(-1, upper, lower).read("out._os"));
+    double x;
+    line >> x;
+    return x;
+  };
+  EXPECT_NEAR(S.at(0), (place(20.2, 5) - place(19.8, 5)) / .4, 1e-3);
+  EXPECT_NEAR(S.at(1), (place(20, 5.05) - place(20, 4.95)) / .1, 1e-3);
 }

@@ -88,11 +88,11 @@ TEST(Surroundings, TablesOfObservationsThatCannotBeWritten) {
     fs::remove(m.folder / "glen._os");
 
     ASSERT_EQ(m.command("glen", program), 0) << m.screen;
-    fs::remove(m.folder / "glen._nm");
-    fs::create_directory(m.folder / "glen._nm");
+    fs::remove(m.folder / "glen._ws");
+    fs::create_directory(m.folder / "glen._ws");
     EXPECT_EQ(m.command("glen", program), 0) << m.screen;
-    expectShown(m, "\n WARNING: glen._nm CAN'T BE WRITTEN: THIS IS A FOLDER\n");
-    for (const char* ending : {"._os", "._ww", "._ws", "._r", "._w"}) EXPECT_EQ(m.read("glen" + std::string(ending)), "") << ending;
+    expectShown(m, "\n WARNING: glen._ws CAN'T BE WRITTEN: THIS IS A FOLDER\n");
+    for (const char* ending : {"._os", "._ww", "._r", "._w", "._nm"}) EXPECT_EQ(m.read("glen" + std::string(ending)), "") << ending;
   }
 }
 

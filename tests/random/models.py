@@ -110,7 +110,9 @@ class Model:
             self.bottom.append([[low + follow * (h - low) - depth for h in row] for row in self.top])
         loam = r.random() < 0.5
         self.k, self.kv = [], []
-        for _ in range(self.layers):
+        for layer in range(self.layers):
+            if layer == self.layers - 1 and all(k[0][0] < 0.5 for k in self.k):
+                loam = False  # an aquifer has some sand
             k = 10 ** (r.uniform(-3, -0.5) if loam else r.uniform(0, 1.5))
             if r.random() < 0.3 and self.rows > 1:  # uneven ground
                 self.k.append([[k * r.lognormvariate(0, 0.7) for _ in range(self.columns)] for _ in range(self.rows)])
@@ -205,6 +207,14 @@ class Model:
 
     # ---- Packages ----
 
+    def transmissivity(self, i, c, first=1, last=None):
+        return sum(self.k[n][i][c] * self.thickness(n, i, c) for n in range(first - 1, last or self.layers))
+
+    def supply(self, rate, i, c, first, last):
+        """What a well asks for: no more than the ground gives with half of its depth drawn down."""
+        depth = self.top[i][c] - self.bottom[last - 1][i][c]
+        return -min(-rate, self.transmissivity(i, c, first, last) * depth / 2)
+
     def rch(self):
         rates = [self.rain * (self.r.uniform(0, 2) if n else 1) for n in range(len(self.periods))]
         self.package('RCH', [3, 51], *[line for rate in rates for line in (0, self.array(rate))])
@@ -219,6 +229,13 @@ class Model:
                      *self.each_period([[1, i + 1, c + 1, self.top[i][c] - 1, conductance, self.top[i][c] - 2]
                                         for i, c in self.river]))
 
+    def drain_hills(self):
+        """Springs, unless the ground alone carries the rain to the river."""
+        far = max(self.from_river(i, c) for i, c in self.everywhere()) * self.width
+        conducts = sum(self.transmissivity(i, c) for i, c in self.everywhere()) / self.rows / self.columns
+        if self.rain * far ** 2 / 2 / conducts > 5:
+            self.springs()
+
     def springs(self):
         """Wherever ground water reaches the land."""
         conductance = self.width ** 2 * 10 ** self.r.uniform(-2, -0.5)
@@ -227,14 +244,16 @@ class Model:
                      *self.each_period([[1, i + 1, c + 1, self.top[i][c] - 0.5, conductance] for i, c in places]))
 
     def wel(self, share=None):
-        """Wells that take a part of the rain, mostly from below. No steady state can give more than that."""
+        """Wells that take a part of the rain, each from the layer that gives most. No steady state can give more than that."""
         count = self.r.randint(1, 5)
         share = share or self.r.uniform(0.02, 0.4)
-        layer = self.r.choice([self.layers, self.layers, (self.layers + 1) // 2])
         places, lines = self.somewhere(count), []
         for *_, kind in self.periods:
             rate = -self.water * (min(share, 0.8) if kind == 'SS' else share) / count
-            lines += [count, *([layer, i + 1, c + 1, rate] for i, c in places)]
+            lines.append(count)
+            for i, c in places:
+                layer = max(range(1, self.layers + 1), key=lambda n: self.transmissivity(i, c, n, n))
+                lines.append([layer, i + 1, c + 1, self.supply(rate, i, c, layer, layer)])
         self.package('WEL', [count, 51], *lines)
 
     def ghb(self):
@@ -369,11 +388,12 @@ class Model:
         r = self.r
         count = count or r.randint(2, 20)
         rate = -self.water * r.uniform(0.1, 0.6) / count
-        lines, periods, in_use = [], [[] for _ in self.periods], []
+        lines, periods, in_use, total = [], [[] for _ in self.periods], [], rate
         for n, (i, c) in enumerate(self.somewhere(count)):
             loss = r.choice(['NONE', 'THIEM', 'SKIN', 'GENERAL', 'SPECIFYCWC'])
             first = r.randint(1, self.layers)
             last = first if loss == 'NONE' else r.randint(first, self.layers)
+            rate = self.supply(total, i, c, first, last)
             limit, pump = r.random() < 0.4, r.random() < 0.25
             part = loss in ('THIEM', 'SKIN', 'GENERAL') and r.random() < 0.2
             screen = loss in ('THIEM', 'SKIN', 'GENERAL') and not part and r.random() < 0.25
@@ -411,11 +431,12 @@ class Model:
         for n, (i, c) in enumerate(self.somewhere(count)):
             first = r.randint(1, self.layers)
             last = r.randint(first, self.layers)
+            wanted = self.supply(rate, i, c, first, last)
             limit = r.uniform(self.bottom[last - 1][i][c] + 1, self.top[i][c] - 1)
             cut = ' %CUT: 50 80' if r.random() < 0.2 else ''
             for layer in range(first, last + 1):
                 more = f' 0.15 {text(r.uniform(0, 3))} ' + ('MN' if layer > first else f'{text(limit)} ZONE SITE:W{n}{cut}')
-                lines.append(f'{layer} {i + 1} {c + 1} {text(rate if layer == first else 0.)} -1{more}')
+                lines.append(f'{layer} {i + 1} {c + 1} {text(wanted if layer == first else 0.)} -1{more}')
         self.package('MNW1', [count * self.layers, 51, 1, 500, 'REF: 1'], 'SKIN', len(lines), *lines,
                      *[-1] * (len(self.periods) - 1))
 
@@ -468,7 +489,7 @@ def river(*channels):
     def build(m):
         m.land(m.r.randint(1, 2), rows=m.r.randint(5, 12), drop=m.r.uniform(0.05, 0.5))
         m.lpf(m.r.randint(0, 1))
-        m.rch(), m.ghb(), m.sfr(channels)
+        m.rch(), m.ghb(), m.drain_hills(), m.sfr(channels)
         if m.r.random() < 0.5:
             m.wel(0.5)
     return build
@@ -478,7 +499,7 @@ def lakes(m):
     m.land(m.r.randint(2, 3), rows=m.r.randint(7, 12), drop=m.r.uniform(0.05, 0.5))
     m.place_lake()
     m.lpf(m.r.randint(0, 1))
-    m.rch(), m.ghb(), m.lak(), m.sfr([0, 1, 3, 4], lake=True)
+    m.rch(), m.ghb(), m.drain_hills(), m.lak(), m.sfr([0, 1, 3, 4], lake=True)
 
 
 def wells(package):
@@ -500,9 +521,7 @@ def clay(m):
 def plants(m):
     m.land(m.r.randint(1, 3))
     m.lpf(m.r.randint(0, m.layers))
-    m.rch(), m.riv(), m.plants()
-    if m.r.random() < 0.5:
-        m.springs()
+    m.rch(), m.riv(), m.plants(), m.drain_hills()
 
 
 def everyday(m):
@@ -511,7 +530,8 @@ def everyday(m):
     m.lpf(m.r.randint(0, m.layers))
     m.rch()
     m.r.choice([m.riv, lambda: m.sfr([0, 1, 3, 4])])()
-    more = [m.springs, m.wel, m.ghb, m.plants, m.hfb, m.mnw2]
+    m.drain_hills()
+    more = [m.wel, m.ghb, m.plants, m.hfb, m.mnw2]
     if m.transient:
         more.append(lambda: m.sub(m.r.random() < 0.5))
     for package in m.r.sample(more, m.r.randint(1, len(more))):

@@ -104,8 +104,10 @@ struct Equations {
   // The same for another unknown.
   Solved solve(Solver& solver, SolveRequest request, Units& units) {
     Solved solved = Solved::Open;
-    for (; solved == Solved::Open && request.KOUTER <= solver.MXITER; ++request.KOUTER)
+    for (; solved == Solved::Open && request.KOUTER <= solver.MXITER; ++request.KOUTER) {
+      takeOutLoneCells(grid, flow, units);
       solved = solver.solve(request, grid, time, flow, units);
+    }
     return solved;
   }
 

@@ -174,37 +174,6 @@ TEST(Pcg, HeadsThatAlreadyMeetTheEquations) {
   }
 }
 
-// A cell that stands alone takes part as long as something depends on its head: 0 = 3 − 1·h. Another one has no definite
-// head, and when water is put into it, the listing says so.
-TEST(Pcg, CellsWithoutConductances) {
-  const struct {
-    double HCOEF, RIGHTSIDE;
-    int IBOUND;
-    double head;
-    bool warning;
-  } cases[] = {{-1, -3, 1, 3, false}, {0, 0, 0, 10, false}, {0, -3, 0, 10, true}};
-  for (const auto& c : cases)
-    for (const int type : {1, 2}) {
-      SCOPED_TRACE(testing::Message() << c.HCOEF << " " << c.RIGHTSIDE << " type " << type);
-      SolverFiles files;
-      Equations e(5, 1, 1);  // constant head, variable, no flow, variable, constant head
-      e.flow.IBOUND[0] = e.flow.IBOUND[4] = -1, e.flow.IBOUND[2] = 0;
-      e.flow.CONDROW[3] = 0;
-      e.flow.HNEW[0] = e.flow.HNEW[3] = 10;
-      e.flow.HCOEF[3] = Real(c.HCOEF), e.flow.RIGHTSIDE[3] = Real(c.RIGHTSIDE);
-      Pcg pcg = solver({5, 20, type}, e.grid);
-      EXPECT_EQ(e.solve(pcg, files.units), Solved::Closed);
-      const int IBOUND[] = {-1, 1, 0, c.IBOUND, -1};
-      for (int n = 0; n < 5; ++n) EXPECT_EQ(e.flow.IBOUND[n], IBOUND[n]) << n;
-      EXPECT_NEAR(e.flow.HNEW[1], 10, 1e-9);
-      EXPECT_NEAR(e.flow.HNEW[3], c.head, 1e-9);
-      EXPECT_EQ(e.flow.CONDROW[1], 0);
-      const std::string listing = files.listing(), warning = " ***WARNING***  CELL (  1,    1,    4) HAS A FLOW";
-      EXPECT_EQ(listing.find(warning), c.warning ? listing.rfind(warning) : std::string::npos) << listing;  // once
-      EXPECT_EQ(listing.find(warning) != std::string::npos, c.warning);
-    }
-}
-
 std::string after(const std::string& text, const std::string& line) {
   const auto at = text.find(line);
   return at == std::string::npos ? "(nothing)" : text.substr(at);

@@ -5,7 +5,8 @@
 #include "solvers/pcg.h"
 
 // Conjugate gradients as one would write them down, cell by cell in double precision and without any thought of speed.
-// The solver must go the same way.
+// The solver must go the same way. Equations stay the same here from one call to the next, and so a search that ITER1 has
+// broken off goes on as if there were no calls, unless heads are damped.
 class PlainPcg {
  public:
   struct Inner {
@@ -32,6 +33,8 @@ class PlainPcg {
   std::vector<std::vector<Equations::Neighbour>> all;
   Vector diagonal, scale, pivot;
   double B = 0;
+  Vector p;        // the direction of the search
+  double old = 0;  // r·z of the inner iteration before, 0 when the search begins
 
   bool active(std::size_t n) const { return e.flow.IBOUND[static_cast<int>(n)] > 0; }
   double HCOEF(std::size_t n) const { return e.flow.HCOEF[static_cast<int>(n)]; }
@@ -55,12 +58,12 @@ class PlainPcg {
     }
     s.IPRECOND == 2 ? bound() : factor();
 
-    Vector p(N);
-    double old = 0;
+    if (s.DAMPFAC != 1) old = 0;
+    p.resize(N);
     for (int k = 1; k <= s.ITER1; ++k) {
       const Vector z = s.IPRECOND == 2 ? polynomial(r) : substitute(r);
       const double sum = dot(z, r);
-      for (std::size_t n = 0; n < N; ++n) p[n] = k == 1 ? z[n] : z[n] + sum / old * p[n];
+      for (std::size_t n = 0; n < N; ++n) p[n] = old == 0 ? z[n] : z[n] + sum / old * p[n];
       old = sum;
       const Vector w = product(p);
       const double alpha = sum / dot(p, w);
@@ -79,6 +82,7 @@ class PlainPcg {
       history.push_back(i);
       if (std::abs(i.change) > s.HCLOSE || std::abs(i.residual) > s.RCLOSE) continue;
       closed = k == 1 || s.MXITER == 1;
+      old = 0;
       break;
     }
     if (s.MXITER > 1)

@@ -265,15 +265,16 @@ TEST(Solvers, EquationsThatCannotBeSolved) {
       SCOPED_TRACE(testing::Message() << s.type << " column " << column);
       Equations e = smallModel({5, 3, 2});
       const int n = e.grid.cell(column, 2, 1);
-      {  // a well in a cell that is cut off from all others
+      {  // a well in a cell that is connected with nothing but the one below it
         SolverFiles files;
         Equations alone = e;
-        alone.cutOff(n);
+        alone.cutOff(n), alone.cutOff(n + e.grid.plane());
+        alone.flow.CONDVERT[n] = 1;
         alone.flow.RIGHTSIDE[n] = 1;
         EXPECT_EQ(alone.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Failed);
-        const std::string cell = "AT LAYER  1,  ROW   2,  COLUMN   " + std::to_string(column) + "\n";
-        EXPECT_NE(files.errors().find(std::string("DIVIDE BY 0 IN ") + s.type + " " + cell), std::string::npos)
-            << files.errors();
+        const std::string error = files.errors(), cell = ",  ROW   2,  COLUMN   " + std::to_string(column) + "\n";
+        EXPECT_NE(error.find(std::string("DIVIDE BY 0 IN ") + s.type + " AT LAYER"), std::string::npos) << error;
+        EXPECT_NE(error.find(cell), std::string::npos) << error;  // either of the two
       }
       {  // a head that is no number
         SolverFiles files;
@@ -283,15 +284,39 @@ TEST(Solvers, EquationsThatCannotBeSolved) {
         const std::string cell = "FINITE NUMBER AT LAYER   1,  ROW     2,  COLUMN     " + std::to_string(column) + "\n";
         EXPECT_NE(files.errors().find(cell), std::string::npos) << files.errors();
       }
-      if (std::string(s.type) == "SIP") continue;
-      {  // without a well the cell that is cut off keeps its head
-        SolverFiles files;
-        Equations alone = e;
-        alone.cutOff(n);
-        alone.flow.HNEW[n] = 7;
-        EXPECT_NE(alone.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Failed) << files.errors();
-        EXPECT_EQ(alone.flow.HNEW[n], 7);
-      }
+    }
+}
+
+// A cell that stands alone takes part as long as something depends on its head: 0 = 3 − 1·h. Another one has no definite
+// head, and when water is put into it, the listing says so.
+TEST(Solvers, CellsThatStandAlone) {
+  const struct {
+    double HCOEF, RIGHTSIDE;
+    int IBOUND;
+    double head;
+    bool warning;
+  } cases[] = {{-1, -3, 1, 3, false}, {0, 0, 0, -999, false}, {0, -3, 0, -999, true}};
+  const Choice solvers[] = {{"SIP", "99 3\n1 1e-10 0 0.1 0\n"}, {"SOR", "99\n1 1e-10 0\n"}, {"DE4", "9 0 0 0\n3 0 1 1e-10 0\n"},
+                            {"PCG", "5 20 1\n1e-10 1e-10 1 0 0 0 1\n"}, {"PCG", "5 20 2\n1e-10 1e-10 1 0 0 0 1\n"}};
+  for (const auto& c : cases)
+    for (const Choice& s : solvers) {
+      SCOPED_TRACE(testing::Message() << c.HCOEF << " " << c.RIGHTSIDE << " " << s.type << " " << s.input);
+      SolverFiles files;
+      Equations e(5, 1, 1);  // constant head, variable, no flow, variable, constant head
+      e.flow.HNOFLO = -999;
+      e.flow.IBOUND[0] = e.flow.IBOUND[4] = -1, e.flow.IBOUND[2] = 0;
+      e.flow.CONDROW[3] = 0;
+      e.flow.HNEW[0] = e.flow.HNEW[3] = 10;
+      e.flow.HCOEF[3] = Real(c.HCOEF), e.flow.RIGHTSIDE[3] = Real(c.RIGHTSIDE);
+      EXPECT_EQ(e.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Closed);
+      const int IBOUND[] = {-1, 1, 0, c.IBOUND, -1};
+      for (int n = 0; n < 5; ++n) EXPECT_EQ(e.flow.IBOUND[n], IBOUND[n]) << n;
+      EXPECT_NEAR(e.flow.HNEW[1], 10, 1e-9);
+      EXPECT_NEAR(e.flow.HNEW[3], c.head, 1e-9);
+      EXPECT_EQ(e.flow.CONDROW[1], 0);
+      const std::string listing = files.listing(), warning = " ***WARNING***  CELL (  1,    1,    4) HAS A FLOW";
+      EXPECT_EQ(listing.find(warning), c.warning ? listing.rfind(warning) : std::string::npos) << listing;  // once
+      EXPECT_EQ(listing.find(warning) != std::string::npos, c.warning);
     }
 }
 
@@ -352,9 +377,12 @@ TEST(Sip, FirstOfTwoZeroPivots) {
   SolverFiles files;
   Equations e(6, 4, 1);
   e.flow.IBOUND[23] = -1;
-  e.cutOff(e.grid.cell(5, 1, 1)), e.cutOff(e.grid.cell(2, 2, 1));
+  for (const int n : {e.grid.cell(5, 1, 1), e.grid.cell(1, 2, 1)}) {  // two cells that have nothing but each other
+    e.cutOff(n), e.cutOff(n + 1);
+    e.flow.CONDROW[n] = 1;
+  }
   EXPECT_EQ(e.solve(*make("SIP", "9 3\n1 1e-9 0 0.1 0\n", e.grid, files), files.units), Solved::Failed);
-  EXPECT_NE(files.errors().find("LAYER  1,  ROW   1,  COLUMN   5\n"), std::string::npos) << files.errors();
+  EXPECT_NE(files.errors().find("LAYER  1,  ROW   1,  COLUMN   6\n"), std::string::npos) << files.errors();
 }
 
 TEST(Sip, IterationParameters) {
