@@ -177,7 +177,10 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   const Trial first = tried(std::log(guess));
   const double spread = std::min(2 * std::abs(first.beyond) / (r.inflow + r.outflow), 10.);
   const Search search = crossing(tried, first, std::log1p(spread), sfr.DLEAK);
-  if (r.depth < 1e-30) excess(r, s, below, K, 0);
+  if (r.depth < 1e-30) {  // all that comes out of the ground is taken out of the last trickle
+    excess(r, s, below, K, trickle);
+    fill(r, 0, r.width, r.width);
+  }
   return search;
 }
 
