@@ -189,8 +189,8 @@ namespace {
 // How what flows beyond what comes grows with the depth, and the leakage.
 struct ByDepth { double beyond, leakage; };
 ByDepth byDepth(Reach& r, const Segment& s, const Below& below, double bed, const Sfr& sfr) {
+  if (s.channel.ICALC == 1) return {.beyond = 5. / 6 * (r.inflow + r.outflow) / r.depth + bed / 2, .leakage = bed};
   const double depth = r.depth, K = manning(r, sfr), more = 1e-6 * depth;
-  if (s.channel.ICALC == 1) return {.beyond = 5. / 3 * (r.inflow + r.outflow) / 2 / depth + bed / 2, .leakage = bed};
   const double beyond = excess(r, s, below, K, depth + more), leakage = r.leakage;
   return {.beyond = (beyond - excess(r, s, below, K, depth)) / more, .leakage = (leakage - r.leakage) / more};
 }
