@@ -22,9 +22,9 @@ double divertedFlow(const Segment& s, double Q) {
   const double wanted = std::max<double>(s.QINFLOW, 0);
   switch (s.IPRIOR) {
     case -1: return s.refused ? 0 : std::min(wanted, Q);  // all or nothing
-    case -2: return wanted * Q;                // a part
-    case -3: return std::max(Q - wanted, 0.);  // what is above the wanted flow, which stays
-    default: return std::min(wanted, Q);       // what there is
+    case -2: return wanted * Q;                           // a part
+    case -3: return std::max(Q - wanted, 0.);             // what is above the wanted flow, which stays
+    default: return std::min(wanted, Q);                  // what there is
   }
 }
 
