@@ -8,7 +8,6 @@
 #include <string>
 
 #include "driver/phases.h"
-#include "flow/lpf.h"
 #include "solvers/pcg.h"
 #include "stress/ghb.h"
 #include "stress/rch.h"
@@ -134,7 +133,7 @@ int main() {
       for (KOUTER = 1; !closed && KOUTER <= r.pcg->MXITER; ++KOUTER, ++iterations) {
         double start = now();
         p.flow.HCOEF.fill(0), p.flow.RIGHTSIDE.fill(0);
-        GWF1LPF1FM(*r.lpf, r.grid, time, p.flow, units);
+        p.flowPackage->formulate(time, p.flow, units);
         GWF1GHB6FM(*p.ghb, p.flow);
         GWF1RCH6FM(*p.rch, r.grid, p.flow);
         solution += now() - start, start = now();

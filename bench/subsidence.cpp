@@ -7,7 +7,6 @@
 #include <string>
 
 #include "driver/phases.h"
-#include "flow/lpf.h"
 #include "solvers/pcg.h"
 #include "stress/ghb.h"
 #include "stress/wel.h"
@@ -68,7 +67,7 @@ Seconds measure(int layers, int rows, int columns, const std::string& package, c
     for (KOUTER = 1; !closed && KOUTER <= r.pcg->MXITER; ++KOUTER, ++iterations) {
       double start = now();
       p.flow.HCOEF.fill(0), p.flow.RIGHTSIDE.fill(0);
-      GWF1LPF1FM(*r.lpf, r.grid, p.time, p.flow, units);
+      p.flowPackage->formulate(p.time, p.flow, units);
       GWF1WEL6FM(*p.wel, p.flow);
       GWF1GHB6FM(*p.ghb, p.flow);
       sum.rest += now() - start, start = now();

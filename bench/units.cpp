@@ -7,8 +7,6 @@
 
 #include "driver/global.h"
 #include "driver/phases.h"
-#include "flow/huf.h"
-#include "flow/lpf.h"
 #include "side.h"
 
 namespace {
@@ -97,8 +95,8 @@ int main() {
   for (const auto& [what, convertible, atLeast] : cases) {
     Started units("HUF2", unitsFile(convertible)), layers("LPF", layersFile(convertible));
     Run &u = units.run, &l = layers.run;
-    SideBySide([&] { moveWaterTable(u.pass->flow), GWF1HUF2FM(*u.huf, u.pass->time, u.pass->flow, u.units); },
-               [&] { moveWaterTable(l.pass->flow), GWF1LPF1FM(*l.lpf, l.grid, l.pass->time, l.pass->flow, l.units); })
+    SideBySide([&] { moveWaterTable(u.pass->flow), u.pass->flowPackage->formulate(u.pass->time, u.pass->flow, u.units); },
+               [&] { moveWaterTable(l.pass->flow), l.pass->flowPackage->formulate(l.pass->time, l.pass->flow, l.units); })
         .print(what, LAYERS * SIDE * SIDE, atLeast);
   }
   std::filesystem::remove_all(folder);

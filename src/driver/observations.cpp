@@ -91,7 +91,7 @@ bool showsPaths(const Run& r) { return r.pass->ITERP == 1 && (!r.pes || r.pes->I
 TrackedFlow trackedFlow(const Run& r) {
   const Pass& p = *r.pass;
   const bool byUnit = r.observations->paths->IADVHUF;
-  return {*p.flowPackage, p.flow, p.budget.water, byUnit ? r.huf.get() : nullptr};
+  return {*p.flowPackage, p.flow, p.budget.water, byUnit ? unitsOf(*p.flowPackage) : nullptr};
 }
 
 }  // namespace
@@ -136,7 +136,7 @@ void observeSensitivities(Run& r, int IP) {
   if (p.riv) OBS1RIV6DR(*p.riv, now);
   if (p.ghb) OBS1GHB6DR(*p.ghb, now);
   if (p.str) OBS1STR6DR(*p.str, p.answers->str, now);
-  SOBS1BAS6FFLWDR(p.bcf ? nullptr : p.flowPackage, now, r.units);
+  SOBS1BAS6FFLWDR(r.names.unit("BCF6") ? nullptr : p.flowPackage.get(), now, r.units);
   if (p.drt) OBS1DRT1DR(*p.drt, now);
   if (!isTracked(r)) return;
   Cells<Real> byParameter = r.grid.cells<Real>();

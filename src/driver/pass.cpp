@@ -43,7 +43,9 @@ void allocatePackages(Run& r, Pass& p) {
   Units& units = r.units;
   const bool FREEFLAG = r.names.FREEFLAG, solute = r.qsl != nullptr;
   GWF1BAS6AL(p.basic, r.names, r.grid, p.time, p.flow, p.space, units);
-  if (int IN = r.names.unit("BCF6")) p.bcf = GWF1BCF6AL(IN, FREEFLAG, r.grid, p.time, p.space, units);
+  if (int IN = r.names.unit("BCF6")) p.flowPackage = GWF1BCF6AL(IN, FREEFLAG, r.grid, p.time, p.space, units);
+  if (r.lpf) p.flowPackage = std::make_unique<Lpf>(*r.lpf);
+  if (r.huf) p.flowPackage = std::make_unique<Huf>(*r.huf);
   if (int IN = r.names.unit("WEL")) p.wel = GWF1WEL6AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("DRN")) p.drn = GWF1DRN6AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("RIV")) p.riv = GWF1RIV6AL(IN, FREEFLAG, p.space, units);
@@ -73,9 +75,6 @@ void allocatePackages(Run& r, Pass& p) {
   allocateSolute(r);
   USPACERX(p.space, units);
   if (units.ERRFLAG > 0) UERRSTOP(units);
-  if (r.lpf) p.flowPackage = r.lpf.get();
-  if (r.huf) p.flowPackage = r.huf.get();
-  if (p.bcf) p.flowPackage = p.bcf.get();
 }
 
 // What holds for the whole pass: first the aquifer, then what acts on it.
@@ -83,7 +82,7 @@ void readAquifer(Run& r, Pass& p) {
   const ReadingPhase reading(r.units);
   GWF1BAS6RP(p.basic, r.names, r.grid, p.time, p.flow, p.output, r.units);
   p.hasVariableHeads = p.flow.anyVariableHead();
-  if (p.bcf) GWF1BCF6RP(*p.bcf, r.grid, p.time, p.flow, r.units);
+  p.flowPackage->prepare(p.time, r.parameters, p.ITERP, p.flow, r.units);
 }
 
 // A SEN file that only gives values may list parameters of packages that the run doesn't use.
@@ -97,8 +96,6 @@ void readPackages(Run& r, Pass& p) {
   Units& units = r.units;
   const ReadingPhase reading(units);
   const int ITERP = p.ITERP;
-  if (r.lpf) GWF1LPF1RPPA(*r.lpf, r.grid, p.time, r.parameters, ITERP, p.flow, units);
-  if (r.huf) GWF1HUF2RPPA(*r.huf, p.time, r.parameters, p.flow, units);
   if (p.wel) GWF1WEL6RPPA(*p.wel, r.grid, ITERP, r.parameters, units);
   if (p.drn) GWF1DRN6RPPA(*p.drn, r.grid, ITERP, r.parameters, units);
   if (p.riv) GWF1RIV6RPPA(*p.riv, r.grid, ITERP, r.parameters, units);
@@ -113,7 +110,7 @@ void readPackages(Run& r, Pass& p) {
   if (p.sub) GWF1SUB1RP(*p.sub, *p.flowPackage, p.time, p.flow, units);
   if (int IN = r.names.unit("SWT")) p.swt = GWF1SWT1ALRP(IN, r.grid, p.time, r.names.unit("SEN") > 0, p.flow, units);
   if (p.chd) GWF1CHD6RPPA(*p.chd, r.grid, ITERP, r.parameters, units);
-  if (p.hfb) GWF1HFB6RPPA(*p.hfb, p.flowPackage, r.grid, ITERP, r.parameters, p.flow, units);
+  if (p.hfb) GWF1HFB6RPPA(*p.hfb, p.flowPackage.get(), r.grid, ITERP, r.parameters, p.flow, units);
   if (p.ets) GWF1ETS1RPPA(*p.ets, r.grid, ITERP, r.parameters, units);
   if (p.drt) GWF1DRT1RPPA(*p.drt, r.grid, ITERP, r.parameters, units);
   if (p.gage) GWF1GAGERP(*p.gage, units);

@@ -18,7 +18,6 @@
 #include "state/time.h"
 #include "util/parameters.h"
 
-struct Bcf;
 struct Lpf;
 struct Huf;
 struct Wel;
@@ -78,8 +77,9 @@ struct Pass {
   OutputControl output;
   bool hasVariableHeads = false;  // the model does, as far as its user knows
 
+  std::unique_ptr<FlowPackage> flowPackage;  // the layer flow package, of which there is always one
+
   // Packages: in the pass when their pointer is set.
-  std::unique_ptr<Bcf> bcf;
   std::unique_ptr<Wel> wel;
   std::unique_ptr<Drn> drn;
   std::unique_ptr<Riv> riv;
@@ -114,7 +114,6 @@ struct Pass {
   std::unique_ptr<Answers> answers;                  // and what follows the heads then
   bool headsConverged = true;  // in all time steps so far; a run that estimates parameters goes on without
 
-  FlowPackage* flowPackage = nullptr;  // the layer flow package, of which there is one in each run
 };
 
 // Everything that belongs to one name file. A new Run for each, so that nothing reaches from one model into the next.
@@ -131,7 +130,7 @@ struct Run {
   Parameters parameters;
   Space space;
 
-  // Packages that are read once: in the run when their pointer is set.
+  // Packages that are read once: in the run when their pointer is set. Each pass makes its flow package of the one that is here.
   std::unique_ptr<Lpf> lpf;
   std::unique_ptr<Huf> huf;
   std::unique_ptr<Sip> sip;

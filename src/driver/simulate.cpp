@@ -29,7 +29,7 @@ void announceStep(const Run& r) {
   const Solver& solver = *r.solvers.back();
   const double HCLOSE = solver.HCLOSE;
   const auto open = [&] {
-    if (p.lak && !lakesAtRest(*p.lak, p.sfr.get(), HCLOSE)) return whatIsOpen(*p.lak);
+    if (p.lak && !lakesAtRest(*p.lak, p.sfr.get(), HCLOSE)) return whatIsOpen(*p.lak, p.sfr.get(), HCLOSE);
     const bool heads = std::abs(solver.lastChange().value) > HCLOSE || std::abs(solver.lastResidual().value) > solver.RCLOSE;
     if (!heads && p.mnw1 && !atRest(*p.mnw1, p.flow, HCLOSE)) return whatIsOpen(*p.mnw1, p.flow, HCLOSE);
     if (!heads && p.mnw2 && !atRest(*p.mnw2, p.flow, HCLOSE)) return whatIsOpen(*p.mnw2, p.flow, HCLOSE);

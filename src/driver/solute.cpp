@@ -136,9 +136,10 @@ void beginSolute(Run& r) {
   }
   if (!first) return;
   if (t.files.has("MNWO")) QSL1MNWORP(t, r.units);
-  p.time.KSTP = 0;  // what is there before the first step
-  QSL1CNOT(r.grid, p.time, t, r.units);
-  if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(p.time, t, r.units);
+  Time before = p.time;  // the first step
+  before.KSTP = 0;
+  QSL1CNOT(r.grid, before, t, r.units);
+  if (t.dp && t.dp->DPOUTPUT != 0) QSL1DP6OT(before, t, r.units);
   if (t.files.has("OBS")) QSL1OBSOT(p.flow, t, r.units);
 }
 

@@ -1,9 +1,6 @@
 #include <cmath>
 
 #include "driver/phases.h"
-#include "flow/bcf.h"
-#include "flow/huf.h"
-#include "flow/lpf.h"
 #include "links/brq.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
@@ -30,9 +27,7 @@ void advance(Run& r) {
   Pass& p = *r.pass;
   GWF1BAS6AD(p.time, p.flow);
   if (p.chd) GWF1CHD6AD(*p.chd, r.grid, p.time, p.flow, r.units);
-  if (p.bcf) GWF1BCF6AD(*p.bcf, r.grid, p.time, p.flow);
-  if (r.lpf) GWF1LPF1AD(*r.lpf, r.grid, p.time, p.flow);
-  if (r.huf) GWF1HUF2AD(*r.huf, p.time, p.flow);
+  p.flowPackage->advance(p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
   if (p.brq) GWF1BRQ1AD(*p.brq, p.time, r.units);
@@ -48,9 +43,7 @@ namespace {
 // The flow equation of every cell, for the heads of the last iteration.
 void formulate(Run& r, Pass& p) {
   GWF1BAS6FM(p.flow);
-  if (p.bcf) GWF1BCF6FM(*p.bcf, r.grid, p.time, p.flow, r.units);
-  if (r.lpf) GWF1LPF1FM(*r.lpf, r.grid, p.time, p.flow, r.units);
-  if (r.huf) GWF1HUF2FM(*r.huf, p.time, p.flow, r.units);
+  p.flowPackage->formulate(p.time, p.flow, r.units);
   if (p.hfb) GWF1HFB6FM(*p.hfb, *p.flowPackage, r.grid, p.flow);
   if (p.wel) GWF1WEL6FM(*p.wel, p.flow);
   if (p.drn) GWF1DRN6FM(*p.drn, p.flow);

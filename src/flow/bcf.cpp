@@ -355,3 +355,11 @@ void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
   addStorage([&](int k) { return storageOf(bcf, k, time, flow); }, grid, time, flow);
   limitLeakage(bcf, grid, flow);
 }
+
+// ---- What the driver asks ----
+
+void Bcf::prepare(const Time& time, const Parameters&, int, Flow& flow, Units& units) {
+  GWF1BCF6RP(*this, grid, time, flow, units);
+}
+void Bcf::advance(const Time& time, Flow& flow) { GWF1BCF6AD(*this, grid, time, flow); }
+void Bcf::formulate(const Time& time, Flow& flow, Units& units) { GWF1BCF6FM(*this, grid, time, flow, units); }

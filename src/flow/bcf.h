@@ -35,6 +35,10 @@ struct Bcf final : FlowPackage {
   Planes WETDRY;        // wetting threshold: types 1 and 3, when dry cells may become wet
   Planes CONDVERTSAVE;  // conductances to the next layer that come back when a cell becomes wet
 
+  void prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) override;
+  void advance(const Time& time, Flow& flow) override;
+  void formulate(const Time& time, Flow& flow, Units& units) override;
+
   bool LAYFLOWTYPE(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
   bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;

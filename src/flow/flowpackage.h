@@ -63,6 +63,12 @@ class FlowPackage {
   struct ConstantHead { int cell; double flow; };
   std::vector<ConstantHead> constantHeads;
 
+  // ---- Phases ----
+  // Its data that hold for a whole pass: what the run has read before, with the present values of parameters.
+  virtual void prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) = 0;
+  virtual void advance(const Time& time, Flow& flow) = 0;                 // at the start of a time step
+  virtual void formulate(const Time& time, Flow& flow, Units& units) = 0;  // conductances and storage, in each outer iteration
+
   // ---- Layers ----
   // Two different sets of layers in BCF: transmissivity can follow the head without the head being limited by the top.
   virtual bool LAYFLOWTYPE(int layer) const = 0;       // the layer conducts less as its head sinks

@@ -12,7 +12,7 @@
 Huf::Huf(const Grid& grid)
     : FlowPackage(grid, {"(1X,/,1X,A,'   PERIOD',I3,'   STEP',I3)"_f,
                          "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f}),
-      LTHUF(grid.NLAY), LAYWT(grid.NLAY), WETDRYREAD(grid.NLAY), WETDRY(grid.NLAY) {}
+      LTHUF(grid.NLAY), LAYWT(grid.NLAY), WETDRY(grid.NLAY) {}
 
 std::vector<std::string> Huf::names() const {
   std::vector<std::string> all;
@@ -116,8 +116,7 @@ void GWF1HUF2KDEP1AL(Huf& huf, int IN, Space& space, Units& units) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT, "(1X,/,1X,'KDEP1 -- HYDRAULIC CONDUCTIVITY DEPTH-DECAY VERSION 2.0, 07/02/2003',/,"
                     "1X,' INPUT READ FROM UNIT',I3,/)"_f, IN);
-  huf.kdep = std::make_unique<Huf::Kdep>();
-  Huf::Kdep& kdep = *huf.kdep;
+  Huf::Kdep& kdep = huf.kdep.emplace();
   kdep.IN = IN;
   Words words(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
   kdep.NPKDEP = std::max(0, words.integer());
@@ -133,8 +132,7 @@ void GWF1HUF2LVDA1AL(Huf& huf, int IN, Space& space, Units& units) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT, "(1X,/,1X,'LVDA1 -- MODEL-LAYER VARIABLE-DIRECTION HORIZONTAL ANISOTROPY CAPABILITY, VERSION 2.0,',"
                     "' 07/02/2003',/,1X,' INPUT READ FROM UNIT',I3,/)"_f, IN);
-  huf.lvda = std::make_unique<Lvda>(huf.grid);
-  Lvda& lvda = *huf.lvda;
+  Lvda& lvda = huf.lvda.emplace(huf.grid);
   lvda.IN = IN;
   Words words(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
   lvda.NPLVDA = std::max(0, words.integer());
@@ -153,8 +151,8 @@ void readThresholds(Huf& huf, Units& units) {
   const Grid& grid = huf.grid;
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (huf.LAYWT[k] == 0) continue;
-    huf.WETDRYREAD[k].resize(grid.plane());
-    UREAD2DREAL(huf.WETDRYREAD[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, huf.IN, units.GLOBAL, units);
+    huf.WETDRY[k].resize(grid.plane());
+    UREAD2DREAL(huf.WETDRY[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, huf.IN, units.GLOBAL, units);
   }
 }
 

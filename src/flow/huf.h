@@ -1,12 +1,13 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "flow/flowpackage.h"
-#include "flow/upperhalves.h"
 #include "flow/lvda.h"
+#include "flow/upperhalves.h"
 #include "flow/wetting.h"
 #include "records/units.h"
 #include "state/budget.h"
@@ -34,8 +35,7 @@ struct Huf final : FlowPackage {
 
   Numbered<int> LTHUF;   // by layer: 0 confined, else the number of the layer among the convertible ones
   Numbered<int> LAYWT;   // 0 dry cells stay dry, else the number of the layer among the wettable ones
-  Planes WETDRYREAD;     // wetting threshold, in wettable layers
-  Planes WETDRY;         // in this pass: 0 also where a cell has been taken out of the model
+  Planes WETDRY;  // wetting threshold, in wettable layers; 0 also where a cell has been taken out of the model
 
   // Properties that parameters give; the vertical one is a ratio where HGUVANI isn't 0.
   enum class Property { HK, HANI, VK, SS, SY };
@@ -58,8 +58,8 @@ struct Huf final : FlowPackage {
     int IN = 0, NPKDEP = 0, IFSKDEP = 0;
     std::vector<Real> GRNDSURF;
   };
-  std::unique_ptr<Kdep> kdep;  // when its file is listed
-  std::unique_ptr<Lvda> lvda;  // likewise: anisotropy whose direction varies
+  std::optional<Kdep> kdep;  // when its file is listed
+  std::optional<Lvda> lvda;  // likewise: anisotropy whose direction varies
 
   // ---- In this pass ----
 
@@ -93,6 +93,10 @@ struct Huf final : FlowPackage {
   Cells<double> waterTop, lowerEnd;
   Cells<Real> SCAP;       // specific storage × thickness × area, length²; only when ISIMTYPE isn't 0
 
+  void prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) override;
+  void advance(const Time& time, Flow& flow) override;
+  void formulate(const Time& time, Flow& flow, Units& units) override;
+
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
   bool headLimitedByTop(int layer) const override { return LTHUF[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
@@ -112,12 +116,15 @@ struct Huf final : FlowPackage {
   void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,
                           const Flow& flow, Cells<Real>& change) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
-  bool hasCrossFlows() const override { return lvda != nullptr; }
+  bool hasCrossFlows() const override { return lvda.has_value(); }
   double crossFlow(Face face, int cell, const Cells<double>& heads, const Flow& flow) const override;
   void addCrossFlows(const Cells<double>& heads, const Flow& flow, Cells<Real>& rightSide) const override;
   void crossFlowsByParameter(const Parameters::Parameter& parameter, double usual, const Parameters& parameters,
                              const Flow& flow, FaceValues& change) const override;
 };
+
+// The flow package in use, when it is made of hydrogeologic units.
+inline const Huf* unitsOf(const FlowPackage& package) { return dynamic_cast<const Huf*>(&package); }
 
 // The mean of 10^(−λ·d) over the depths from d1 to d2, the deeper one.
 double UHUF2KDEPF(double decay, double d1, double d2);

@@ -416,7 +416,6 @@ void warnOfMissingAnisotropy(const Huf& huf, Units& units) {
 
 void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  huf.WETDRY = huf.WETDRYREAD;
   huf.HK = huf.HKCOL = huf.VRES = grid.cells<Real>();
   findProperties(huf, parameters, units);
   warnOfMissingAnisotropy(huf, units);
@@ -506,3 +505,11 @@ std::optional<double> Huf::primaryStorage(int cell) const {
 }
 
 bool Huf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
+
+// ---- What the driver asks ----
+
+void Huf::prepare(const Time& time, const Parameters& parameters, int, Flow& flow, Units& units) {
+  GWF1HUF2RPPA(*this, time, parameters, flow, units);
+}
+void Huf::advance(const Time& time, Flow& flow) { GWF1HUF2AD(*this, time, flow); }
+void Huf::formulate(const Time& time, Flow& flow, Units& units) { GWF1HUF2FM(*this, time, flow, units); }

@@ -37,8 +37,7 @@ Lpf::Lpf(const Grid& grid)
     : FlowPackage(grid, {"(1X,/1X,A,'   PERIOD ',I4,'   STEP ',I3)"_f,
                          "(1X,'LAYER ',I3,'   ROW ',I5,'   COL ',I5,'   RATE ',1P,G15.6)"_f}),
       LAYTYP(grid.NLAY), LAYAVG(grid.NLAY), LAYVKA(grid.NLAY), LAYWET(grid.NLAY), CHANI(grid.NLAY), HK(grid.NLAY),
-      HANI(grid.NLAY), VKA(grid.NLAY), VKCB(grid.NLAY), SSCAP(grid.NLAY), SYCAP(grid.NLAY), WETDRYREAD(grid.NLAY),
-      WETDRY(grid.NLAY), LPFPRINTCODE(grid.NLAY) {}
+      HANI(grid.NLAY), VKA(grid.NLAY), VKCB(grid.NLAY), SSCAP(grid.NLAY), SYCAP(grid.NLAY), WETDRY(grid.NLAY), LPFPRINTCODE(grid.NLAY) {}
 
 // ---- Definition ----
 
@@ -100,7 +99,7 @@ void reservePlanes(Lpf& lpf, const Grid& grid, bool anyTransient, bool sensitivi
     reserve(lpf.HANI[k], lpf.CHANI[k] <= 0);
     reserve(lpf.SSCAP[k], anyTransient);
     reserve(lpf.SYCAP[k], anyTransient && lpf.LAYTYP[k] != 0);
-    reserve(lpf.WETDRYREAD[k], lpf.LAYWET[k] != 0);
+    reserve(lpf.WETDRY[k], lpf.LAYWET[k] != 0);
   }
   if (sensitivities) planes += grid.NLAY - 1;  // conductivities of confining beds, once more
   const long elements = planes * grid.plane(), codes = 6L * grid.NLAY;
@@ -220,7 +219,7 @@ void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& para
     }
     if (grid.CBEDFLAG[k] != 0) readProperty(lpf.VKCB[k], VKCB, defined(VKCB), k, lpf, grid, units);
     if (lpf.LAYWET[k] != 0)
-      UREAD2DREAL(lpf.WETDRYREAD[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, lpf.IN, units.GLOBAL, units);
+      UREAD2DREAL(lpf.WETDRY[k], "        WETDRY PARAMETER", grid.NROW, grid.NCOL, k, lpf.IN, units.GLOBAL, units);
   }
   warnOfArraysLeft(lpf.IN, units.GLOBAL, units);
 }
@@ -412,7 +411,6 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
   }
   lpf.thickness.resize(static_cast<std::size_t>(grid.plane()));
   lpf.conducted.resize(static_cast<std::size_t>(grid.plane()));
-  lpf.WETDRY = lpf.WETDRYREAD;
   SGWF1LPF1ELIM(lpf, grid, time, flow, units);
 }
 
@@ -487,3 +485,11 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);
   limitLeakage(lpf, grid, flow);
 }
+
+// ---- What the driver asks ----
+
+void Lpf::prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) {
+  GWF1LPF1RPPA(*this, grid, time, parameters, ITERP, flow, units);
+}
+void Lpf::advance(const Time& time, Flow& flow) { GWF1LPF1AD(*this, grid, time, flow); }
+void Lpf::formulate(const Time& time, Flow& flow, Units& units) { GWF1LPF1FM(*this, grid, time, flow, units); }

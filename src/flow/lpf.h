@@ -38,10 +38,13 @@ struct Lpf final : FlowPackage {
   Planes VKCB;    // vertical conductivity of the confining bed below the layer, where there is one
   Planes SSCAP;   // specific storage × thickness × area, length²; only when some stress period is transient
   Planes SYCAP;   // specific yield × area; in convertible layers, only when some stress period is transient
-  Planes WETDRYREAD;  // wetting threshold, in wettable layers
-  Planes WETDRY;      // in this pass: 0 also where a cell has been taken out of the model
+  Planes WETDRY;  // wetting threshold, in wettable layers; 0 also where a cell has been taken out of the model
 
   Numbered<std::array<int, 6>> LPFPRINTCODE;  // of the arrays that parameters define: HK, VKA, SS, SY, VKCB, HANI
+
+  void prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) override;
+  void advance(const Time& time, Flow& flow) override;
+  void formulate(const Time& time, Flow& flow, Units& units) override;
 
   bool LAYFLOWTYPE(int layer) const override { return LAYTYP[layer] != 0; }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }

@@ -22,6 +22,10 @@ Plane factorsIn(int k, const Parameters::Parameter& p, const Parameters& paramet
   return F;
 }
 
+bool isConductivity(const std::string& type) {
+  return type == "HK" || type == "HANI" || type == "VK" || type == "VANI" || type == "VKCB";
+}
+
 double anisotropy(const Lpf& lpf, int k, int t) { return lpf.CHANI[k] > 0 ? lpf.CHANI[k] : lpf.HANI[k][t]; }
 
 void differentiateHorizontal(const Lpf& lpf, int k, const std::string& type, const Plane& F, const Flow& flow,
@@ -73,8 +77,8 @@ void differentiateVertical(const Lpf& lpf, int k, const std::string& type, const
 void Lpf::conductancesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                   FaceValues& change) const {
   const std::string& type = p.PARTYP;
+  if (!isConductivity(type)) return;
   const bool horizontal = type == "HK" || type == "HANI";
-  if (!horizontal && type != "VK" && type != "VANI" && type != "VKCB") return;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const Plane F = factorsIn(k, p, parameters, grid);
     if (F.empty()) continue;
@@ -86,6 +90,7 @@ void Lpf::conductancesByParameter(const Parameters::Parameter& p, const Paramete
 void Lpf::conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow&,
                                     Cells<Conductivities>& change) const {
   const std::string& type = p.PARTYP;
+  if (!isConductivity(type)) return;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const Plane F = factorsIn(k, p, parameters, grid);
     const auto grow = [&](const Planes& of, auto work) {

@@ -4,7 +4,7 @@
 #include "state/flow.h"
 #include "state/grid.h"
 
-struct FlowPackage;
+class FlowPackage;
 
 // Water from above passes the upper half of a full cell; when it falls on a water table, that half resists nothing. So the
 // flow leaps when the head passes the cell's top, and there may be no head that suits either. Then the head stays at the

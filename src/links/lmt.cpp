@@ -234,8 +234,8 @@ void GWF1LMT6FLOWS(const Lmt& lmt, const FlowPackage& package, const Time& time,
   });
   const struct { Face face; const char* label; int cells; } faces[] = {
       {Face::Right, "QXX", grid.NCOL}, {Face::Front, "QYY", grid.NROW}, {Face::Lower, "QZZ", grid.NLAY}};
-  for (const auto& [face, label, cells] : faces)
-    if (cells > 1) putArray(lmt, label, grid, time, units, [&](int n) { return package.flowThrough(face, n, flow); });
+  for (const auto& f : faces)
+    if (f.cells > 1) putArray(lmt, f.label, grid, time, units, [&](int n) { return package.flowThrough(f.face, n, flow); });
   if (!lmt.ALLSTEADY)
     putArray(lmt, "STO", grid, time, units, [&](int n) {
       return time.steady() || flow.IBOUND[n] <= 0 ? 0 : package.storage(n, time, flow).at(flow.HNEW[n]);

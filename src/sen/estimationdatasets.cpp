@@ -94,7 +94,10 @@ int openFor(std::string_view program, std::string_view routine, const Observatio
 // ---- Residuals ----
 
 void PES1BAS6RS(const Fit& fit, Units& units) {
-  const auto& [pes, sen, obs, simulated, parameters] = fit;
+  const Pes& pes = fit.pes;
+  const Sen& sen = fit.sen;
+  const Observations& obs = fit.obs;
+  const SimulatedValues& simulated = fit.simulated;
   if (!obs.writesDataSets()) return;
   const int unit = openDataSet(obs, "._rs", 1, units);
   if (unit == 0)
@@ -128,7 +131,11 @@ void PES1BAS6RS(const Fit& fit, Units& units) {
 // ---- Predictions ----
 
 void PES1BAS6YC(const Fit& fit, Units& units) {
-  const auto& [pes, sen, obs, simulated, parameters] = fit;
+  const Pes& pes = fit.pes;
+  const Sen& sen = fit.sen;
+  const Observations& obs = fit.obs;
+  const SimulatedValues& simulated = fit.simulated;
+  const Parameters& parameters = fit.parameters;
   if (!obs.writesDataSets()) return;
   const std::string suffix = "._y" + std::to_string(pes.IYCFLG);
   const int unit = openFor("LIMRA-2000", "PES1BAS6YC", obs, suffix, units);
@@ -169,7 +176,9 @@ namespace {
 // On the edge of the region in which the parameters lie together, as far as each of them can be from its estimate on
 // either side.
 void writeSets(const Fit& fit, Row& row) {
-  const auto& [pes, sen, obs, simulated, parameters] = fit;
+  const Pes& pes = fit.pes;
+  const Sen& sen = fit.sen;
+  const Parameters& parameters = fit.parameters;
   const std::vector<double> b = regressionValues(sen, parameters);
   for (int q = 0; q < sen.NPE(); ++q)
     for (const int side : {-1, 1}) {
@@ -188,7 +197,11 @@ void writeSets(const Fit& fit, Row& row) {
 }  // namespace
 
 void PES1BAS6BE(const Fit& fit, Units& units) {
-  const auto& [pes, sen, obs, simulated, parameters] = fit;
+  const Pes& pes = fit.pes;
+  const Sen& sen = fit.sen;
+  const Observations& obs = fit.obs;
+  const SimulatedValues& simulated = fit.simulated;
+  const Parameters& parameters = fit.parameters;
   if (!obs.writesDataSets()) return;
   const int unit = openFor("NOLIN-2000", "PES1BAS6BE", obs, "._b1", units);
   if (unit == 0) return;

@@ -43,6 +43,7 @@ std::string whatIsOpen(const Solver& solver, const Grid& grid) {
     return "No head has changed: the solver is allowed no iteration, or HCLOSE is below 0.\n";
   const bool headsClosed = std::abs(change.value) <= solver.HCLOSE;
   const Largest& open = headsClosed ? residual : change;
+  if (open.cell < 0) return "The heads were at rest, but not all that follows them: allow more iterations.\n";
   const Place at = open.place(grid);
   std::ostringstream text;
   text << std::setprecision(3) << (headsClosed ? "The water balance was still off by " : "The last change was ")

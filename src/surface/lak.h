@@ -166,7 +166,7 @@ bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
 // A steady-state lake still finds no stage within its bounds, though the heads have come to rest. Stops a run for it.
 bool isBeyondBounds(const Lak& lak);
 void requireBounds(const Lak& lak, Units& units);
-std::string whatIsOpen(const Lak& lak);  // when a time step ends before they do
+std::string whatIsOpen(const Lak& lak, const Sfr* sfr, double HCLOSE);  // when a time step ends before they do
 // BUDPRFLAG: the budget table is printed in this time step.
 void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, Flow& flow,
                 Budget& budget, Units& units);

@@ -5,18 +5,20 @@ using Lake = Lak::Lake;
 
 namespace {
 
-constexpr double e = 1e-6;  // a small change of a level: two of them tell how fast a flow grows
-
-FollowingLevel::Face follow(const Interface& f, const Lake& lake, const Lake& higherBefore, double weight, const Lak& lak) {
-  const auto into = [&](const Interface& face, double stage, const Lake& l) { return seepage(face, stage, l, weight, lak).at(face.h); };
-  const double stage = lake.LAKSTAGE, Q = into(f, stage, lake);
-  FollowingLevel::Face face{.cell = f.ground};
-  face.byLevel = (into(f, stage + e, lake) - into(f, stage - e, lake)) / (2 * e);
-  face.byOldLevel = (into(f, stage, higherBefore) - Q) / e;
-  if (f.ground == f.cell) face.byHead = (into(withHead(f, f.h - e), stage, lake) - into(withHead(f, f.h + e), stage, lake)) / (2 * e);
-  face.inMatrix = seepage(f, stage, lake, weight, lak).slope;
+FollowingLevel::Face follow(const Interface& f, const Lake& lake, double weight, const Lak& lak) {
+  const auto through = [&](const Interface& face) { return seepage(face, lake.LAKSTAGE, lake, weight, lak); };
+  const Inflow q = through(f);
+  const double Q = q.at(f.h), pressing = weightedStage(lake.LAKSTAGE, lake, weight), e = 1e-5;
+  FollowingLevel::Face face{.cell = f.ground, .inMatrix = q.slope};
+  if ((f.isBed() ? lake.LAKSTAGE : pressing) > f.bottom) face.byLevel = weight * f.C;
+  if ((f.isBed() ? lake.LAKSTGOLD : pressing) > f.bottom) face.byOldLevel = (1 - weight) * f.C;
+  if (f.ground == f.cell) {  // a rising head can reach more of the lakebed
+    const double more = (through(withHead(f, f.h + e)).slope - through(withHead(f, f.h - e)).slope) / (2 * e);
+    face.byHead = q.slope - more * (q.level - f.h);
+  }
   const bool alongRow = f.type == Lak::COLUMN_BEFORE || f.type == Lak::NEXT_COLUMN;
-  (f.isBed() ? face.byConductivity.fromAbove : alongRow ? face.byConductivity.alongRow : face.byConductivity.alongColumn) = Q * f.inAquifer;
+  Conductivities& K = face.byConductivity;
+  (f.isBed() ? K.fromAbove : alongRow ? K.alongRow : K.alongColumn) = Q * f.inAquifer;
   return face;
 }
 
@@ -30,10 +32,8 @@ std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid
     const Lake& lake = lak.lakes[n];
     if (!lake.exists() || lake.share < 1) continue;  // a dry lake gives what it gets
     FollowingLevel level{.lake = n};
-    Lake higherBefore = lake;
-    higherBefore.LAKSTGOLD += e;
     for (const int i : lake.interfaces)
-      if (const Interface& f = lak.interfaces[i]; f.C > 0) level.faces.push_back(follow(f, lake, higherBefore, weight, lak));
+      if (const Interface& f = lak.interfaces[i]; f.C > 0) level.faces.push_back(follow(f, lake, weight, lak));
 
     const LakeWater water = waterAt(lake.LAKSTAGE, lake, weight, lak);
     level.stiffness = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).slope - water.slope;

@@ -255,12 +255,24 @@ void requireBounds(const Lak& lak, Units& units) {
   }
 }
 
-std::string whatIsOpen(const Lak& lak) {
-  int farthest = 1;
-  for (int n = 1; n <= lak.NLAKES; ++n)
-    if (lak.lakes[n].approach.left() > lak.lakes[farthest].approach.left()) farthest = n;
+std::string whatIsOpen(const Lak& lak, const Sfr* sfr, double HCLOSE) {
+  const double closure = std::max<double>(lak.SSCNCR, HCLOSE);
   std::ostringstream text;
-  text << std::setprecision(3) << "Lakes, streams and aquifer don't agree yet: lake " << farthest << " had "
-       << lak.lakes[farthest].approach.left() << " to go. That can take many iterations.\n";
+  text << std::setprecision(4);
+  int farthest = 1;
+  for (int n = 1; n <= lak.NLAKES; ++n) {
+    const Lake& lake = lak.lakes[n];
+    if (lake.violations > 0)
+      text << "Lake " << n << " finds no steady stage between " << lake.LAKSSMIN << " and " << lake.LAKSSMAX << ".\n";
+    if (lake.approach.left() > lak.lakes[farthest].approach.left()) farthest = n;
+  }
+  if (const double left = lak.lakes[farthest].approach.left(); text.str().empty() && left > closure)
+    text << "Lakes, streams and aquifer don't agree yet: lake " << farthest << " had " << left
+         << " to go. That can take many iterations.\n";
+  for (int n = 1; n <= lak.NLAKES && text.str().empty(); ++n)
+    for (const int out : lak.lakes[n].LAKSEGOUT)
+      if (const Sfr::Segment& s = sfr->segments[out]; !isFollowed(s, lak.lakes[n], *sfr, closure))
+        text << "Lakes and streams don't agree yet: " << s.LAKSTAGEOUT << " run out of lake " << n << ", and segment " << out
+             << " got " << s.reaches.front().inflow << ".\n";
   return text.str();
 }

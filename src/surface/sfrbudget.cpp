@@ -33,7 +33,8 @@ void SGWF1SFR2UZBD(Sfr& sfr, Reach& r, const Below& below, Real DELT, Rates& rat
   rates.add(direct);
   if (atRest) return;  // the budget of the ground is about what changes in it
   r.recharge = recharge;
-  r.storageChange = (r.storage() - before) / DELT;
+  const double change = r.storage() - before;
+  r.storageChange = std::abs(change) > 1e-12 * before ? change / DELT : 0;  // what is less are rounding errors
   sfr.rates.infiltration += sinking;
   sfr.rates.storage += r.storageChange;
   sfr.rates.recharge += recharge;

@@ -142,10 +142,10 @@ std::string numbers(int N) {  // 2 to N
 }
 
 void writeHeading(const Mnwi::Observed& o, int N, bool transport, Units& units) {
-  const std::string columns = "WELLID                       TOTIM           Qin          Qout          Qnet";
   const bool nodes = o.QNDflag > 0 && N > 1, borehole = o.QBHflag > 0 && N > 1;
-  std::string first =
-      columns + (transport || nodes || borehole || N == 1 ? "         QCumu" : "      Cum.Vol.") + "         hwell";
+  std::string first = "WELLID                       TOTIM           Qin          Qout          Qnet";
+  first += transport || nodes || borehole || N == 1 ? "         QCumu" : "      Cum.Vol.";
+  first += "         hwell";
   if (nodes) first += " Flow@Nd-->1" + numbers(N);
   if (borehole) first += " QBH_seg-->1" + numbers(N);
   if (!transport) {

@@ -38,11 +38,9 @@ double Borehole::level(double Q, double slope) const {
   }
 }
 
-// ---- What the level of a well follows from ----
+// ---- The answer of the heads ----
 
 namespace {
-
-// ---- The answer of the heads ----
 
 // Whether the node is one of those whose level followed the heads.
 bool shares(const WellFlow& w, const WellNode& n) { return w.stiffness > 0 && n.term.slope > 0 && n.HNODE == w.hwell; }
@@ -127,13 +125,13 @@ void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
   const auto last = w.rule;
   w.rule = w.off ? WellFlow::Resting : WellFlow::Wanted;
   w.CAPCONSTR = false;
-  const double Q = w.off ? 0 : w.Qdes;
   if (w.CAPACTIVE && !w.off) {
     const std::vector<Corner> curve = pumpCurve(w);
     w.part = nextPart(w, curve, hole);
     w.CAPCONSTR = w.part < std::ssize(curve) || curve.back().discharge < -w.Qdes;
     take(w, pumpLine(curve, w.part, hole));
   } else {
+    const double Q = w.off ? 0 : w.Qdes;
     take(w, {Q, 0, hole.level(Q)});
   }
   if (w.off || !isBeyond(w, w.hwell)) return;
@@ -192,7 +190,7 @@ void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nod
     stiffness += n.CWC;
     w.weighted += n.CWC * hole.head(n);
   }
-  if (flow.members.size() == first) return flow.members.resize(first);  // nothing changes it
+  if (flow.members.size() == first) return;  // nothing changes it
   w.stiffness = stiffness;
   flow.levels.push_back({flow.members.size(), stiffness});
 }
@@ -264,7 +262,7 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
     const double last = w.hwell;
     const auto rule = w.rule;
     if (KITER > 1) noteService(w, hole, nodes);
-    if (KITER == 1) w.part = -1;
+    else w.part = -1;
     if (hole.anyOpen())
       findLevel(w, hole, KITER);
     else
@@ -318,7 +316,7 @@ double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
   for (const WellNode& n : nodes) {
     if (!hole.isOpen(n)) continue;
     const double Q = n.term.at(hole.head(n)) + (shares(w, n) ? n.term.slope * followed : 0);
-    farthest = std::max(farthest, std::abs(hole.flowOf(n, hw) - Q) / n.CWC);
+    farthest = std::max(farthest, std::abs(hole.flowOf(n, hw) - Q) / std::max(n.CWC, n.term.slope));
   }
   return farthest;
 }

@@ -11,6 +11,9 @@ struct PlainFlow : FlowPackage {
   std::optional<double> KV = 1, fromAbove, S1, SY;
   bool wettable = false;
 
+  void prepare(const Time&, const Parameters&, int, Flow&, Units&) override {}
+  void advance(const Time&, Flow&) override {}
+  void formulate(const Time&, Flow&, Units&) override {}
   bool LAYFLOWTYPE(int) const override { return convertible; }
   bool headLimitedByTop(int) const override { return convertible; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override {

@@ -180,6 +180,35 @@ TEST(Estimation, GoesOnWithoutConvergence) {
               {"*** WARNING: FOR PARAMETER SET NUMBER    3, SOLUTION DID NOT CONVERGE", "RESULTS MAY BE UNRELIABLE"});
 }
 
+// The first values would have a lake run over. It takes the bound of its stage then, and the next ones are better.
+TEST(Estimation, BesideALakeThatRunsOver) {
+  const auto model = [](int ISENALL, double K, double rain) {
+    Model m("estimation-lake");
+    m.package("DIS", "2 1 7 1 4 2\n0 0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 30.\nCONSTANT 10.\nCONSTANT 0.\n1. 1 1. SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 0 1 1 -1\nINTERNAL 1 (FREE) -1\n6*1 -1\n999.\nCONSTANT 20.\nCONSTANT 20.\n")
+        .package("LPF", "0 -999. 1\n1 0\n0 0\n1 1\n0 0\n0 0\nK HK 1. 2\n1 NONE ALL\n2 NONE ALL\n0\nCONSTANT 1.\n0\nCONSTANT 1.\n")
+        .package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1. 1\nNONE ALL\n1\nRAIN\n")
+        .package("LAK", "1 0\n1. 100 1E-9\n21. 12. 24.\n1 1 0\nINTERNAL 1 (FREE) -1\n3*0 1 3*0\nCONSTANT 0\nCONSTANT .01\nCONSTANT .01\n0\n"
+                        "1E-3 1E-3 0 0\n")
+        .package("PCG", "100 50 1\n1E-9 1E-7 1. 2 0 0 1.\n")
+        .saveAll();
+    const std::string values = "K 1 1 " + std::to_string(K) + " .1 1000 1E-9\nRAIN 1 1 " + std::to_string(rain) + " 1E-5 1 1E-9\n";
+    return m.package("SEN", "2 " + std::to_string(ISENALL) + " 0 2\n0 0 0 0\n" + values);
+  };
+  Model right = model(-1, 5, .002);
+  ASSERT_EQ(right.run(), 0) << right.screen;
+  const std::vector<double> heads = right.heads();
+  std::string HOB = "5 0 0\n1. 1.\n", last = ".01 1 1\n";
+  for (const int column : {1, 2, 3, 5, 6})
+    HOB += "H" + std::to_string(column) + " 1 1 " + std::to_string(column) + " 1 0. 0. 0. " +
+           std::to_string(heads.at(column - 1)) + " " + last;
+  Model m = model(0, 2, .02);
+  m.package("OBS", "xout 0\n").package("HOB", HOB).package("PES", "20 2. .001 0.\n0 -1 0 0 0 0. .001 1.5 0\n1 0 0\n.08 0. 0\n0 0 0\n");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_TRUE(m.lists("COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM"));
+  EXPECT_NEAR(path(m).back(), 5, .01) << m.read("xout._pa");
+}
+
 // Recharge without any outlet has no steady state, and the only recharge that has one is none.
 TEST(Estimation, WithoutAnySolution) {
   Deck d;

@@ -291,3 +291,17 @@ TEST(Lakes, LoseNoWater) {
   for (const Saved& s : m.flowRecords())
     if (s.text == "LAKE  SEEPAGE") { ASSERT_EQ(s.entries.size(), 6u); EXPECT_EQ(s.auxNames.at(0), "IFACE"); }
 }
+
+// The lake of the guide stands at 53.3 in its steady state. With too few iterations the screen tells what is open.
+TEST(Lakes, WhatIsOpen) {
+  const struct { const char *bounds, *text; } cases[] = {
+      {"47. 60.", "don't agree yet: lake 1 had "}, {"47. 48.", "Lake 1 finds no steady stage between 47 and 48.\n"}};
+  for (const auto& c : cases) {
+    Model m = Model::example("lake");
+    const std::string lak = m.read("lake.lak"), pcg = m.read("lake.pcg");
+    m.file("lake.lak", std::regex_replace(lak, std::regex("47\\. 60\\."), c.bounds));
+    m.file("lake.pcg", std::regex_replace(pcg, std::regex("^100 "), "3 "));
+    EXPECT_EQ(m.command("lake.nam"), 1);
+    EXPECT_NE(m.screen.find(c.text), std::string::npos) << m.screen;
+  }
+}

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "models/programs.h"
 #include "streamrecords.h"
 
@@ -277,4 +279,14 @@ TEST(StreamflowRouting, FrontBelowAStream) {
   const double left = 1000 * 0.25 * std::pow(0.25 / (3.5 * 90), 1 / 2.5) * std::pow(5, 1.4) * 2.5 / 3.5;
   EXPECT_NEAR(1000 - volume, left, 0.03 * left);
   EXPECT_LT(m.worstBalance(), 1e-6);
+}
+
+// After a small flood the ground keeps its water, and nothing flows any more: a budget without flows has no discrepancy.
+TEST(StreamflowRouting, GroundAtRestBelowADryStream) {
+  Model m = Model::example("wadi");
+  m.file("wadi.sfr", std::regex_replace(m.read("wadi.sfr"), std::regex("200000\\."), "1000."));
+  ASSERT_EQ(m.command("wadi.nam"), 0) << m.screen;
+  const std::string listing = m.read("wadi.lst");
+  EXPECT_NE(listing.find("STREAM LOSS =         3000.0000"), std::string::npos);
+  EXPECT_FALSE(std::regex_search(listing, std::regex("DISCREPANCY = +-?200")));
 }

@@ -10,6 +10,8 @@ import random
 
 
 class Model:
+    evaporates = True  # water of rivers and lakes
+
     def __init__(self, kind, seed):
         self.r = random.Random(f'{kind} {seed}')
         self.files, self.names = {}, []
@@ -343,7 +345,7 @@ class Model:
             for s, (k, end, (first, each, more)) in enumerate(zip(kind, ends, shapes), 1):
                 to = 0 if s == last else -1 if lake else last
                 segment = [s, k, to, -1 if lake and s == last else 0] + [4] * (k == 4)
-                lines += [segment + [0 if s == last else flow if s == last - 1 else flow / 10, 0., 0.002, 0.001] + first,
+                lines += [segment + [0 if s == last else flow if s == last - 1 else flow / 10, 0., 0.002 * self.evaporates, 0.001] + first,
                           [conductivity, 0.5, end[0]] + each, [conductivity, 0.5, end[1]] + each, *more]
         self.package('SFR', *lines)
 
@@ -365,7 +367,7 @@ class Model:
                 lines += [self.array(cells, whole=True)] + [self.array(0)] * (self.layers - 1)
                 lines += [self.array(leakance)] * self.layers + [0]
             rain, sun = r.uniform(0.001, 0.004), r.uniform(0, 0.005 if self.periods[n][3] == 'TR' else 0.001)
-            lines.append([rain, sun, 0., r.choice([0, 0, 0.1]) * self.water if n else 0.] +
+            lines.append([rain, sun * self.evaporates, 0., r.choice([0, 0, 0.1]) * self.water if n else 0.] +
                          ([floor, self.outlet + 30] if n and self.periods[n][3] == 'SS' else []))
         self.package('LAK', *lines)
 

@@ -31,12 +31,15 @@ import tempfile
 import models
 import settle
 
-KINDS = ['lpf', 'huf', 'bcf']  # a cell that dries keeps its solute, and has too much when it becomes wet again
+# Not `wetting`: a cell that dries keeps its solute, and has too much when it becomes wet again. Nor `plants`: they leave theirs.
+KINDS = ['lpf', 'huf', 'bcf', 'river-0', 'river-mixed', 'lakes', 'mnw2']
 MOST, EVEN = 20., 7.
 SHOWN_DRY = -999.
 
 
 class Plume(models.Model):
+    evaporates = False  # for that makes water more concentrated
+
     def __init__(self, kind, seed, uniform):
         self.c = random.Random(f'solute {kind} {seed}')
         self.uniform = uniform
@@ -46,17 +49,43 @@ class Plume(models.Model):
         drawn = self.c.choice([0., 0., self.c.uniform(0, MOST), MOST])
         return EVEN if self.uniform else drawn
 
+    # All that brings water to the model says with which concentration.
     def package(self, type, *lines):
-        """Entries of lists end with the concentration of their water. Flows must be as exact as solute is expected to be."""
-        if type == 'DRN':
-            lines = [[*lines[0], 'CBC'], *lines[1:]]
-        elif type in ('RIV', 'WEL', 'GHB'):
-            first, *entries = lines
-            lines = [[*first, 'CBC AUX CONC'],
-                     *[[*e, self.concentration()] if isinstance(e, list) and len(e) > 3 else e for e in entries]]
-        elif type == 'PCG':
-            lines = [lines[0], [models.HCLOSE / 1e3, models.text(self.water * 1e-8), *lines[1][2:]]]
-        super().package(type, *lines)
+        change = getattr(self, 'solute_of_' + type.lower(), None)
+        super().package(type, *(change(*lines) if change else lines))
+
+    def concentrations(self, count=1):
+        return [self.concentration() for _ in range(count)]
+
+    def solute_of_drn(self, first, *lines):
+        return [[*first, 'CBC'], *lines]
+
+    def solute_of_riv(self, first, *lines):
+        return [[*first, 'CBC AUX CONC'],
+                *[[*line, *self.concentrations()] if isinstance(line, list) and len(line) > 3 else line for line in lines]]
+    solute_of_wel = solute_of_ghb = solute_of_riv
+
+    def solute_of_mnw2(self, *lines):
+        first = next(n for n, line in enumerate(lines) if isinstance(line, int))  # stress periods
+        return [*lines[:first],
+                *[[*line, *self.concentrations()] if isinstance(line, list) else line for line in lines[first:]]]
+
+    def solute_of_lak(self, counts, theta, stage, *lines):
+        periods = []
+        for line in lines:
+            periods.append(line)
+            if isinstance(line, list) and isinstance(line[0], float):  # rain
+                periods.append(self.concentrations(2))
+        return [counts, theta, [*stage, *self.concentrations()], *periods]
+
+    def channel(self, *ends):
+        """Of rivers; behind its own lines stand inflow, runoff and rain."""
+        first, each, more = super().channel(*ends)
+        return first, each, more + [self.concentrations(3)]
+
+    def solute_of_pcg(self, limits, criteria):
+        """Flows must be as exact as solute is expected to be."""
+        return [limits, [models.HCLOSE / 1e3, models.text(self.water * 1e-8), *criteria[2:]]]
 
     def output(self):
         c = self.c

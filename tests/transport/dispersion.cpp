@@ -68,12 +68,8 @@ TEST(Dispersion, Slug) {
   const double expected[] = {0.2162, 0.3865, 0.4802, 0.4155, 0.2501, 0.1042};
   for (const auto& [method, centre, variance, error] :
        {std::tuple{Method::MOC, 30.03, 67.5, 0.01}, {Method::MOCIMP, 30., 68.25, 0.02}}) {
-    Moving m(121, 1, 1, {1, 1, 1}, {1, 1, 121}, method);
+    Moving m(123, 1, 1, {1, 1, 2}, {1, 1, 122}, method);
     m.block.stream(COLUMN, 0.25);
-    m.t.water.flows[0][COLUMN].low = m.t.water.flows[120][COLUMN].high = 0;
-    m.t.water.IBOUND[0] = m.t.water.IBOUND[120] = -1;
-    m.t.sources.add({SoluteTerm::ConstantHead, 0, 0.25, 0});
-    m.t.sources.add({SoluteTerm::ConstantHead, 120, -0.25});
     m.disperse(COLUMN, COLUMN, 0.25);
     for (int n = 30; n < 40; ++n) m.t.solute.CONC[n] = 1;
     m.start(1);

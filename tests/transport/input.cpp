@@ -156,7 +156,7 @@ TEST(TransportInput, FirstRecords) {
   in.file("MOC 21", "title\nsecond title\n2 2 1,4\n1 5 the subgrid\n1 .1 -3\n0 4\n");
   EXPECT_EQ(in.define(), "");
   EXPECT_EQ(in.qsl->subgrid.NCBDYARR(), 1);
-  EXPECT_EQ(in.qsl->options.NPMAX, 2 * 20 * 4);
+  EXPECT_EQ(in.qsl->options.NPMAX, 4 * 20 * 4);
   EXPECT_EQ(in.qsl->options.MXVACANT, 500);
   EXPECT_EQ(in.qsl->options.DIFFUS, 0);
   expectIn(in.listing(), " DECAY HALF LIFE (T), THALF= 6.9315    \n NO MOLECULAR DIFFUSION\n");

@@ -99,7 +99,8 @@ TEST(Particles, NothingComesAgainstTheWater) {
 }
 
 // A little water seeps in from above all along a stream that is clean at first: its concentration is the share of that
-// water. In a flow that is nearly along the edge of the subgrid the same holds for its outermost row.
+// water, in the middle of each cell. In a flow that is nearly along the edge of the subgrid the same holds for its outermost
+// row.
 TEST(Particles, LittleWaterAcrossTheBoundary) {
   for (const Side side : {Side::Upper, Side::Back}) {
     Moving m(42, 3, 3, {2, 2, 2}, {2, 2, 41});
@@ -115,7 +116,7 @@ TEST(Particles, LittleWaterAcrossTheBoundary) {
     m.start(4);
     m.move(300, 1.5);
     for (int n = 1; n < 40; ++n) {
-      const double share = (n + (side == Side::Upper)) * seeps / (Q + (n + 1) * seeps);
+      const double share = (n + (side == Side::Upper ? 0.5 : -0.5)) * seeps / (Q + (n + 0.5) * seeps);
       EXPECT_NEAR(m.t.solute.CONC[n], share, 0.02 * share + 0.003) << n;
     }
     EXPECT_FALSE(m.block.lists("REGENERATING"));
@@ -161,26 +162,24 @@ TEST(Particles, StayInTheLastCell) {
     }
 }
 
-// Rows and columns are alike.
+// Columns, rows and layers are alike: water enters at both ends of a strip, and a well takes part of it.
 TEST(Particles, TurnedModel) {
-  std::vector<Real> turned;
-  for (bool turn : {false, true}) {
-    const auto place = [&](int row, int column) { return turn ? Place{1, column, row} : Place{1, row, column}; };
-    Moving m(turn ? 7 : 9, turn ? 9 : 7, 1, place(2, 2), place(6, 8));
+  std::vector<Real> first;
+  for (const Axis axis : AXES) {
+    const auto along = [&](int n) { return Place{axis == LAYER ? n : 1, axis == ROW ? n : 1, axis == COLUMN ? n : 1}; };
+    const Place size = along(11);
+    Moving m(size.column, size.row, size.layer, along(2), along(10));
     m.t.sources.CBDYLAT.fill(1);
-    m.seep(turn ? [](const Place& p) { return 0.17 * p.column + 0.3 * p.row; }
-                : [](const Place& p) { return 0.3 * p.column + 0.17 * p.row; },
-           {{place(4, 4), 0.7, 2}, {place(3, 6), -0.5, 0}});
+    m.t.sources.CBDYABOVE.assign(1, 1), m.t.sources.CBDYBELOW.assign(1, 1);
+    for (int n = 0; n < 9; ++n) m.t.water.flows[n][axis] = {n <= 5 ? 0.3 : -0.2, n < 5 ? 0.3 : -0.2};
+    m.t.sources.add({SoluteTerm::Wells, 5, -0.5});
     m.start(3);
-    m.move(60, 0.1);
-    const Subgrid& s = m.t.subgrid;
-    if (!turn) turned.assign(s.nodes(), 0);
-    for (int n = 0; n < s.nodes(); ++n) {
-      const Place p = s.own(n);
-      Real& other = turned[turn ? (p.column - 1) * s.NSROW + p.row - 1 : n];
-      if (!turn) other = m.t.solute.CONC[n];
-      else EXPECT_NEAR(m.t.solute.CONC[n], other, 1e-12) << n;
-    }
+    m.move(30, 0.1);
+    const auto C = m.t.solute.CONC.all();
+    if (axis == COLUMN) first.assign(C.begin(), C.end());
+    for (int n = 0; n < 9; ++n) EXPECT_NEAR(C[n], first[n], 1e-12) << axis << n;
+    EXPECT_GT(C[1], 0.9);
+    EXPECT_TRUE(C[3] > 0.1 && C[3] < 0.9) << C[3];
   }
 }
 
@@ -240,7 +239,7 @@ TEST(Particles, DoNotCutCorners) {
   m.block.stream(COLUMN, 0.25);
   m.block.stream(ROW, 0.25);
   m.t.particles.S.fill(4);
-  const Tracker tracker(m.t.subgrid, m.t.options, m.t.water, m.t.moves, m.t.particles.S);
+  const Tracker tracker(m.t.subgrid, m.t.options, m.t.water, m.t.moves, m.t.particles);
   std::array<double, 3> at = {0.5, 0.5, 0.5};
   double left = 1;
   ASSERT_TRUE(tracker.advance(0, at, left).has_value());

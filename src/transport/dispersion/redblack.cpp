@@ -90,7 +90,7 @@ RedBlackEquations::RedBlackEquations(const Subgrid& subgrid, int IDIREC) {
   const std::array<int, 3> size = {subgrid.NSCOL, subgrid.NSROW, subgrid.NSLAY};
   const auto many = [&](Axis axis) { return size[axis] > 1; };
   order = orders[IDIREC - 1];
-  std::ranges::stable_partition(order, many);
+  std::stable_partition(order.begin(), order.end(), many);
   const auto axes = static_cast<int>(std::ranges::count_if(order, many));
   for (int a = 0; a < 3; ++a) step[a] = subgrid.step(highSide(order[a]));
 

@@ -1,5 +1,6 @@
 #pragma once
 #include <algorithm>
+#include <span>
 
 #include "transport/ellam/arrivals.h"
 #include "transport/ellam/gmres.h"
@@ -54,6 +55,7 @@ struct Ellam {
     double CONC = 0;  // of all that it takes in the present move
   };
   std::vector<Sink> sinks;  // in the order of their cells
+  std::span<double> takenOnTheWay(std::vector<double>& arrived) const { return std::span(arrived).subspan(C.size() + 1); }
   double ofSink(int cell) const {  // the concentration of what it has taken
     const auto sink = std::ranges::lower_bound(sinks, cell, {}, &Sink::cell);
     return sink != sinks.end() && sink->cell == cell ? sink->CONC : 0;
@@ -69,6 +71,12 @@ struct Ellam {
 void startEllam(Transport& transport);
 // At the start of a flow time step, when its moves are known.
 void prepareEllam(Transport& transport, Units& units);
+
+// How much each sink takes before and after the present move, and the equations of that move.
+void ELLCELLLOOP2(Transport& transport);
+void ELLSYSTEM(Transport& transport);
+// What the cells hold, and their concentrations for all who ask for them.
+void ELLMATVEC(Transport& transport);
 
 // Each move, and what it adds to the solute budget.
 void moveEllam(Transport& transport, Units& units);

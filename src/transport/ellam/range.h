@@ -9,7 +9,6 @@
 struct Range {
   double least = 1e300, most = -1e300;
   void add(double C) { least = std::min(least, C), most = std::max(most, C); }
-  void add(double C, double remains) { add(C), add(remains * C); }  // some of it decays for the whole move
 };
 
 // Beside a sharp front the field of a cell reaches beyond what is there, and so can concentrations after a move. Then the

@@ -77,12 +77,13 @@ void readParticleLimits(const Qsl& qsl, TransportOptions& options, Units& units)
   int& NPTPND = options.NPTPND;
   units.readFree(qsl.files.INQSLBAS, options.NPMAX, NPTPND);
   const double all = double{1} * qsl.subgrid.nodes() * std::abs(double{1} * NPTPND);  // in every cell
-  if (2 * all > std::numeric_limits<int>::max()) {
+  constexpr int most = std::numeric_limits<int>::max();
+  if (2 * all > most) {
     units.write(IOUT, "(/,' ***ERROR*** TOO MANY PARTICLES: NPTPND =',I11,' IN EACH OF',I11,' CELLS')"_f, NPTPND,
                 qsl.subgrid.nodes());
     USTOP();
   }
-  if (options.NPMAX == 0) options.NPMAX = static_cast<int>(2 * all);
+  if (options.NPMAX == 0) options.NPMAX = static_cast<int>(std::min<double>(4 * all, most));  // sources make more
   options.MXVACANT = std::max(500, static_cast<int>(all) / 25);
   units.write(IOUT, "(' MAXIMUM NUMBER OF PARTICLES (NPMAX) = ',I8)"_f, options.NPMAX);
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "transport/particles/boundary.h"
+#include "transport/particles/exchange.h"
 #include "transport/particles/start.h"
 #include "transport/particles/track.h"
 #include "transport/reactions/age.h"
@@ -17,56 +18,29 @@ void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const
     particles.S[n] = 1 / (area * water.THCK[n] * water.POROS[n] * solute.RF[n]);
     particles.REMAINS[n] = varies ? std::exp(-dk->rate(n, solute.RF[n]) * moves.TIMV) : everywhere;
   }
+  findWholeMoves(options, water, moves, particles);
 }
 
 namespace {
 
 // One move of all particles.
 //
-// Where water enters or leaves, so do particles. A source makes as many as its water stands for; one that leaves a
-// constant head, or a cell into which water comes across the boundary of the subgrid, is replaced by another; one that
-// enters a sink takes the place of one that the sink has swallowed. Among the sinks only constant heads and those that
-// the user has marked are worth it; the others just dilute (SMOC5SRC).
-//
-// A particle counts by the water of its cell that it stood for when it began: where it comes into a thinner or a less
-// porous cell, it brings the more.
+// A particle stands for the water of its cell that was its share when it began: where it comes into a thinner or a less
+// porous cell, it counts the more. Where water enters or leaves, so do particles: a source makes one each time that it has
+// brought as much, and a sink takes from those in its cell the same part as from the water.
 class Advection {
  public:
   Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
             const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
       : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
-        particles(particles), units(units), tracker(subgrid, options, water, moves, particles.S),
+        particles(particles), units(units), tracker(subgrid, options, water, moves, particles),
         SUMWT(subgrid.cells<double>()) {}
-
-  // When a well that has pumped, or a constant head that has taken water, begins to give some, the particles there have
-  // gathered where the water stood still, or come from elsewhere, and are never replaced. So the cell begins anew. No
-  // solute moves by that: all particles there have the concentration of the cell.
-  void renewSources() {
-    Cells<char> begins = subgrid.cells<char>();
-    for (int n = 0; n < subgrid.nodes(); ++n) {
-      const bool gives = water.IBOUND[n] != 0 && createsAndRemoves(n) && sources.SRCFLO[n] > 0 && !swallows(n);
-      begins[n] = gives && !particles.settled[n];
-      particles.settled[n] = gives;
-    }
-    if (std::ranges::count(begins.all(), 1) == 0) return;
-
-    particles.unlisted = 0;
-    for (int ip = 0; ip < particles.NP(); ++ip)
-      if (!particles.table[ip].vacant() && begins[particles.table[ip].cell]) particles.vacate(ip);
-    for (int n = 0; n < subgrid.nodes(); ++n) {
-      if (!begins[n]) continue;
-      particles.NPOLD[n] = particles.startsWith(n);
-      for (int i = 0; i < particles.NPOLD[n]; ++i)
-        if (!append(n, i, true, solute.CONC[n])) return;
-    }
-  }
 
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                     "'REGENERATING PARTICLES',/)"_f))
       return;
     SMOC5GEN(subgrid, options, water, solute, particles, units);
-    std::swap(particles.NPOLD, particles.NPCELL);
     particles.NPCELL.fill(0);
     if (!tryCarryAll("(/,5X,' *** ERROR ***',10X,'NPMAX EXCEEDED -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                      "'MUST INCREASE NPMAX')"_f))
@@ -78,11 +52,26 @@ class Advection {
     int empty = 0;
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
-      if (particles.NPCELL[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / SUMWT[n];
-      else if (water.IBOUND[n] > 0) ++empty;
+      if (SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / SUMWT[n];
+      if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
     return empty;
+  }
+
+  // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
+  // moves by that: the water there is mixed.
+  void renew(const std::vector<int>& turned) {
+    if (turned.empty()) return;
+    particles.unlisted = 0;
+    for (int ip = 0; ip < particles.NP(); ++ip)
+      if (std::ranges::binary_search(turned, particles.table[ip].cell)) particles.vacate(ip);
+    for (int n : turned) fill(n);
+  }
+
+  void fillEmptyCells() {
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      if (water.IBOUND[n] > 0 && particles.NPCELL[n] == 0) fill(n);
   }
 
  private:
@@ -91,78 +80,37 @@ class Advection {
     particles.SUMMASS.fill(0);
     SUMWT.fill(0);
     particles.unlisted = 0;
-    const int NP = particles.NP();  // particles that are created on the way wait for the next move
-    for (int ip = 0; ip < NP; ++ip) {
-      if (particles.table[ip].vacant() || carry(ip)) continue;
-      units.write(units.IOUTQSL, fullText, moves.IMOV, ip + 1);
-      return false;
-    }
-    if (!bringFromSources()) {
-      units.write(units.IOUTQSL, fullText, moves.IMOV, NP);
+    const int NP = particles.NP();
+    for (int ip = 0; ip < NP; ++ip)
+      if (!particles.table[ip].vacant()) carry(ip);
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      if (water.IBOUND[n] == 0 || particles.exchange[n].comes <= 0 || bring(n)) continue;
+      units.write(units.IOUTQSL, fullText, moves.IMOV, particles.NP());
       return false;
     }
     fillVacancies(NP);
     return true;
   }
 
-  // Each time that its water has filled a part of the cell, a source makes a pattern of particles for that. Where water
-  // goes by sinks that take none along, the cell is full at last and gets no more. False when the table is full.
-  bool bringFromSources() {
-    constexpr double part = 0.5;
-    for (int n = 0; n < subgrid.nodes(); ++n) {
-      if (water.IBOUND[n] <= 0 || sources.SRCFLO[n] <= 0 || swallows(n)) continue;
-      const double rate = sources.SRCFLO[n] * particles.S[n] / part;
-      const double before = std::floor(rate * (moves.SUMTCH - moves.TIMV) + 0.5);
-      const double times = std::floor(rate * moves.SUMTCH + 0.5) - before;
-      if (times < 1 || SUMWT[n] * particles.S[n] >= 1.5) continue;
-      for (int i = 0; i < particles.startsWith(n); ++i) {
-        if (!append(n, i, true, solute.CONC[n])) return false;
-        particles.table.back().PTWT *= times * part;
-        count(n, particles.REMAINS[n] * solute.CONC[n], 1, particles.table.back().PTWT);
-      }
-    }
-    return true;
+  void carry(int ip) {
+    Particle& particle = particles.table[ip];
+    if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
+    if (!tracker.stays(particle.cell, particle.at) && !travel(ip, particle, moves.TIMV)) return particles.vacate(ip);
+    const int n = particle.cell;
+    particle.PCONC *= particles.REMAINS[n];
+    count(n, particle);
+    Particles::Exchange& e = particles.exchange[n];
+    if (e.goes <= 0 || (e.taken += e.goes) < 1) return;
+    e.taken -= 1;
+    --particles.NPCELL[n];
+    particles.vacate(ip);
   }
 
-  // False when the table is full.
-  bool carry(int ip) {
-    Particle& old = particles.table[ip];
-    const int from = old.cell;
-    if (water.IBOUND[from] == 0) return true;  // it waits until there is water again
-    if (tracker.stays(from, old.at)) {
-      old.PCONC *= particles.REMAINS[from];
-      count(from, old.PCONC, 1, old.PTWT);
-      return true;
-    }
-
-    Particle particle = old;
-    std::array<int, 3> moved{};
-    if (!travel(ip, particle, moved)) {
-      particles.vacate(ip);
-      return water.IBOUND[particle.cell] == 0 || replaceAtBoundary(from, moved, particle);
-    }
-    const int to = particle.cell;
-    particle.PCONC *= particles.REMAINS[to];
-    count(to, particle.PCONC, 1, particle.PTWT);
-    particles.table[ip] = particle;
-    if (to == from) return true;
-    particles.table[ip].atHome = false;
-    if (!replace(from, moved, particle)) return false;
-    if (createsAndRemoves(to) && swallows(to) && particles.NPOLD[to] >= 1) {
-      count(to, -solute.CONC[to], -1, particle.PTWT);
-      --particles.NPOLD[to];
-      particles.vacate(ip);
-    }
-    return true;
-  }
-
-  // False when it doesn't end in a cell with water. `moved` gets the columns, rows and layers that it has crossed.
-  bool travel(int ip, Particle& particle, std::array<int, 3>& moved) const {
-    double left = moves.TIMV;
+  // For the time `left`. False when it doesn't end in a cell with water.
+  bool travel(int ip, Particle& particle, double left) const {
     for (int crossed = 0; crossed < 1'000'000; ++crossed) {
       const auto side = tracker.advance(particle.cell, particle.at, left);
       if (!side) return true;
-      moved[axisOf(*side)] += isHigh(*side) ? 1 : -1;
       if (!subgrid.has(particle.cell, *side)) return false;
       particle.cell += subgrid.step(*side);
       if (water.IBOUND[particle.cell] == 0) {
@@ -178,56 +126,44 @@ class Advection {
     USTOP();
   }
 
-  bool createsAndRemoves(int cell) const { return water.IBOUND[cell] < 0 || particles.ISRCFLAG[cell] != 0; }
-  // Water vanishes inside the cell, whether rain falls there or not. Where a sink takes it through a face, it takes
-  // particles along by itself.
-  bool swallows(int cell) const {
-    double inflow = 0;
-    for (const Through& q : water.flows[cell]) inflow += q.low - q.high;
-    return sources.SNKFLO[cell] < 0 && inflow > -0.5 * sources.SNKFLO[cell];
-  }
-  void count(int cell, double PCONC, int number, double PTWT) {
-    particles.SUMMASS[cell] += PTWT * PCONC;
-    SUMWT[cell] += number * PTWT;
-    particles.NPCELL[cell] += number;
+  void count(int cell, const Particle& particle) {
+    particles.SUMMASS[cell] += particle.PTWT * particle.PCONC;
+    SUMWT[cell] += particle.PTWT;
+    ++particles.NPCELL[cell];
   }
 
-  // After `gone` has left the cell `from`. It still knows whether it had been at home there.
-  bool replace(int from, const std::array<int, 3>& moved, const Particle& gone) {
-    if (!createsAndRemoves(from)) return replaceAtBoundary(from, moved, gone);
-    const Real CONC = solute.CONC[from];
-    if (swallows(from)) {
-      count(from, CONC * particles.REMAINS[from], 1, gone.PTWT);
-      if (particles.NPOLD[from] > 0) --particles.NPOLD[from];
-      if (!append(from, static_cast<int>(particles.pattern.size()) - 1, false, CONC)) return false;
-      particles.table.back().PTWT = gone.PTWT;
-      return true;
+  // Brings the new particles of a cell. False when the table is full.
+  bool bring(int n) {
+    Particles::Exchange& e = particles.exchange[n];
+    double number = std::floor(e.born) + 1;
+    e.born += e.comes;
+    if (number > e.born) return true;
+    const NewWater w = newWater(n, subgrid, water, sources);
+    const Places places(n, w, water);
+    const BoundaryWater boundary = boundaryWater(n, subgrid, water, sources);
+    const double REMAINS = particles.REMAINS[n];
+    const double PCONC = boundary.alone ? std::sqrt(REMAINS) * boundary.mass / boundary.Q + agedOnEntry(options, moves)
+                                        : REMAINS * solute.CONC[n];
+    for (; number <= e.born; ++number) {
+      if (!append(n, places.at(number), PCONC)) return false;
+      Particle& particle = particles.table.back();
+      const double part = (e.born - number) / e.comes;  // of the move is left for it
+      if (travel(particles.NP() - 1, particle, part * moves.TIMV)) count(particle.cell, particle);
+      else particles.table.pop_back();
     }
-    if (water.IBOUND[from] < 0 && sources.SRCFLO[from] > 0)
-      return !gone.atHome || append(from, gone.IPTPND, true, CONC);
-    return replaceAtBoundary(from, moved, gone);
-  }
-
-  bool replaceAtBoundary(int from, const std::array<int, 3>& moved, const Particle& gone) {
-    if (!subgrid.atBoundary(from)) return true;
-    const BoundaryWater inflow = boundaryWater(from, subgrid, water, sources);
-    if (inflow.Q == 0) return true;
-    if (particles.NPOLD[from] >= static_cast<int>(particles.pattern.size())) return true;  // it has more than at first
-    const double REMAINS = particles.REMAINS[from];
-    const double PCONC = inflow.alone ? std::sqrt(REMAINS) * inflow.mass / inflow.Q + agedOnEntry(options, moves)
-                                      : REMAINS * solute.CONC[from];
-    if (!append(from, gone.IPTPND, true, PCONC)) return false;
-    count(from, PCONC, 1, particles.table.back().PTWT);
-    // It has come in as far as the other one has gone on.
-    const Axis axis = axisOf(inflow.main);
-    if (isHigh(inflow.main) ? moved[axis] < 0 : moved[axis] > 0) particles.table.back().at[axis] = gone.at[axis];
     return true;
   }
 
-  bool append(int cell, int IPTPND, bool atHome, double PCONC) {
+  void fill(int n) {
+    particles.NPCELL[n] = particles.startsWith(n);
+    for (int i = 0; i < particles.startsWith(n); ++i)
+      if (!append(n, particles.startingPlace(n, i), solute.CONC[n])) return;
+  }
+
+  bool append(int cell, const std::array<double, 3>& at, double PCONC) {
     if (particles.NP() == options.NPMAX) return false;
     const double PTWT = 1 / (particles.S[cell] * particles.startsWith(cell));
-    particles.table.push_back({cell, IPTPND, atHome, static_cast<Real>(PCONC), particles.pattern[IPTPND].at(), PTWT});
+    particles.table.push_back({cell, 0, false, static_cast<Real>(PCONC), at, PTWT});
     return true;
   }
 
@@ -303,9 +239,9 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
           Units& units) {
-  prepareCells(subgrid, options, water, moves, dk, solute, particles);
+  if (moves.IMOV == 1) prepareCells(subgrid, options, water, moves, dk, solute, particles);
   Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
-  if (moves.IMOV == 1) advection.renewSources();
+  if (moves.IMOV == 1) advection.renew(findExchange(subgrid, water, sources, moves, particles));
   advection.carryAll();
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
               moves.IMOV);
@@ -314,7 +250,7 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
   if (empty > 0) units.write(units.IOUTQSL, "(/,5X,'NUMBER OF CELLS WITH ZERO PARTICLES  =',I6)"_f, empty);
   if (empty <= particles.NZCRIT) return;
   tellRegeneration(subgrid, particles, units);
-  SMOC5GEN(subgrid, options, water, solute, particles, units);
+  advection.fillEmptyCells();
 }
 
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
@@ -322,7 +258,8 @@ void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Wat
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
   changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
     budget.SRCTERMAGE += aged * dilution * moves.TIMV;
-    solute.DCONC[n] += (mass + aged * dilution) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+    const double change = (mass + aged * dilution) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+    solute.DCONC[n] += std::max(change, -std::max(double{solute.CONC[n]}, 0.0));  // clean water takes no more than is there
   });
 }
 
@@ -348,7 +285,7 @@ void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;
     const int n = particle.cell;
-    if (water.IBOUND[n] < 1 || particles.ISRCFLAG[n] != 0) particle.PCONC = solute.CONC[n];
+    if (particles.exchange[n].mixes) particle.PCONC = solute.CONC[n];
     else if (keeps[n] > 0) particle.PCONC *= keeps[n];
     else particle.PCONC += solute.DCONC[n];
   }

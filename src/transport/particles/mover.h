@@ -5,7 +5,7 @@
 
 // The steps of a move in which particles take part, in their order.
 
-// Rates and decay of each cell, for whatever moves particles: Particles::S and REMAINS.
+// Once in a flow time step, for whatever moves particles: what Particles hold of each cell.
 void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                   const Dk* dk, const Solute& solute, Particles& particles);
 

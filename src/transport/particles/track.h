@@ -8,7 +8,7 @@
 
 #include "transport/state/moves.h"
 #include "transport/state/options.h"
-#include "transport/state/solute.h"
+#include "transport/state/particles.h"
 #include "transport/state/subgrid.h"
 #include "transport/state/water.h"
 
@@ -38,43 +38,48 @@ inline Motion PTWT1TEXIT(double V1, double V2, double X, double S, double THR, d
   return {v, uniform ? way / speed : std::log(end / v) / A, A};
 }
 
+// Finds Particles::whole. Bilinear interpolation has nothing like it.
+inline void findWholeMoves(const TransportOptions& options, const Water& water, const Moves& moves, Particles& particles) {
+  if (options.INTRPL == 2) return;
+  particles.whole.resize(static_cast<std::size_t>(particles.S.size()));
+  for (int n = 0; n < particles.S.size(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    Particles::WholeMove& m = particles.whole[n];
+    double farthest = 0;
+    for (Axis axis : AXES) {
+      const Through& q = water.flows[n][axis];
+      const double T = particles.S[n] * moves.TIMV, A = (q.high - q.low) * T;
+      m.stretch[axis] = std::exp(A);
+      m.shift[axis] = q.low * T * (A == 0 ? 1 : std::expm1(A) / A);
+      farthest = std::max({farthest, std::abs(q.low) * T, std::abs(q.high) * T});
+    }
+    m.margin = 2e-4 * (1 + farthest);  // twice the way that counts as crossed
+  }
+}
+
 // The way of particles through the water of a flow time step.
 class Tracker {
  public:
-  // `S`, by cell, is the rate of solute in cells/time for a unit of flow.
   Tracker(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-          const Cells<double>& S)
-      : subgrid(subgrid), water(water), S(S), bilinear(options.INTRPL == 2), THR(0.001 * moves.velocities.fastest()),
-        soon(1e-4 * moves.TIMV), TIMV(moves.TIMV) {
-    if (!bilinear) findWholeMoves();
+          const Particles& particles)
+      : subgrid(subgrid), water(water), S(particles.S), whole(particles.whole), bilinear(options.INTRPL == 2),
+        THR(0.001 * moves.velocities.fastest()), soon(1e-4 * moves.TIMV) {}
+
+  // Takes a particle on for a whole move if it stays in its cell. Else nothing changes: it may come to a face.
+  bool stays(int cell, std::array<double, 3>& at) const {
+    if (bilinear) return false;
+    const Particles::WholeMove& m = whole[cell];
+    const double x = m.shift[0] + m.stretch[0] * at[0], y = m.shift[1] + m.stretch[1] * at[1],
+                 z = m.shift[2] + m.stretch[2] * at[2];
+    const double low = m.margin, high = 1 - low;
+    const bool inside = (x >= low) & (x <= high) & (y >= low) & (y <= high) & (z >= low) & (z <= high);
+    if (inside) at = {x, y, z};
+    return inside;
   }
 
   // Takes a particle on until it crosses a face of its cell, or until the time `left` is over. Returns the side that it
   // crossed; it is then in the cell over there, `close` to that face.
   std::optional<Side> advance(int cell, std::array<double, 3>& at, double& left) const {
-    if (left == TIMV && stays(cell, at)) {
-      left = 0;
-      return {};
-    }
-    return goOn(cell, at, left);
-  }
-
-  // Most particles stay in their cell for a whole move. There the rate is linear between the faces, and so where a particle
-  // ends is linear in where it begins. False, and nothing changes, for one that comes to a face or close to it.
-  bool stays(int cell, std::array<double, 3>& at) const {
-    if (bilinear) return false;
-    const WholeMove& m = whole[cell];
-    const double x = m.shift[0] + m.stretch[0] * at[0], y = m.shift[1] + m.stretch[1] * at[1],
-                 z = m.shift[2] + m.stretch[2] * at[2];
-    const double margin = m.margin;
-    const bool inside = (x >= margin) & (x <= 1 - margin) & (y >= margin) & (y <= 1 - margin) & (z >= margin) &
-                        (z <= 1 - margin);
-    if (inside) at = {x, y, z};
-    return inside;
-  }
-
- private:
-  std::optional<Side> goOn(int cell, std::array<double, 3>& at, double& left) const {
     std::array<Motion, 3> motion;
     double first = Motion::NEVER;
     Side ahead{};
@@ -96,26 +101,7 @@ class Tracker {
     return ahead;
   }
 
-  struct WholeMove {
-    std::array<double, 3> shift, stretch;
-    double margin = 1;  // from the faces: whoever comes closer may cross one at the very end of the move
-  };
-  void findWholeMoves() {
-    whole.resize(static_cast<std::size_t>(S.size()));
-    for (int n = 0; n < S.size(); ++n) {
-      if (water.IBOUND[n] == 0) continue;
-      double farthest = 0;
-      for (Axis axis : AXES) {
-        const Through& q = water.flows[n][axis];
-        const double T = S[n] * TIMV, A = (q.high - q.low) * T;
-        whole[n].stretch[axis] = std::exp(A);
-        whole[n].shift[axis] = q.low * T * (A == 0 ? 1 : std::expm1(A) / A);
-        farthest = std::max({farthest, std::abs(q.low) * T, std::abs(q.high) * T});
-      }
-      whole[n].margin = 2e-4 * (1 + farthest);
-    }
-  }
-
+ private:
   static constexpr double close = 1e-4;
 
   Motion along(Axis axis, int cell, const std::array<double, 3>& at, double left) const {
@@ -149,9 +135,8 @@ class Tracker {
   const Subgrid& subgrid;
   const Water& water;
   const Cells<double>& S;
+  const std::vector<Particles::WholeMove>& whole;
   const bool bilinear;
   const double THR;
   const double soon;  // a face that is reached so soon after the end of a move is crossed in it
-  const double TIMV;
-  std::vector<WholeMove> whole;  // by cell
 };

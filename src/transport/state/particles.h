@@ -63,20 +63,35 @@ struct Particles {
     return densities ? densities->at(cell, IPTPND) : pattern[IPTPND].at();
   }
 
-  // By cell: 1 when particles are created and removed there as water comes and goes, not only diluted. Users say so for
-  // strong sources and sinks.
+  // By cell: 1 where the water of a strong source mixes with all of the cell. Without weights users can say so, too.
   Cells<int> ISRCFLAG;
-  Cells<char> settled;  // among these, the sources whose particles lie as they began there; at first all cells
 
-  // What a move needs of each cell, made anew at its start:
-  Cells<double> S;       // rate of solute, in cells/time, for a unit of flow through a face
-  Cells<double> REMAINS; // part of the solute that first-order decay leaves
+  // Without weights, by cell: how particles come and go with water that comes from elsewhere than the cells around, or goes
+  // there. The first group holds for a flow time step.
+  struct Exchange {
+    double comes = 0;    // particles that it brings in a move
+    double goes = 0;     // part of those in the cell that it takes along in a move
+    bool mixes = false;  // all particles of the cell have the same concentration
+
+    double born = 0.5, taken = 0;  // so many until now
+  };
+  std::vector<Exchange> exchange;
+
+  // What moves need of each cell, made anew in each flow time step:
+  Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face
+  Cells<double> REMAINS;  // part of the solute that first-order decay leaves in a move
+  // Most particles stay in their cell for a whole move. There the rate is linear between the faces, and so where a particle
+  // ends is linear in where it begins.
+  struct WholeMove {
+    std::array<double, 3> shift{}, stretch{};
+    double margin = 1;  // from the faces: whoever comes closer may cross one
+  };
+  std::vector<WholeMove> whole;
 
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
       : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMMASS(subgrid.cells<double>()),
-        ISRCFLAG(subgrid.cells<int>()), settled(subgrid.cells<char>(1)), S(subgrid.cells<double>()),
-        REMAINS(subgrid.cells<double>()) {}
+        ISRCFLAG(subgrid.cells<int>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
 

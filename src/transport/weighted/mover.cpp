@@ -11,7 +11,7 @@
 WeightedMove::WeightedMove(const Flow& flow, Transport& t, Units& units)
     : flow(flow), t(t), subgrid(t.subgrid), options(t.options), water(t.water), sources(t.sources), TIMV(t.moves.TIMV),
       particles(t.particles), w(*t.weighted), units(units),
-      tracker(t.subgrid, t.options, t.water, t.moves, t.particles.S), NP0(t.particles.NP()), cells(w.cells),
+      tracker(t.subgrid, t.options, t.water, t.moves, t.particles), NP0(t.particles.NP()), cells(w.cells),
       crossed(w.strong.size()) {
   cells.assign(static_cast<std::size_t>(subgrid.nodes()), {});
   for (Cells<double>* mass : {&w.SNKMASBDY, &w.SNKMASINT, &w.SNKMASMNW}) mass->fill(0);
@@ -201,7 +201,8 @@ void WeightedMove::averageCells() {
 }
 
 void MOVEWT(const Flow& flow, Transport& t, Units& units) {
-  prepareCells(t.subgrid, t.options, t.water, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles);
+  if (t.moves.IMOV == 1)
+    prepareCells(t.subgrid, t.options, t.water, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles);
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, t.particles.NP(),
               t.moves.IMOV);
   WeightedMove(flow, t, units).run();

@@ -1,0 +1,143 @@
+#include <cmath>
+
+#include "transport/ellam/ellam.h"
+#include "transport/ellam/spreading.h"
+
+namespace {
+
+// What a cell holds for a unit of concentration at its node when the flow time step ends.
+double ELLNODEMASS(const Transport& t, int n) { return t.water.poreVolume(n, t.subgrid) * t.solute.RF[n]; }
+
+}  // namespace
+
+void startEllam(Transport& t) {
+  Ellam& e = *t.ellam;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    e.C[n] = t.solute.CONC[n];
+    e.room[n] = ELLNODEMASS(t, n);
+  }
+  ELLMATVEC(t);
+  t.budget.dissolved.initial = e.stored.dissolved;
+  t.budget.sorbed.initial = e.stored.sorbed;
+}
+
+namespace {
+
+void findWhatStays(Transport& t) {
+  NodeValues& stays = t.ellam->stays;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    stays[n] = 0;
+    if (t.water.IBOUND[n] == 0) continue;
+    double Q = t.sources.SRCFLO[n] + t.sources.SNKFLO[n];
+    for (Side side : SIDES)
+      if (t.subgrid.has(n, side) && t.water.IBOUND[n + t.subgrid.step(side)] != 0) Q += t.water.inflow(n, side);
+    stays[n] = Q * t.moves.TIMV;
+  }
+  for (const Water::BoundaryFace& face : t.water.boundary)
+    if (t.water.IBOUND[face.cell] != 0) stays[face.cell] += face.flow * t.moves.TIMV;
+}
+
+// The cells hold what they held. What goes into storage makes room for itself, bit by bit through all moves. The rest of a
+// change is there at once: a new steady state, the rock above a rising water table, a cell that becomes wet.
+void ELLINIT(Transport& t) {
+  Ellam& e = *t.ellam;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    e.grows[n] = 0;
+    if (t.water.IBOUND[n] == 0) continue;
+    const double last = ELLNODEMASS(t, n), before = e.room[n];
+    const double stored = t.moves.NMOV * (e.stays[n] + t.sources.ETFLOW[n] * t.moves.TIMV);
+    e.room[n] = std::clamp(last - stored, std::min(before, last), std::max(before, last));
+    if (e.room[n] > 0) e.C[n] *= before / e.room[n];
+    e.grows[n] = (last - e.room[n]) / t.moves.NMOV;
+  }
+  ELLMATVEC(t);
+}
+
+// ---- Where the water goes ----
+
+// No water gets on by another ten thousandth of a cell in a move.
+bool flowsAsBefore(const Transport& t) {
+  constexpr double little = 1e-4;
+  const Ellam::Followed& then = t.ellam->followed;
+  const double TIMV = t.moves.TIMV;
+  if (std::abs(then.TIMV - TIMV) > 1e-9 * TIMV) return false;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (then.water.IBOUND[n] != t.water.IBOUND[n]) return false;
+    if (t.water.IBOUND[n] == 0) continue;
+    const double room = ELLNODEMASS(t, n), SRCFLO = t.sources.SRCFLO[n], SNKFLO = t.sources.SNKFLO[n];
+    if ((then.SRCFLO[n] > 0) != (SRCFLO > 0) || (then.SNKFLO[n] < 0) != (SNKFLO < 0)) return false;
+    double most = std::max({std::abs(then.SRCFLO[n] - SRCFLO), std::abs(then.SNKFLO[n] - SNKFLO),
+                            std::abs(then.room[n] - room) / TIMV});
+    for (Axis axis : AXES) {
+      const Through &a = then.water.flows[n][axis], &b = t.water.flows[n][axis];
+      most = std::max({most, std::abs(a.low - b.low), std::abs(a.high - b.high)});
+    }
+    if (!(most * TIMV <= little * room)) return false;
+  }
+  for (std::size_t i = 0; i < t.water.boundary.size(); ++i)
+    if ((then.water.boundary[i].flow > 0) != (t.water.boundary[i].flow > 0)) return false;
+  return true;
+}
+
+void followWater(Transport& t, Units& units) {
+  Ellam& e = *t.ellam;
+  const double TIMV = t.moves.TIMV;
+  e.followed = {TIMV, t.water, t.sources.SRCFLO, t.sources.SNKFLO, e.room};
+  for (int n = 0; n < t.subgrid.nodes(); ++n) e.followed.room[n] = ELLNODEMASS(t, n);
+  const Ways ways(t.subgrid, t.water, t.sources, t.solute, units);
+  Points points(t.options, t.water);
+  e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, e.around, ways, points);
+  e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways, points);
+  e.sinks.clear();
+  for (int cell : ways.sinks()) e.sinks.push_back({.cell = cell});
+
+  e.system.clear();
+  if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV, e.around, e.system);
+  std::copy_n(e.system[e.around.middle()], e.spreads.size(), e.spreads.data());
+}
+
+// Uniform water of 1 tells how much arrives where, and so what has to move on.
+void levelWater(Transport& t, Units& units) {
+  Ellam& e = *t.ellam;
+  std::vector<double> flows;
+  for (int cell : e.entering.cells) flows.push_back(t.sources.SRCFLO[cell]);
+  for (int i : e.entering.faces) flows.push_back(t.water.boundary[i].flow);
+  e.arrives = e.entering.arrivingWater(std::move(flows));
+  e.arrivesMore.assign(e.arrives.size(), 0);
+  const auto bring = [&](const NodeValues& water, std::vector<double>& arrives) {
+    for (int n = 0; n < t.subgrid.nodes(); ++n)
+      e.leaving[n] = t.water.IBOUND[n] == 0 ? 0 : water[n] / e.followed.room[n];
+    e.fromCells.add(e.leaving.data(), arrives.data());
+  };
+  bring(e.room, e.arrives);
+  bring(e.grows, e.arrivesMore);
+
+  NodeValues surplus(t.subgrid), more(t.subgrid);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    surplus[n] = e.arrives[n] - e.room[n] - e.stays[n];
+    more[n] = e.arrivesMore[n] - e.grows[n];
+  }
+  for (std::size_t i = 0; i < e.sinks.size(); ++i) {
+    const int n = e.sinks[i].cell;
+    surplus[n] += e.takenOnTheWay(e.arrives)[i] + t.sources.SNKFLO[n] * t.moves.TIMV;
+    more[n] += e.takenOnTheWay(e.arrivesMore)[i];
+  }
+  e.levelling.plan(t.subgrid, t.water, t.moves.TIMV, e.followed.room, surplus, more, units);
+}
+
+}  // namespace
+
+void prepareEllam(Transport& t, Units& units) {
+  Ellam& e = *t.ellam;
+  findWhatStays(t);
+  ELLINIT(t);
+  const bool known = flowsAsBefore(t);
+  if (!known) followWater(t, units);
+  levelWater(t, units);
+  if (known) return;
+  ELLCELLLOOP2(t);
+  ELLSYSTEM(t);
+  e.equations.take(e.system);
+}

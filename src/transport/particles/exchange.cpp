@@ -1,0 +1,61 @@
+#include "transport/particles/exchange.h"
+
+#include <algorithm>
+#include <cmath>
+
+NewWater newWater(int n, const Subgrid& subgrid, const Water& water, const Sources& sources) {
+  NewWater w{.inside = sources.SRCFLO[n] + sources.SNKFLO[n] + sources.ETFLOW[n]};
+  for (Side side : SIDES) {
+    if (subgrid.has(n, side) && water.IBOUND[n + subgrid.step(side)] != 0) continue;
+    const double Q = water.inflow(n, side);
+    w.through[static_cast<int>(side)] = std::max(Q, 0.0);
+    if (subgrid.has(n, side) || !subgrid.opensTo(side)) w.inside -= Q;  // sources and sinks count it, too
+  }
+  return w;
+}
+
+Places::Places(int cell, const NewWater& newWater, const Water& water) : w(newWater) {
+  double out = 0;
+  for (Side side : SIDES) out += std::max(-water.inflow(cell, side), 0.0);
+  for (Side side : SIDES)
+    if (-water.inflow(cell, side) > 0.99 * out) onlyWay = axisOf(side);
+}
+
+std::array<double, 3> Places::at(double number) const {
+  constexpr double g = 1.2207440846057596;  // g⁴ = g + 1: multiples of its powers fill a cell evenly
+  constexpr double steps[] = {1 / g, 1 / (g * g), 1 / (g * g * g), 0.3027756377319946}, close = 1e-4;
+  const auto part = [&](int i) { return std::fmod(0.5 + number * steps[i], 1); };
+  std::array<double, 3> place{part(COLUMN), part(ROW), part(LAYER)};
+  if (onlyWay) place[*onlyWay] = 0.5;
+  double drawn = part(3) * w.all();
+  for (Side side : SIDES) {
+    const double Q = w.through[static_cast<int>(side)];
+    if (drawn < Q) {
+      place[axisOf(side)] = isHigh(side);
+      break;
+    }
+    drawn -= Q;
+  }
+  for (double& x : place) x = std::clamp(x, close, 1 - close);
+  return place;
+}
+
+std::vector<int> findExchange(const Subgrid& subgrid, const Water& water, const Sources& sources, const Moves& moves,
+                              Particles& particles) {
+  particles.exchange.resize(static_cast<std::size_t>(subgrid.nodes()));
+  std::vector<int> turned;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    const NewWater w = newWater(n, subgrid, water, sources);
+    double others = 0;
+    for (Side side : SIDES)
+      if (subgrid.has(n, side)) others += std::max(water.inflow(n, side), 0.0);
+    const double cells = particles.S[n] * moves.TIMV;
+    Particles::Exchange& e = particles.exchange[n];
+    if (e.goes > 0 && w.inside > 0) turned.push_back(n);
+    e.comes = w.all() * cells * particles.startsWith(n);
+    e.goes = std::max(-w.inside, 0.0) * cells;
+    e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
+  }
+  return turned;
+}

@@ -1,0 +1,41 @@
+#pragma once
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <optional>
+#include <vector>
+
+#include "transport/state/moves.h"
+#include "transport/state/particles.h"
+#include "transport/state/sources.h"
+#include "transport/state/subgrid.h"
+#include "transport/state/water.h"
+
+// How particles without weights come and go with the water of sources and sinks, and across the boundary of the subgrid.
+
+// Water that comes into a cell from elsewhere than the cells around it.
+struct NewWater {
+  std::array<double, 6> through{};  // its faces that lead to no other cell, by Side
+  double inside = 0;                // below 0 it vanishes there
+
+  double entering() const { return std::accumulate(through.begin(), through.end(), 0.0); }
+  double all() const { return entering() + std::max(inside, 0.0); }
+};
+NewWater newWater(int cell, const Subgrid& subgrid, const Water& water, const Sources& sources);
+
+// Places for new particles. Each one begins far from those before it, however many there are: from the same few places
+// they would follow the same few paths, and never come to the cells between these.
+class Places {
+ public:
+  Places(int cell, const NewWater& newWater, const Water& water);
+  // Of the particle with this number. Where all leave through the same face, they do so one after the other.
+  std::array<double, 3> at(double number) const;
+
+ private:
+  const NewWater& w;
+  std::optional<Axis> onlyWay;
+};
+
+// Once in a flow time step: finds Particles::exchange. Returns the cells whose sinks have become sources.
+std::vector<int> findExchange(const Subgrid& subgrid, const Water& water, const Sources& sources, const Moves& moves,
+                              Particles& particles);

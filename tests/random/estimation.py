@@ -1,0 +1,107 @@
+#!/usr/bin/env python3
+"""Do estimations come to the best fit beside lakes, streams, wells and clay?
+
+Builds the models of sensitivities.py, simulates what would be measured in them, begins with values that are wrong by up to a factor
+of 2, and estimates. The data are exact, so the best fit has no residuals.
+
+  best   the sum of squares has fallen below a millionth of what it was
+  worse  the program says that the values are at rest, but it has not
+  none   it says that it found none, or why it has stopped
+
+usage: estimation.py PROGRAM [--kinds NAME ...] [--first N] [--models N] [--jobs N]
+"""
+import argparse
+import concurrent.futures
+import pathlib
+import re
+import subprocess
+import sys
+import tempfile
+
+import models
+import sensitivities
+import settle
+
+
+def measured(model, heads):
+    """Points of measurement: (layer, row, column, step of which period, head)."""
+    r = models.random.Random(f'{model.r.random()}')
+    times = sorted({when for when, _, _ in heads})
+    points = []
+    for when in r.sample(times, min(2, len(times))):
+        for layer in range(1, model.layers + 1):
+            for n, h in enumerate(heads[when, 'HEAD', layer]):
+                if model.ibound[layer - 1][n // model.columns][n % model.columns] and h not in (-888., -999.99):
+                    points.append((layer, n // model.columns + 1, n % model.columns + 1, when, h))
+    return r.sample(points, min(25, len(points)))
+
+
+def hob(model, points):
+    lines = [[len(points), 0, 0], [1., 1.]]
+    for n, (layer, row, column, (step, period), h) in enumerate(points):
+        length, steps, growth, _ = model.periods[period - 1]
+        first = length / steps if growth == 1 else length * (growth - 1) / (growth ** steps - 1)
+        end = sum(first * growth ** i for i in range(step))
+        lines.append([f'H{n}', layer, row, column, period, f'{end * .9999999:.12g}', 0., 0., f'{h:.12g}', .01, 1, 1])
+    return '\n'.join(map(models.text, lines)) + '\n'
+
+
+def estimate(program, kind, seed):
+    model = sensitivities.Model(kind, seed)
+    with tempfile.TemporaryDirectory() as name:
+        folder = pathlib.Path(name)
+
+        def run():
+            return subprocess.run([program, 'm.nam'], cwd=folder, stdin=subprocess.DEVNULL, capture_output=True, timeout=200)
+        settle.write(folder, model)
+        (folder / 'm.sen').write_text(model.sen('none'))
+        if run().returncode:
+            return 'no model'
+        heads = {(when, text, shape[2]): values for when, text, shape, values in settle.records(folder / 'm.heads', 2)}
+        r = models.random.Random(f'{kind} {seed} start')
+        sen = [[len(model.values), 0, 0, len(model.values)], [0, 0, 0, 0]]
+        sen += [[name, 1, 1, f'{value * 2 ** r.uniform(-1, 1):.9g}', value / 100, value * 100, 1e-20] for name, value in model.values.items()]
+        (folder / 'm.sen').write_text('\n'.join(map(models.text, sen)) + '\n')
+        (folder / 'm.obs').write_text('m 0\n')
+        (folder / 'm.hob').write_text(hob(model, measured(model, heads)))
+        (folder / 'm.pes').write_text('40 2. .001 0.\n0 -1 1 0 0 0. .001 1.5 0\n6 0 0\n.08 0. 0\n0 0 0\n')
+        names = (folder / 'm.nam').read_text()
+        (folder / 'm.nam').write_text(names + 'OBS 91 m.obs\nHOB 92 m.hob\nPES 93 m.pes\n')
+        try:
+            done = run()
+        except subprocess.TimeoutExpired:
+            return 'none: too long'
+        listing = (folder / 'm.lst').read_text('latin-1')
+        sums = [float(x) for x in re.findall(r'DEP. VARIABLES PLUS PARAMETERS: *([-+.\dE]+)', listing)]
+        sums += [float(x) for x in re.findall(r'LEAST-SQUARES OBJ FUNC \(W/PARAMETERS\)-- = *([-+.\dE]+)', listing)]
+        if 'APPARENTLY IS (ARE) UNUSED' in listing:
+            return 'no model'
+        if sums and sums[-1] <= 1e-6 * sums[0] + 1e-4:
+            return 'best'
+        if done.returncode == 0:
+            return f'worse: {sums[0]:.3g} to {sums[-1]:.3g}'
+        return 'none: ' + ' / '.join(done.stderr.decode('latin-1').strip().split('\n')[:3])
+
+
+def main():
+    options = argparse.ArgumentParser(usage=__doc__)
+    options.add_argument('program')
+    options.add_argument('--kinds', nargs='+', default=list(sensitivities.KINDS))
+    options.add_argument('--first', type=int, default=1)
+    options.add_argument('--models', type=int, default=20)
+    options.add_argument('--jobs', type=int, default=2)
+    o = options.parse_args()
+    program = pathlib.Path(o.program).resolve()
+    with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
+        for kind in o.kinds:
+            seeds = range(o.first, o.first + o.models)
+            results = dict(zip(seeds, pool.map(lambda seed: estimate(program, kind, seed), seeds)))
+            counts = [sum(result.startswith(word) for result in results.values()) for word in ('best', 'worse', 'none')]
+            print(f'{kind:18} best {counts[0]:3}  worse {counts[1]:3}  none {counts[2]:3}', flush=True)
+            for seed, result in results.items():
+                if result[:5] in ('worse', 'none:'):
+                    print(f'    {seed}: {result}', flush=True)
+
+
+if __name__ == '__main__':
+    sys.exit(main())
