@@ -51,7 +51,8 @@ void shareLevels(const std::vector<FollowingLevel>& levels, Flow& flow) {
     if (l.stiffness == INFINITY) continue;
     const std::size_t first = flow.members.size();
     for (const FollowingLevel::Face& f : l.faces)
-      if (f.byLevel > 0 && f.inMatrix > 0) flow.members.push_back({f.cell, std::min(std::sqrt(f.byLevel * f.inMatrix), f.inMatrix)});
+      if (f.byLevel > 0 && f.inMatrix > 0)
+        flow.members.push_back({f.cell, std::min(std::sqrt(f.byLevel * f.inMatrix), f.inMatrix)});
     if (flow.members.size() > first) flow.levels.push_back({flow.members.size(), l.stiffness});
   }
 }
@@ -67,7 +68,7 @@ void beginLevels(Run& r, const Parameters::Parameter& parameter, const Answers::
   a.conductivities.fill({});
   p.flowPackage->conductivitiesByParameter(parameter, r.parameters, p.flow, a.conductivities);
   for (FollowingLevel& l : a.levels) {
-    const double old = l.lake ? past.stages[l.lake] : 0;
+    const double old = l.lakes.empty() ? 0 : past.stages[l.lakes.front()];
     double gain = l.byOldLevel * old;
     for (const auto& f : l.faces) gain -= f.byConductivity * a.conductivities[f.cell];
     l.own = gain / l.stiffness;
@@ -84,7 +85,7 @@ std::vector<double> followedBy(const Answers& a, const Cells<double>& SNEW) {
     for (const FollowingReach& f : *reaches) all.push_back(f.cell >= 0 ? SNEW[f.cell] : 0);
   if (!a.sfr.empty())
     for (const FollowingLevel& l : a.levels)
-      if (l.lake) all.push_back(l.change(SNEW));
+      if (!l.lakes.empty()) all.push_back(l.change(SNEW));
   for (const Answers::Held& h : a.held) all.push_back(1e4 * SNEW[h.cell]);
   return all;
 }
@@ -103,15 +104,16 @@ void followStreams(Answers& a, const Pass& p) {
   Numbered<double> fromLakes(p.sfr->NSS);
   std::size_t lake = 0;
   for (const FollowingLevel& l : a.levels) {
-    if (!l.lake) continue;
+    if (l.lakes.empty()) continue;
     for (const auto& outlet : l.outlets) fromLakes[outlet.segment] = outlet.byLevel * left[lake];
     ++lake;
   }
   const Numbered<double> outflow = followDownstream(*p.sfr, a.sfr, below, fromLakes);
   for (FollowingLevel& l : a.levels) {
-    if (!l.lake) continue;
+    if (l.lakes.empty()) continue;
     l.streams = 0;
-    for (const int n : p.lak->lakes[l.lake].LAKSEGIN) l.streams += outflow[n];
+    for (const int lake : l.lakes)
+      for (const int n : p.lak->lakes[lake].LAKSEGIN) l.streams += outflow[n];
   }
 }
 
@@ -141,7 +143,7 @@ void beginAnswers(Run& r, int IP, Cells<Real>& rightSide) {
     for (std::size_t i = 0; i < past.critical.size(); ++i)
       releaseWithPast(p.ibs->layers[i], p.sensitivities->SNEW, past.critical[i], r.grid, p.time, p.flow, rightSide);
   beginLevels(r, parameter, past, rightSide);
-  if (p.str) changeReaches(*p.str, parameter, p.flow, a.str);
+  if (p.str) SEN1STR6FM(*p.str, parameter, p.flow, a.str);
 }
 
 void addAnswers(Run& r, bool first, Cells<Real>& rightSide) {
@@ -155,7 +157,7 @@ void addAnswers(Run& r, bool first, Cells<Real>& rightSide) {
   const double* below = a.followed.data();
   for (const std::vector<FollowingReach>* reaches : {&a.str, &a.sfr})
     for (const FollowingReach& f : *reaches) {
-      if (f.cell >= 0) rightSide[f.cell] -= f.change - f.own + f.inMatrix * *below;
+      if (f.cell >= 0) rightSide[f.cell] -= f.change + f.inMatrix * *below;
       ++below;
     }
   for (std::size_t i = 0; i < a.held.size(); ++i)
@@ -183,7 +185,8 @@ void keepAnswers(Run& r, int IP) {
   Answers::Past& past = a.pasts[IP];
   std::ranges::fill(past.stages, 0);
   for (const FollowingLevel& l : a.levels)
-    if (l.lake) past.stages[l.lake] = l.change(SNEW);
+    for (const int lake : l.lakes) past.stages[lake] = l.change(SNEW);
+  if (p.lak && !p.time.steady()) levelOutChanges(*p.lak, past.stages);
   for (std::size_t i = 0; i < past.critical.size(); ++i)
     rememberCritical(p.ibs->layers[i], SNEW, r.grid, p.flow, past.critical[i]);
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <span>
 
 #include "driver/output.h"
@@ -56,10 +57,12 @@ void compareBudget(Budget& budget, const Time& time) {
   if (std::abs(percent) > 1 && missing > budget.worst.missing) budget.worst = {missing, percent, time.KSTP, time.KPER};
 }
 
-void warnOfBudget(const Budget& budget, int IOUT, Units& units) {
-  constexpr double nothing = 1e-4;  // of the largest flow
+// What is next to nothing beside other flows counts for nothing; so does what is left of water at rest: 1e-12 lengths a unit of
+// time on the whole grid.
+void warnOfBudget(const Budget& budget, const Grid& grid, int IOUT, Units& units) {
   const Budget::Gap& worst = budget.worst;
-  if (worst.missing <= nothing * budget.largest) return;
+  const auto sum = [](const Numbered<Real>& widths) { return std::accumulate(widths.begin(), widths.end(), 0.); };
+  if (worst.missing <= std::max(1e-4 * budget.largest, 1e-12 * sum(grid.DELR) * sum(grid.DELC))) return;
   units.warn(IOUT, "('THE VOLUMETRIC BUDGET DOES NOT ADD UP. IT IS WORST IN TIME STEP',I4,' OF STRESS PERIOD',I5,"
                    "', WHERE IN - OUT IS',F8.2,' PERCENT')"_f,
              worst.KSTP, worst.KPER, worst.percent);

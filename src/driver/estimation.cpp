@@ -81,7 +81,8 @@ std::string whatIsMissing(const Run& r) {
   std::string text = " The parameter estimation did not converge in " + std::to_string(pes.MAXITER) + " iterations.\n";
   if (last.DAMPIT < 0.01)
     return text + " Its damping parameter has fallen to " + rounded(last.DAMPIT) +
-           ": the values hardly move any more, wherever the best ones are.\n A larger MAX-CHANGE helps, or other first values.\n";
+           ": the values hardly move any more, wherever the best ones are.\n"
+           " A larger MAX-CHANGE helps, or other first values.\n";
   return text + " The last one asked for a change of " + rounded(100 * std::abs(last.DMX)) + " percent; TOL is " +
          rounded(100 * pes.TOL) + " percent.\n";
 }

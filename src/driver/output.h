@@ -22,7 +22,8 @@ void GWF1BAS6OT(const StepResult& result, const Basic& basic, const Grid& grid, 
                 OutputControl& oc, const Budget& budget, Units& units);
 void SGWF1BAS6BUDGETOT(const Budget& budget, const Time& time, int IOUT, Units& units);
 void SGWF1BAS6TIMEOT(const Time& time, int IOUT, Units& units);
-void compareBudget(Budget& budget, const Time& time);                    // after every time step
-void warnOfBudget(const Budget& budget, int IOUT, Units& units);         // after the last one
+// Warns when the budget of some time step doesn't add up.
+void compareBudget(Budget& budget, const Time& time);                                // after every time step
+void warnOfBudget(const Budget& budget, const Grid& grid, int IOUT, Units& units);  // after the last one
 // Stops the run when times or water volumes have outgrown their type: they go on into all later steps.
 void requireFinite(const Budget& budget, const Time& time, int IOUT, Units& units);

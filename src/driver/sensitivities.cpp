@@ -19,7 +19,6 @@
 #include "stress/hfb.h"
 #include "stress/rch.h"
 #include "stress/riv.h"
-#include "stress/str.h"
 #include "stress/wel.h"
 #include "util/parameterarrays.h"
 
@@ -54,7 +53,6 @@ void changeBoundaries(const Run& r, const Parameter& parameter, Cells<Real>& rig
   if (p.ghb && type == "GHB") SEN1GHB6FM(*p.ghb, parameter, p.flow, rightSide);
   if (p.drn && type == "DRN") SEN1DRN6FM(*p.drn, parameter, p.flow, rightSide);
   if (p.riv && type == "RIV") SEN1RIV6FM(*p.riv, parameter, p.flow, rightSide);
-  if (p.str && type == "STR") SEN1STR6FM(*p.str, parameter, p.flow, rightSide);
   if (p.wel && type == "Q") SEN1WEL6FM(*p.wel, parameter, p.flow, rightSide);
   if (p.rch && type == "RCH") SEN1RCH6FM(*p.rch, parameter, parameters, r.grid, p.flow, rightSide);
   if (p.evt && type == "EVT") SEN1EVT6FM(*p.evt, parameter, parameters, r.grid, p.flow, rightSide);
@@ -160,6 +158,52 @@ void announce(const Run& r, const Parameter& parameter) {
                                     r.pass->time.KPER, r.pass->time.KSTP, name));
 }
 
+// Takes the sensitivities of the last time step to SNEW, and makes of them what doesn't depend on the new ones.
+void begin(Run& r, int IP, Cells<Real>& fixed) {
+  Pass& p = *r.pass;
+  HeadSensitivities& s = *p.sensitivities;
+  const int i = r.sen->IESTLIST[IP];
+  SSEN1BAS6GETPAR(*r.sen, IP, s, r.units);
+  forgetDryCells(p.flow, s.SNEW);
+  fixed.fill(0);
+  if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
+  beginAnswers(r, IP, fixed);
+  if (p.chd) SEN1CHD6FM(*p.chd, r.parameters.table[i], r.grid, p.time, s.SNEW, r.units);
+  differentiate(r, i, fixed);
+}
+
+bool canSolveTogether(const Run& r) {
+  const Pass& p = *r.pass;
+  const bool follows = p.sensitivities->followsHeads() || p.drt || p.answers->any();
+  return !follows && ManyGradients::worthwhile() && r.pcg && r.solvers.size() == 1 && r.pcg->IPRECOND == 1 &&
+         p.time.PERLEN[p.time.KPER] > 0;
+}
+
+// The equations of several parameters differ only in their right-hand sides. The chosen solver goes on from what is found here.
+void solveTogether(Run& r, int first) {
+  HeadSensitivities& s = *r.pass->sensitivities;
+  const int end = first + ManyGradients::LANES;
+  s.firstTogether = first;
+  s.together.clear();
+  if (end > r.sen->NPE()) return;  // fewer don't gain anything
+  std::vector<Cells<Real>> rightSides;
+  for (int IP = first; IP < end; ++IP) {
+    Cells<Real>& fixed = rightSides.emplace_back(r.grid.cells<Real>());
+    begin(r, IP, fixed);
+    s.together.push_back(s.SNEW);
+    SSEN1BAS6STORE(*r.sen, IP, s, r.units);
+  }
+  std::vector<ManyGradients::System> systems;
+  for (int IP = first; IP < end; ++IP) {
+    const Sen::Listed& listed = r.sen->list[r.sen->IESTLIST[IP]];
+    const Cells<Real>& fixed = rightSides[IP - first];
+    systems.push_back({s.together[IP - first], fixed, std::max(listed.HCLOSES * r.sen->SENSCONVMULT, rounding(s.SNEW)),
+                       std::max(listed.RCLOSES * r.sen->SENSCONVMULT, rounding(fixed))});
+  }
+  if (!s.gradients) s.gradients = std::make_unique<ManyGradients>(r.grid, r.pcg->RELAXFAC);
+  s.gradients->solve(systems, 10 * r.pcg->ITER1, r.pass->flow);
+}
+
 void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
   Pass& p = *r.pass;
   const Sen& sen = *r.sen;
@@ -167,14 +211,8 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
   const int i = sen.IESTLIST[IP];
   const Parameter& parameter = r.parameters.table[i];
   announce(r, parameter);
-
-  SSEN1BAS6GETPAR(sen, IP, s, r.units);
-  forgetDryCells(p.flow, s.SNEW);
-  fixed.fill(0);
-  if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
-  beginAnswers(r, IP, fixed);
-  if (p.chd) SEN1CHD6FM(*p.chd, parameter, r.grid, p.time, s.SNEW, r.units);
-  differentiate(r, i, fixed);
+  begin(r, IP, fixed);
+  if (!s.together.empty()) s.SNEW = std::move(s.together[IP - s.firstTogether]);
   const Solution solution = solve(r, sen.list[i], fixed);
   if (!solution.converged) {
     s.allConverged = false;
@@ -199,6 +237,11 @@ void solveSensitivities(Run& r) {
   differentiateByHeads(r);
   findAnswers(r);
   Cells<Real> fixed = r.grid.cells<Real>();
-  for (int IP = 0; IP < r.sen->NPE(); ++IP) findSensitivities(r, IP, fixed);
+  const bool together = canSolveTogether(r);
+  for (int IP = 0; IP < r.sen->NPE(); ++IP) {
+    if (together && IP % ManyGradients::LANES == 0) solveTogether(r, IP);
+    findSensitivities(r, IP, fixed);
+  }
+  r.pass->sensitivities->together.clear();
   UERRCHECK(r.units);
 }

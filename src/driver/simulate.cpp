@@ -81,7 +81,7 @@ void runPass(Run& r, int ITERP) {
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
-  warnOfBudget(r.pass->budget, r.units.LIST, r.units);
+  warnOfBudget(r.pass->budget, r.grid, r.units.LIST, r.units);
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);
   if (r.pass->mnw1) GWF1MNW1SITEOT(*r.pass->mnw1, r.units);
 }

@@ -26,6 +26,7 @@
 #include "transport/move.h"
 #include "transport/particles/start.h"
 #include "transport/reactions/dp.h"
+#include "transport/reports/budget.h"
 #include "transport/reports/concentrations.h"
 #include "transport/reports/mnwo.h"
 #include "transport/reports/observedparticles.h"
@@ -178,5 +179,7 @@ void moveSolute(Run& r, bool converged) {
 
 void endSolute(Run& r) {
   const Transport* t = r.pass->transport.get();
-  if (t && t->moves.NMOV > 0) r.units.write(0, "(//)"_f);
+  if (!t || t->moves.NMOV == 0) return;
+  r.units.write(0, "(//)"_f);
+  warnOfBudget(*t, r.units);
 }

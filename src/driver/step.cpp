@@ -150,7 +150,7 @@ StepResult solveHeads(Run& r) {
     if (!closed && KOUTER > PATIENCE && KOUTER < MXITER) calm(before, earlier, p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
     if (closed && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
-    if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // with other values it may not be
+    if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
   if (closed && !wellsAtRest(p, HCLOSE))

@@ -101,7 +101,7 @@ class FlowPackage {
   // the heads: taken at the heads of this time step, and set in `change`, which comes as zeros. Barriers are not counted
   // (see hfb.h).
   virtual void conductancesByParameter(const Parameters::Parameter&, const Parameters&, const Flow&, FaceValues&) const {}
-  // What `conductivity`, `verticalConductivity` and `conductanceFromAbove` of every cell change with it, as parts of themselves.
+  // What `conductivity`, `verticalConductivity` and `conductanceFromAbove` of every cell change, as parts of themselves.
   virtual void conductivitiesByParameter(const Parameters::Parameter&, const Parameters&, const Flow&,
                                          Cells<Conductivities>&) const {}
   // With the head of a face's first cell, and with that of the other: where thickness follows the water table.

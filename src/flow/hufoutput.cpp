@@ -176,8 +176,8 @@ Slice extentOf(const Huf& huf, int u, int t) {
   return {unit.top[t], double{unit.top[t]} - unit.thickness[t]};
 }
 
-// What fills the place of a unit that is missing beside a cell: calls work(other unit, its part there). The spot t lies beside the
-// spot `from`, in layer k.
+// What fills the place of a unit that is missing beside a cell: calls work(other unit, its part there). The spot t lies beside
+// the spot `from`, in layer k.
 template <class Work>
 void forUnitsInPlace(const Huf& huf, int u, int from, int t, int k, const Flow& flow, Work work) {
   const Spot s{huf, flow, t};
@@ -239,8 +239,8 @@ double SGWF1HUF2HKUNIT(const Huf& huf, int u, int cell, int next, const Flow& fl
 
 namespace {
 
-// Where the unit is missing beside the cell, as much of the others counts as the unit is thick, or as there is in its place: either
-// can follow a water table, which rises by s.
+// Where the unit is missing beside the cell, as much of the others counts as the unit is thick, or as there is in its place:
+// either can follow a water table, which rises by s.
 double heightChangeBeside(const Huf& huf, int u, int cell, int next, const Flow& flow, const Cells<double>& s) {
   const int k = huf.grid.layerOf(cell), plane = huf.grid.plane(), t = cell % plane, beside = next % plane;
   const Slice own = sliceBeside(huf, u, t, k, flow);

@@ -1,5 +1,7 @@
 #include "records/units.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
@@ -528,7 +530,10 @@ void Units::showProgress(std::string_view line) {
   text.resize(std::max<std::size_t>(text.size(), 78), ' ');  // over the whole of the line before
   showPart('\r' + text);
   inProgress = true;
+  lastProgress = std::chrono::steady_clock::now();
 }
+bool Units::isWatched() const { return isatty(STDOUT_FILENO) != 0; }
+bool Units::progressIsDue() const { return std::chrono::steady_clock::now() - lastProgress >= std::chrono::milliseconds(100); }
 void Units::endProgress() {
   if (std::exchange(inProgress, false)) showPart("\n");
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <chrono>
 #include <exception>
 #include <map>
 #include <memory>
@@ -107,6 +108,8 @@ class Units {
   // A line on the screen that doesn't end: the next one takes its place.
   void showProgress(std::string_view line);
   void endProgress();  // what comes next has a line of its own
+  bool isWatched() const;      // the screen is a terminal, no file or pipe
+  bool progressIsDue() const;  // the last such line has stood there for a tenth of a second
 
   // List-directed records: numbers and words in free form.
   template <class... T>
@@ -218,6 +221,7 @@ class Units {
   bool heard = false;            // something was read since then
   Array* array = nullptr;        // that is being read
   bool inProgress = false;       // the screen shows a line that hasn't ended
+  std::chrono::steady_clock::time_point lastProgress{};
   const File* latest = nullptr;  // the file that was read last
   const File* before = nullptr;  // the one before it: when a file is closed after reading, that one had named it
 };

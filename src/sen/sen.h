@@ -5,6 +5,7 @@
 #include "flow/derivatives.h"
 #include "obs/observations.h"
 #include "records/units.h"
+#include "solvers/manygradients.h"
 #include "solvers/solver.h"
 #include "state/cells.h"
 #include "state/flow.h"
@@ -63,6 +64,11 @@ struct HeadSensitivities {
   bool thicknessFollows = false;  // some layer conducts less as its head sinks
   bool headsLimited = false;      // cells below another can have their head below their top
   bool followsHeads() const { return thicknessFollows || headsLimited || !changes.crossFlows.empty(); }
+
+  // Parameters that are solved for at once: what was found of those from `firstTogether` on.
+  std::unique_ptr<ManyGradients> gradients;
+  std::vector<Cells<double>> together;
+  int firstTogether = 0;
 };
 // SNEW is taken from its place before the equation of estimated parameter IP is solved, and brought back afterwards.
 void SSEN1BAS6GETPAR(const Sen& sen, int IP, HeadSensitivities& s, Units& units);

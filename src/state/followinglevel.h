@@ -27,7 +27,7 @@ struct FollowingLevel {
   std::vector<Face> faces{};
   double stiffness = 0;   // what the body of water loses more for each unit that its level rises; infinite when it stays
   double byOldLevel = 0;  // what it has more for each unit that it stood higher at the start of the time step
-  int lake = 0;           // its number; 0 for a well, which has no past
+  std::vector<int> lakes{};  // that stand at this level, by number; none for a well, which has no past
   struct Outlet { int segment; double byLevel; };
   std::vector<Outlet> outlets{};  // streams that begin in a lake
 

@@ -8,14 +8,12 @@ struct FollowingReach {
   double inMatrix = 0;  // what the cell gets less for each unit that its head rises, as the flow equation's matrix has it
 
   // With the parameter at hand:
-  double own = 0;     // what the reach loses more while flows and heads stay
+  double own = 0;     // what the reach loses more while inflow and head stay
   double change = 0;  // what it loses more when they have followed
 
-  // Takes the changes of inflow and head, and returns that of the outflow. The stage follows the mean of both flows, so what the
-  // reach loses by itself lets it lose less.
+  // Takes their changes, and returns that of the outflow.
   double follow(double Q, double h) {
-    const double lost = own * (1 - leakageByInflow / 2);
-    change = lost + leakageByInflow * Q + leakageByHead * h;
-    return outflowByInflow * Q + outflowByHead * h - lost;
+    change = own + leakageByInflow * Q + leakageByHead * h;
+    return outflowByInflow * Q + outflowByHead * h - own;
   }
 };

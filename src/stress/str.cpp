@@ -437,25 +437,6 @@ void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, 
   if (budget.saving.ICBCFL > 0 && str.CBUNIT < 0 && !str.ISTRNOTABLE) printReaches(str, grid, units);
 }
 
-namespace {
-
-// What reach n loses for each unit of the parameter while its flow and its stage stay. One that loses all of its water loses no
-// more with a better bed.
-double lossByParameter(const Str& str, int n, const Parameters::Parameter& parameter, const Flow& flow) {
-  const int source = parameter.PARTYP == "STR" ? str.sourceOf(n, parameter) : -1;
-  const StreamReach& r = str.active[n];
-  if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) return 0;
-  const double h = flow.HNEW[r.cell];
-  return throughBed(str.defined[source].conductance, stageOf(r, r.inflow), r.bottom, h).at(h);
-}
-
-}  // namespace
-
-void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
-  for (int n = 0; n < static_cast<int>(str.active.size()); ++n)
-    rightSide[str.active[n].cell] -= lossByParameter(str, n, parameter, flow);
-}
-
 std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
   std::vector<FollowingReach> all(str.active.size());
   for (const int n : str.order) {
@@ -482,8 +463,17 @@ std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow) {
   return all;
 }
 
-void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::span<FollowingReach> reaches) {
-  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) reaches[n].own = lossByParameter(str, n, parameter, flow);
+void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::span<FollowingReach> reaches) {
+  for (int n = 0; n < static_cast<int>(str.active.size()); ++n) {
+    const StreamReach& r = str.active[n];
+    double& own = reaches[n].own = 0;
+    const int source = parameter.PARTYP == "STR" ? str.sourceOf(n, parameter) : -1;
+    if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;  // all of its water: a better bed takes no more
+    const double h = flow.HNEW[r.cell], stage = stageOf(r, r.inflow);
+    const bool falls = !str.ISTRSTAGE && r.inflow > 0 && stage < r.stage;  // with a better bed, too
+    own = throughBed(str.defined[source].conductance, falls ? double{r.top} : stage, r.bottom, h).at(h);
+    if (str.ISTRSTAGE) own *= 1 - reaches[n].leakageByInflow / 2;  // the stage follows the mean of inflow and outflow
+  }
 }
 
 void followDownstream(const Str& str, std::span<FollowingReach> reaches, std::span<const double> below) {

@@ -64,10 +64,9 @@ void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& uni
 void GWF1STR6FM(Str& str, Flow& flow);
 void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, int& NOTICECOUNT,
                 Units& units);
-void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);
 // What the reaches answer to small changes, once a time step is solved; and what they lose for each unit of a parameter while
-// flows and heads stay.
+// inflows and heads stay.
 std::vector<FollowingReach> followingReaches(const Str& str, const Flow& flow);
-void changeReaches(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::span<FollowingReach> reaches);
+void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Flow& flow, std::span<FollowingReach> reaches);
 // Lets the changes of the heads below the reaches run down the streams.
 void followDownstream(const Str& str, std::span<FollowingReach> reaches, std::span<const double> below);

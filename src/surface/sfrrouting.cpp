@@ -105,7 +105,7 @@ std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const T
       return std::pair(changed.leakage, changed.outflow);
     };
     FollowingReach f;
-    const double Q = r.inflow, carried = std::max({Q, r.outflow, 1e-6}), dQ = 1e-5 * carried, low = std::max(Q - dQ, 0.), dh = 1e-6;
+    const double Q = r.inflow, dQ = 1e-5 * std::max({Q, r.outflow, 1e-6}), low = std::max(Q - dQ, 0.), dh = 1e-6;
     const auto [leakageOfMore, outflowOfMore] = route(Q + dQ, below.h);
     const auto [leakageOfLess, outflowOfLess] = route(low, below.h);
     f.leakageByInflow = (leakageOfMore - leakageOfLess) / (Q + dQ - low);

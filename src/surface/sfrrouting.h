@@ -31,7 +31,7 @@ void route(Sfr& sfr, Work work, Decide decide) {
 
 // What the reaches answer to small changes, once a time step is solved.
 std::vector<FollowingReach> followingReaches(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow);
-// Lets changes run down the streams: those of the heads below the reaches, and by segment those of what comes from lakes. Returns
-// the change of every segment's outflow.
+// Lets changes run down the streams: those of the heads below the reaches, and by segment those of what comes from lakes.
+// Returns the change of every segment's outflow.
 Numbered<double> followDownstream(const Sfr& sfr, std::span<FollowingReach> reaches, std::span<const double> below,
                                   const Numbered<double>& fromLakes);

@@ -22,8 +22,9 @@
 
 namespace {
 
-// On the screen, where each move takes the line of the one before.
+// On the screen, where each line takes the place of the one before. Where nobody watches, one for a time step is enough.
 void showProgress(const Time& time, const Moves& moves, Units& units) {
+  if (units.isWatched() ? !units.progressIsDue() && !lastOfRun(moves, time) : moves.IMOV > 1) return;
   units.showProgress(formatText("(' MOVE ',I7,' OF ',I7,'; STEP ',I7,' OF ',I7,'; PERIOD ',I5,' OF ',I5)"_f,
                                 moves.IMOV, moves.NMOV, time.KSTP, time.NSTEP[time.KPER], time.KPER, time.NPER));
 }

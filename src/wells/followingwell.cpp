@@ -9,7 +9,7 @@ FollowingLevel followingLevel(const WellFlow& w, std::span<const WellNode> nodes
   for (int i = 0; i < static_cast<int>(nodes.size()); ++i) {
     const WellNode& n = nodes[i];
     if (!hole.isOpen(n)) continue;
-    const double e = 1e-4, h = hole.head(n), Q = n.QNODE, b = std::min<double>(h, aquifer.grid.topOf(n.cell)) - aquifer.grid.bottomOf(n.cell);
+    const double e = 1e-4, h = hole.head(n), Q = n.QNODE, b = aquifer.saturatedThickness(n.cell, flow);
     const auto by = [&](auto member) {  // what ln CWC changes with it
       NodeChange more, less;
       member(more) = e, member(less) = -e;

@@ -142,6 +142,7 @@ void GWF1MNW1SITEOT(const Mnw1& mnw1, Units& units) {
     const int unit = units.firstFree(1001);
     std::string name = site;
     std::ranges::replace(name, '/', '_');  // it would name a folder
+    while (name != site && sites.contains(name)) name += '_';
     units.open(unit, mnw1.MNW1PREFIX + "." + name + ".txt", Form::Formatted, Status::Replace, Action::ReadWrite);
     std::string heading = "TIME\tDischarge\tH-Well\tConcentration";
     const std::vector<int>& cells = records[0]->cells;

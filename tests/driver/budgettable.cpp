@@ -76,7 +76,12 @@ TEST(BudgetTable, StepsThatDoNotAddUp) {
   } cases[] = {
       {"all is well", {{100, 99.5}, {100, 100}}, ""},
       {"next to nothing", {{100, 100}, {0.004, 0.008}}, ""},
-      {"the second", {{100, 98.5}, {100, 110}, {10, 5}}, "TIME STEP   2 OF STRESS PERIOD    2, WHERE IN - OUT IS   -9.52 PERCENT"}};
+      {"at rest", {{7e-13, 1.4e-10}}, ""},
+      {"the second",
+       {{100, 98.5}, {100, 110}, {10, 5}},
+       "TIME STEP   2 OF STRESS PERIOD    2, WHERE IN - OUT IS   -9.52 PERCENT"}};
+  Grid grid;
+  grid.DELR = Numbered<Real>(1, 100), grid.DELC = Numbered<Real>(1, 100);
   for (const auto& c : cases) {
     Files files;
     Budget budget;
@@ -88,7 +93,7 @@ TEST(BudgetTable, StepsThatDoNotAddUp) {
       compareBudget(budget, time);
       ++time.KSTP;
     }
-    warnOfBudget(budget, 10, files.units);
+    warnOfBudget(budget, grid, 10, files.units);
     if (*c.told) EXPECT_TRUE(files.lists(c.told)) << files.listing();
     else EXPECT_EQ(files.listing(), "") << c.name;
   }

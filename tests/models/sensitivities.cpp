@@ -225,16 +225,17 @@ TEST(Sensitivities, AreWhatHeadsChangeWithRatiosSpecifiedHeadsAndStreams) {
 }
 
 // Confined, with heads counted from 0: when all specified heads and flows double, so does every head. Storage is that of the
-// other flow package, a period has specified heads that run up, and a given head is 0.
+// other flow package, a period has specified heads that run up, and a given head is 0. Four parameters can be solved for at once.
 TEST(Sensitivities, AddUpToTheHeadsOfALinearModel) {
-  const Values values = {{"CHD", 3}, {"WELL", 50}, {"RAIN", 2e-3}};
+  const Values values = {{"CHD", 3}, {"WELL", 50}, {"RAIN", 2e-3}, {"INFLOW", 20}, {"LEAK", 5}};
   Model m("linear-sensitivities");
   m.package("DIS", "2 3 4 2 4 2\n0 0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 20.\nCONSTANT 10.\nCONSTANT 0.\n5. 2 1. TR\n10. 3 1.5 TR\n")
       .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n999.\nCONSTANT 0.\nCONSTANT 0.\n")
       .package("BCF6", "0 -999. 0 0. 1 0\n0 0\nCONSTANT 1.\nCONSTANT 1E-3\nINTERNAL 1. (FREE) -1\n50. 80. 30. 20.\n50. 20. 30. 60.\n"
                        "50. 80. 30. 20.\nCONSTANT 1E-3\nCONSTANT 1E-4\nCONSTANT 90.\n")
       .package("CHD", "PARAMETER 1 2\n2 0\nCHD CHD 1. 2\n1 1 1 1. 2.\n2 3 4 -1. .5\n0 1\nCHD\n0 1\nCHD\n")
-      .package("WEL", "PARAMETER 1 1\n1 0\nWELL Q 1. 1\n2 2 2 -1.\n0 1\nWELL\n0 0\n")
+      .package("WEL", "PARAMETER 3 3\n3 0\nWELL Q 1. 1\n2 2 2 -1.\nINFLOW Q 1. 1\n1 3 2 1.\nLEAK Q 1. 1\n2 1 3 -1.\n"
+                      "0 3\nWELL\nINFLOW\nLEAK\n0 1\nLEAK\n")
       .package("RCH", "PARAMETER 1\n1 0\nRAIN RCH 1. 1\nNONE ALL\n1\nRAIN\n1\nRAIN\n")
       .package("FHB", "1 0 1 0 0 0 0\n17 1 0\n0\n17 1 0\n1 3 1 0 0\n")
       .package("PCG", "50 30 1\n1E-10 1E-8 1. 2 0 0 1.\n")
@@ -306,6 +307,11 @@ TEST(Sensitivities, FollowWhatPackagesFindOut) {
   const auto lakeFile = [&](const std::string& theta) {
     return "1 0\n" + theta + " 100 1E-10\n21. 12. 40.\n1 1 0\n" + lake + "1E-3 2E-3 0 0\n-1 1 0\n1E-3 4E-3 0 0\n";
   };
+  // Two basins with a sill between them, above which they are one lake; or the second one only gets what runs over it.
+  const auto basins = [](const std::string& sill, const std::string& first, const std::string& second) {
+    return "2 0\n1. 100 1E-10\n21. 12. 40.\n21. 12. 40.\n1 1 0\nINTERNAL 1 (FREE) -1\n7*0\n0 0 1 2 0 0 0\n0 0 1 2 0 0 0\n7*0\nCONSTANT 0\n"
+           "CONSTANT .05\nCONSTANT .05\n1\n2 1 2\n" + sill + "\n" + first + "\n" + second + "\n-1 1 0\n" + first + "\n" + second + "\n";
+  };
   // A brook that ends in the lake, and one that begins there; or one river past it.
   const std::string brooks = "5 2 0 0 86400. 1E-8 0 0\n1 2 1 1 1 100.\n1 2 2 1 2 100.\n1 2 5 2 1 100.\n1 2 6 2 2 100.\n1 2 7 2 3 100.\n"
                              "2 0 0\n1 1 -1 0 300. 0 0 0 .04\n.2 1. 24. 3.\n.2 1. 22.5 3.\n2 1 0 -1 0 0 0 0 .04\n.2 1. 20.5 3.\n.2 1. 19. 3.\n-1 0 0\n";
@@ -330,6 +336,8 @@ TEST(Sensitivities, FollowWhatPackagesFindOut) {
   const struct { std::string name; std::vector<std::pair<std::string, std::string>> packages; } cases[] = {
       {"lake", {{"LAK", lakeFile("1.")}}},
       {"lake-half", {{"LAK", lakeFile(".5")}}},
+      {"one-lake-of-two", {{"LAK", basins("15.", "1E-3 2E-3 0 0", "1E-3 2E-3 0 50.")}}},
+      {"lake-that-spills", {{"LAK", basins("26.5", "1E-3 2E-3 0 400.", "1E-3 2E-3 0 -600.")}}},
       {"lake-and-brooks", {{"LAK", lakeFile("1.")}, {"SFR", brooks}}},
       {"river", {{"SFR", river}}},
       {"stream", {{"STR", str}}},

@@ -92,7 +92,7 @@ TEST(Surroundings, TablesOfObservationsThatCannotBeWritten) {
     fs::create_directory(m.folder / "glen._ws");
     EXPECT_EQ(m.command("glen", program), 0) << m.screen;
     expectShown(m, "\n WARNING: glen._ws CAN'T BE WRITTEN: THIS IS A FOLDER\n");
-    for (const char* ending : {"._os", "._ww", "._r", "._w", "._nm"}) EXPECT_EQ(m.read("glen" + std::string(ending)), "") << ending;
+    for (const std::string ending : {"._os", "._ww", "._r", "._w", "._nm"}) EXPECT_EQ(m.read("glen" + ending), "") << ending;
   }
 }
 
@@ -121,8 +121,9 @@ TEST(Surroundings, NoListingTakesThePlaceOfInput) {
 TEST(Surroundings, NamesThatMeanSomethingElse) {
   Model fields = Model::example("fields");
   replace(fields, "fields.mnw1", "SITE:Weber", "SITE:Weber/2");
+  replace(fields, "fields.mnw1", "SITE:Smith", "SITE:Weber_2");
   EXPECT_EQ(fields.command("fields"), 0) << fields.screen;
-  EXPECT_TRUE(fs::exists(fields.folder / "fields.Weber_2.txt"));
+  for (const char* name : {"fields.Weber_2.txt", "fields.Weber_2_.txt"}) EXPECT_TRUE(fs::exists(fields.folder / name)) << name;
 
   Model first = Model::example("first");
   first.file("aquilex.bf", "nix\x1B]0;owned\a\xC2\x9B" "5m-\xC3\x9C\n");  // would rename the window; \xDC is a letter

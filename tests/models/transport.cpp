@@ -68,6 +68,9 @@ TEST(Transport, BeginsInALaterPeriod) {
     if (later) plume.file("SSTR", "2\n");
     ASSERT_EQ(plume.run(), 0) << m.screen;
     at[later] = plume.records();
+    int lines = 0;  // of moves: one for each time step, since the screen is a file here
+    for (std::size_t n = 0; (n = m.screen.find(" MOVE ", n)) != std::string::npos; ++n) ++lines;
+    EXPECT_EQ(lines, later ? 2 : 3);
   }
   ASSERT_EQ(at[0].size(), 4u);
   ASSERT_EQ(at[1].size(), 3u);
@@ -203,4 +206,82 @@ TEST(Transport, DecaysEverywhereOrByCell) {
   }
   for (std::size_t n = 0; n < C[0].size(); ++n) EXPECT_NEAR(C[0][n], C[1][n], 1e-12);
   EXPECT_NEAR(C[0][99], std::exp(-0.02 * 50), 1e-6);
+}
+
+// Wherever water with solute comes in, the solute budget adds up without flags: a well pours it into still ground (its
+// particles must find their way to all cells around), a weak one into a stream, rain into layers of unequal thickness, from
+// where a well takes it.
+TEST(Transport, BudgetsOfSources) {
+  const struct { std::string name, layers, particles, WEL, rain, days; bool still; } cases[] = {
+      {"still ground", "1", "16", "1 7 7 100 1", "0", "80", true},
+      {"weak source", "1", "9", "1 7 4 .1 100", "0", "400", false},
+      {"unequal layers", "3", "8", "2 7 10 -40 0", ".002", "400", false}};
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const auto& c : cases) {
+      const int layers = std::stoi(c.layers);
+      const auto each = [&](const std::string& text) {
+        std::string all;
+        for (int k = 0; k < layers; ++k) all += text + "\n";
+        return all;
+      };
+      const std::string rim = c.still ? "13*-1\n" : "-1 11*1 -1\n";
+      std::string status = "INTERNAL 1 (FREE) -1\n" + rim, heads = "INTERNAL 1 (FREE) -1\n";
+      for (int i = 0; i < 11; ++i) status += "-1 11*1 -1\n";
+      status += rim;
+      for (int i = 0; i < 13; ++i) heads += c.still ? "13*10\n" : "10 11*9 8.8\n";
+      Model m("source-in-" + c.name.substr(0, c.name.find(' ')));
+      m.package("DIS", c.layers + " 13 13 1 4 2\n" + (layers == 1 ? "0" : "0 0 0") + "\nCONSTANT 10\nCONSTANT 10\n" +
+                           (layers == 1 ? "CONSTANT 10\n" : "CONSTANT 10\nCONSTANT 9\nCONSTANT 2\n") + "CONSTANT 0\n" + c.days +
+                           " 1 1 SS\n")
+          .package("BAS6", "FREE\n" + each(status.substr(0, status.size() - 1)) + "-999\n" + each(heads.substr(0, heads.size() - 1)))
+          .package("LPF", "0 -888 0\n" + std::string(layers == 1 ? "0\n0\n1\n0\n0\n" : "0 0 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n") +
+                              each("CONSTANT 10\nCONSTANT 1"))
+          .package("PCG", "200 50 1\n1e-10 1e-8 1 2 0 1 1\n")
+          .package("WEL", "1 0 CBC AUX CONC\n1\n" + c.WEL + "\n")
+          .package("RCH", "1 0\n0\nCONSTANT " + c.rain + "\n");
+      MainInput input{.method = method, .subgrid = "1 " + c.layers + " 1 13 1 13", .reactions = "0 0 0",
+                      .particles = "0 " + c.particles};
+      input.concentrations = input.strong = each("CONSTANT 0").substr(0, 11 * layers - 1);
+      input.porosity = each("CONSTANT .25").substr(0, 13 * layers - 1);
+      input.dispersivities = "CONSTANT .1\nCONSTANT .01\nCONSTANT .01";
+      Plume plume(m, input);
+      plume.file("CRCH", "0\nCONSTANT 1\n");
+      ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      const double in = plume.budget("TOTAL IN").at(0);
+      EXPECT_GT(in, 1000) << c.name;
+      EXPECT_NEAR(plume.budget("RESIDUAL").at(0) / in, 0, 0.03) << method << ' ' << c.name;
+      EXPECT_EQ(m.screen.find("solute budget is off"), std::string::npos);
+      for (double C : plume.last()) EXPECT_GT(C, -0.01) << method << ' ' << c.name;
+    }
+}
+
+// It rains on a section of ground 10 m thick, and all water leaves at the right end. At a depth of z it is
+// 10 ε / N · ln(10 / (10 - z)) old, wherever one looks: N is the rain, ε the porosity.
+TEST(Transport, AgeBelowRain) {
+  constexpr int layers = 5;
+  const auto each = [](const std::string& text) {
+    std::string all = text;
+    for (int k = 1; k < layers; ++k) all += "\n" + text;
+    return all;
+  };
+  const std::string zeros = "0 0 0 0 0\n";
+  Model m("section");
+  m.package("DIS", "5 1 40 1 4 2\n" + zeros + "CONSTANT 20\nCONSTANT 20\nCONSTANT 10\nCONSTANT 8\nCONSTANT 6\nCONSTANT 4\n"
+                   "CONSTANT 2\nCONSTANT 0\n20000 1 1 SS\n")
+      .package("BAS6", "FREE\n" + each("INTERNAL 1 (FREE) -1\n39*1 -1") + "\n-999\n" + each("CONSTANT 10") + "\n")
+      .package("LPF", "0 -888 0\n" + zeros + zeros + "1 1 1 1 1\n" + zeros + zeros + each("CONSTANT 50\nCONSTANT 50") + "\n")
+      .package("PCG", "200 60 1\n1e-9 1e-7 1 2 0 1 1\n")
+      .package("RCH", "3 0\n0 0\nCONSTANT .001\n");
+  Plume plume(m, {.subgrid = "1 5 1 1 1 40", .particles = "0 9", .concentrations = each("CONSTANT 0"), .zones = "1\n-1 0",
+                  .strong = each("CONSTANT 0"), .porosity = each("CONSTANT .2")});
+  plume.file("CRCH", "0\nCONSTANT 0\n").file("AGE", "1\n").file("BFLX", "1\n0\n");  // rain comes through the top
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  const std::vector<double> age = plume.last();
+  const auto sum = [](double z) { return z < 10 ? z + (10 - z) * std::log((10 - z) / 10) : 10; };  // of ln(10 / (10 - z))
+  for (int k = 1; k < layers; ++k) {
+    double mean = 0;
+    for (int j = 5; j < 35; ++j) mean += age.at(40 * k + j) / 30;
+    const double exact = 2000 * (sum(2 * k + 2) - sum(2 * k)) / 2;
+    EXPECT_NEAR(mean, exact, 0.05 * exact) << k;
+  }
 }

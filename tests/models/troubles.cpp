@@ -61,10 +61,13 @@ TEST(Troubles, ReasonsThatLeadToTheCure) {
     std::vector<Change> changes;
     const char* reason;
   } troubles[] = {
-      {"dale", {{"dale.sen", "GRAVEL", "GRAVL "}}, " *** ERROR: PARAMETER \"GRAVL     \" IS LISTED IN THE SEN FILE BUT IS NOT DEFINED\n"},
-      {"town", {{"town.mnw2", "3 8 8", "3 8 80"}}, " MNW2 ERROR - Grid\n MNW2 Node not in grid; Layer, Row, Col=\n           3           8          80\n"},
-      {"town", {{"town.mnw2", "Old 0", "Odd 0"}}, " MNW2 ERROR"},
-      {"fissures", {{"fissures.qsl", "DP ", "DPP"}}, " ILLEGAL FILE TYPE IN NAME FILE: DPP\nStopped while reading LINE 3 OF FILE \"fissures.qsl\""}};
+      {"dale", {{"dale.sen", "GRAVEL", "GRAVL "}},
+       " *** ERROR: PARAMETER \"GRAVL     \" IS LISTED IN THE SEN FILE BUT IS NOT DEFINED\n"},
+      {"town", {{"town.mnw2", "3 8 8", "3 8 80"}},
+       " MNW2 ERROR - Grid\n MNW2 Node not in grid; Layer, Row, Col=\n           3           8          80\n"},
+      {"town", {{"town.mnw2", "Old 0", "Odd 0"}}, " MNW2 ERROR - WELLID\n ***ERROR*** Well name not found in list\n"},
+      {"fissures", {{"fissures.qsl", "DP ", "DPP"}},
+       " ILLEGAL FILE TYPE IN NAME FILE: DPP\nStopped while reading LINE 3 OF FILE \"fissures.qsl\""}};
   for (const auto& t : troubles) {
     Model m = changed(t.example, t.changes);
     m.command(std::string(t.example) + " > /dev/null 2> error.txt; true");

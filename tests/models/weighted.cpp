@@ -219,6 +219,24 @@ TEST(WeightedParticles, WellInACellWithoutParticles) {
   EXPECT_GT(moves, 20);
 }
 
+// Rain with solute falls on a valley, and a river takes all water. What flows by far outweighs the rain of a cell: nowhere
+// does its water get the concentration of the rain.
+TEST(WeightedParticles, RainOnWaterThatFlowsBy) {
+  Model m("rain-on-a-valley");
+  m.package("DIS", "1 5 5 1 4 2\n0\nCONSTANT 25\nCONSTANT 25\nCONSTANT 20\nCONSTANT 0\n2000 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 20\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
+      .package("PCG", "200 50 1\n1e-9 1e-9 1 2 0 1 1\n")
+      .package("RIV", "5 0 CBC AUX CONC\n5\n1 1 4 20 100 5 0\n1 2 4 19.75 100 5 0\n1 3 4 19.5 100 5 0\n"
+                      "1 4 4 19.25 100 5 0\n1 5 4 19 100 5 0\n")
+      .package("RCH", "1 0\n0\nCONSTANT .0005\n");
+  Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 5 1 5", .particles = "0 9", .moves = ".5 .1 1", .weights = "0 0 5 1"});
+  plume.file("CRCH", "0\nCONSTANT 1\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  for (double C : plume.last()) EXPECT_LT(C, 0.3);
+  EXPECT_NEAR(residual(plume), 0, 1e-6);
+}
+
 // Four particles in a cell can be asked for in three ways.
 TEST(WeightedParticles, Densities) {
   std::string files[3];

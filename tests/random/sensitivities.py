@@ -37,10 +37,10 @@ class Model(models.Model):
         if solver != 'PCG' and self.direct:
             self.package('SIP', [1000, 5], [1., 1e-9, 0, .001, 0])
             self.package('DE4', [1000, 20000, 20000, 500], [3, 0, 1., 1e-9, 0])
-        kept = [n for n in self.names if n.split()[0] not in {'PCG', 'SIP', 'DE4'} - {solver if self.direct else 'PCG'}]
-        self.names = list(dict.fromkeys(kept))
-        self.files['m.nam'] = '\n'.join(['LIST 10 m.lst', *self.names, 'SEN 90 m.sen', 'DATA(BINARY) 50 m.heads REPLACE', 'DATA(BINARY) 51 m.flows REPLACE',
-                                         'DATA(BINARY) 60 m.sens REPLACE']) + '\n'
+        others = {'PCG', 'SIP', 'DE4'} - {solver if self.direct else 'PCG'}
+        names = {name.split()[0]: name for name in self.names if name.split()[0] not in others}
+        self.files['m.nam'] = '\n'.join(['LIST 10 m.lst', *names.values(), 'SEN 90 m.sen', 'DATA(BINARY) 50 m.heads REPLACE',
+                                         'DATA(BINARY) 51 m.flows REPLACE', 'DATA(BINARY) 60 m.sens REPLACE']) + '\n'
         self.files['m.sen'] = self.sen()
 
     direct = False  # other solvers than PCG can do it, too

@@ -11,7 +11,9 @@ constexpr bool isDouble = sizeof(Real) == 8;
 // Heads in a row of cells between two canals, with recharge .001: 50 + 5 (i - 1) (11 - i) / (10 K). The data are exact
 // for a conductivity K of 10.
 struct Canals : Regression {
-  Canals(double start, int LN, const char* type = "HK") : Regression({50.8, 51.25, 51.05}, 1e4) { parameter("HKP", type, start, LN); }
+  Canals(double start, int LN, const char* type = "HK") : Regression({50.8, 51.25, 51.05}, 1e4) {
+    parameter("HKP", type, start, LN);
+  }
   std::vector<double> run(int MAXITER) {
     return Regression::run(MAXITER, [&](std::vector<double>& h, ObservationSensitivities& X) {
       const double rise[] = {8, 12.5, 10.5};

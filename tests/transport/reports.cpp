@@ -1,4 +1,5 @@
 #include "block.h"
+#include "transport/reports/budget.h"
 #include "transport/reports/concentrations.h"
 #include "transport/reports/statistics.h"
 #include "transport/reports/wells.h"
@@ -124,5 +125,20 @@ TEST(ObservationWells, OneFileOrSeveral) {
                 " \"OBSERVATION WELL DATA\"\n \"NODE  (K,I,J)             2           1           4 \"\n"
                 " \"   TIME               HEAD        CONC.\"\n"
                 "     0.00000000E+00  1.0000E+01 -1.0000E+00\n     5.00000000E-01  1.0000E+01 -1.0000E+00\n");
+  }
+}
+
+// A solute budget that ends more than a tenth off is told, with what helps.
+TEST(SoluteBudget, FarOff) {
+  const struct { double brought, present; Method method; bool told, advised; } cases[] = {
+      {100, 95, Method::MOC, false, false},  {100, 80, Method::MOC, true, true}, {100, 120, Method::MOCIMP, true, true},
+      {100, 80, Method::ELLAM, true, false}, {0, 0, Method::MOC, false, false}};
+  for (const auto& c : cases) {
+    Block block(2, 1, 1, c.method);
+    block.transport.budget[SoluteTerm::Wells].in = c.brought;
+    block.transport.budget.dissolved.present = c.present;
+    warnOfBudget(block.transport, block.units);
+    EXPECT_EQ(block.lists("THE SOLUTE BUDGET OF THIS RUN IS OFF BY    20.0 PERCENT"), c.told) << c.present;
+    EXPECT_EQ(block.lists("MORE PARTICLES"), c.advised) << c.present;
   }
 }

@@ -275,8 +275,8 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const W
 
 void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
   // A cell that loses solute takes the same part from each of its particles: none of them gets below 0.
-  Cells<double>& keeps = particles.SUMMASS;  // the sums of this move have been used
-  for (int n = 0; n < keeps.size(); ++n) {
+  std::vector<double> keeps(particles.exchange.size());
+  for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     const double before = solute.CONC[n], after = before + solute.DCONC[n];
     keeps[n] = before > 0 && solute.DCONC[n] < 0 && after > 0 ? after / before : 0;

@@ -216,6 +216,18 @@ Balance balanceOf(const Transport& t) {
   return sum;
 }
 
+void warnOfBudget(const Transport& t, Units& units) {
+  const Balance sum = balanceOf(t);
+  const double most = std::max({std::abs(sum.in), std::abs(sum.out), sum.initial}), percent = 100 * std::abs(sum.residual) / most;
+  if (!(percent > 10)) return;
+  const bool equalParts = t.options.particles() && !t.weighted;
+  units.warn(units.IOUTQSL, "('THE SOLUTE BUDGET OF THIS RUN IS OFF BY',F8.1,' PERCENT',/,1X,A)"_f, percent,
+             equalParts ? "MORE PARTICLES IN A CELL CAN HELP. MOCWT, MOCWTI AND ELLAM LOSE NOTHING"
+                        : "LOOK FOR OTHER WARNINGS ABOVE, AND AT THE BUDGET OF THE FLOW MODEL");
+  units.write(0, "(' WARNING: the solute budget is off by',F8.1,' percent.',A)"_f, percent,
+              equalParts ? " More particles or the method MOCWT help." : "");
+}
+
 void QSL1BDOT(const Transport& t, const Time& time, Units& units) {
   const int IOUT = units.IOUTQSL;
   const SoluteBudget& b = t.budget;

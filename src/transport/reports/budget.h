@@ -29,5 +29,8 @@ struct Balance {
 };
 Balance balanceOf(const Transport& transport);
 
+// At the end of a run: a budget that is off by more than a tenth is told in the listing and on the screen.
+void warnOfBudget(const Transport& transport, Units& units);
+
 // The budget in the listing of transport.
 void QSL1BDOT(const Transport& transport, const Time& time, Units& units);

@@ -27,7 +27,7 @@ bool addReturn(const OutsideFlow& back, const Grid& grid, Transport& t) {
 }  // namespace
 
 void QSL1DRT1BD(const OutsideWater& drt, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
-  EntriesInSubgrid entries(texts, drt.AUXNAMES, grid, time, flow, t, units);
+  EntriesInSubgrid entries(texts, drt.AUXNAMES, grid, flow, t, units);
   if (time.KPER == t.options.IPERQSL && time.KSTP == 1) entries.announceColumns();
   if (drt.flows.empty()) return;
   if (!drt.CBCALLOC) {

@@ -5,8 +5,8 @@
 #include "transport/sources/faces.h"
 
 EntriesInSubgrid::EntriesInSubgrid(const EntryTexts& texts, std::span<const std::string> NAMES, const Grid& grid,
-                                   const Time& time, const Flow& flow, Transport& transport, Units& units)
-    : texts(texts), grid(grid), time(time), flow(flow), t(transport), units(units) {
+                                   const Flow& flow, Transport& transport, Units& units)
+    : texts(texts), grid(grid), flow(flow), t(transport), units(units) {
   for (int i = 0; i < static_cast<int>(NAMES.size()); ++i) {
     if (NAMES[i] == "IFACE") IFACE = i;
     if (texts.unknown && (NAMES[i] == "CONCENTRATION" || NAMES[i] == "CONC")) CONC = i;

@@ -8,7 +8,6 @@
 #include "records/units.h"
 #include "state/flow.h"
 #include "state/grid.h"
-#include "state/time.h"
 #include "transport/transport.h"
 
 // What transport does with the entries of a package's list: it takes those in the subgrid as sources and sinks, and
@@ -40,8 +39,8 @@ class EntriesInSubgrid {
  public:
   // NAMES are those of the auxiliary variables. CONCENTRATION or CONC is that of the water that comes, IFACE the face
   // that the water passes.
-  EntriesInSubgrid(const EntryTexts& texts, std::span<const std::string> NAMES, const Grid& grid, const Time& time,
-                   const Flow& flow, Transport& transport, Units& units);
+  EntriesInSubgrid(const EntryTexts& texts, std::span<const std::string> NAMES, const Grid& grid, const Flow& flow,
+                   Transport& transport, Units& units);
 
   void announceColumns() const;  // tells which variables are missing
   void take(int number, const OutsideFlow& entry, std::span<const Real> aux, bool print);  // numbers count from 1
@@ -53,7 +52,6 @@ class EntriesInSubgrid {
 
   const EntryTexts& texts;
   const Grid& grid;
-  const Time& time;
   const Flow& flow;
   Transport& t;
   Units& units;

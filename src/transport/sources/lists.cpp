@@ -82,7 +82,7 @@ void takeList(const OutsideWater& water, std::string_view input, const EntryText
     units.writeFree(units.IOUTQSL, " ERROR, CBCALLOCATE OPTION MUST BE ", input);
     USTOP();
   }
-  EntriesInSubgrid entries(texts, water.AUXNAMES, grid, time, flow, t, units);
+  EntriesInSubgrid entries(texts, water.AUXNAMES, grid, flow, t, units);
   if (announce) entries.announceColumns();
   for (std::size_t n = 0; n < water.flows.size(); ++n)
     entries.take(static_cast<int>(n) + 1, water.flows[n], water.aux(n), time.KSTP == 1 && !water.NOPRINT);

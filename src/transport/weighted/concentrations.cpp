@@ -47,7 +47,8 @@ Dispersion& presentCells(Transport& t) {
   Cells<char> absent = t.subgrid.cells<char>();
   bool any = false;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    absent[n] = t.water.IBOUND[n] != 0 && t.particles.NPCELL[n] < 1;
+    const bool light = t.weighted->SUMWT[n] < 0.25 * t.weighted->CELVOL[n];
+    absent[n] = t.water.IBOUND[n] != 0 && (t.particles.NPCELL[n] == 0 || light);
     any |= absent[n] != 0;
   }
   if (!any) return t.dispersion;
@@ -69,7 +70,6 @@ void PTWT1CONC(Transport& t) {
   const Subgrid& subgrid = t.subgrid;
   Solute& s = t.solute;
   WeightedParticles& w = *t.weighted;
-  for (int& number : t.particles.NPCELL.all()) number = std::abs(number);  // dispersion has left some cells out
   std::vector<Follow> follows(static_cast<std::size_t>(subgrid.nodes()));
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;

@@ -87,6 +87,15 @@ void findStrongSources(const Grid& grid, Transport& t, Units& units) {
   PTWT1FACE(t.subgrid, t.water, t.particles.ISRCFLAG, w);
 }
 
+void findWhereTheyGather(Transport& t) {
+  WeightedParticles& w = *t.weighted;
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    w.gathers[n] = t.sources.SRCFLO[n] + t.sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0;
+  for (const WeightedParticles::StrongSource& s : w.strong)
+    for (Side side : SIDES)
+      if (s.out[static_cast<int>(side)] > 0) w.gathers[s.cell + t.subgrid.step(side)] = 1;
+}
+
 void tell(const Transport& t, Units& units) {
   const WeightedParticles& w = *t.weighted;
   int number = 0, NPCELLMAX = 0;
@@ -141,6 +150,7 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   QSL1SGBSRC(t.subgrid, t.water, t.sources, w);
   sumWells(t.sources, w.SNKMNW);
   findStrongSources(flowPackage.grid, t, units);
+  findWhereTheyGather(t);
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);

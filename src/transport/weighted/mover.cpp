@@ -104,12 +104,12 @@ void WeightedMove::lump() {
     const auto at = std::ranges::lower_bound(crowded, n);
     return at != crowded.end() && *at == n ? static_cast<int>(at - crowded.begin()) : -1;
   };
-  for (int ip = 0; ip < particles.NP(); ++ip) {
+  forGathered([&](int ip) {
     const Particle& particle = particles.table[ip];
     const int n = particle.cell;
-    if (particle.vacant() || !cells[n].LUMPFLAG || particle.PTWT >= options.REMCRIT * w.CELVOL[n]) continue;
+    if (particle.vacant() || !cells[n].LUMPFLAG || particle.PTWT >= options.REMCRIT * w.CELVOL[n]) return;
     const int i = numberOf(n);
-    if (i < 0 || ++lumps[i].candidates % 2 == 1) continue;
+    if (i < 0 || ++lumps[i].candidates % 2 == 1) return;
     Lump& lump = lumps[i];
     const Place p = subgrid.own(n);
     if (t.files.tellsLumped)
@@ -120,7 +120,7 @@ void WeightedMove::lump() {
     for (Axis axis : AXES) lump.sum[axis] += particle.at[axis];
     --particles.NPCELL[n];
     particles.vacate(ip);
-  }
+  });
   for (std::size_t i = 0; i < lumps.size(); ++i) {
     const Lump& lump = lumps[i];
     if (lump.number == 0) continue;
@@ -180,13 +180,12 @@ void WeightedMove::averageCells() {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     const double SUMWT = w.SUMWT[n];
-    int& NPCELL = particles.NPCELL[n];
+    const int NPCELL = particles.NPCELL[n];
     if (NPCELL == 0) {
       ++w.emptyCells;
       s.CONC[n] = 0;
     } else if (SUMWT > 0) {
       s.CONC[n] = particles.SUMMASS[n] / SUMWT;
-      if (SUMWT < 0.25 * w.CELVOL[n]) NPCELL = -NPCELL;  // it takes no part in dispersion
     } else {
       const Place p = subgrid.own(n);
       units.writeFree(units.IOUTQSL, "SUMWT.LE.0.0 AT: ", p.column, p.row, p.layer,

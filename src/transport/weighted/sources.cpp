@@ -184,18 +184,18 @@ void WeightedMove::removeLightParticles() {
   }
   if (crowded.empty()) return;
   std::vector<std::pair<double, double>> back(crowded.size());
-  for (int ip = 0; ip < particles.NP(); ++ip) {
+  forGathered([&](int ip) {
     Particle particle = particles.table[ip];
-    if (particle.vacant() || crowded[particle.cell] == 0 || !isCrowded(particle.cell)) continue;
+    if (particle.vacant() || crowded[particle.cell] == 0 || !isCrowded(particle.cell)) return;
     const int n = particle.cell;
     cells[n].share.applyTo(particle);
     const double mass = particle.PTWT * particle.PCONC, volume = std::max(w.CELVOL[n], cells[n].SUMWT);
-    if (particle.PTWT >= options.REMCRIT * volume || mass > std::abs(options.REMCRIT * cells[n].SUMMASS)) continue;
+    if (particle.PTWT >= options.REMCRIT * volume || mass > std::abs(options.REMCRIT * cells[n].SUMMASS)) return;
     back[n].first += particle.PTWT, back[n].second += mass;
     cells[n].SUMWT -= particle.PTWT, cells[n].SUMMASS -= mass;
     --particles.NPCELL[n];
     particles.vacate(ip);
-  }
+  });
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (back[n].first > 0) giveTo(n, back[n].first, back[n].second, cells[n].share);
 }

@@ -20,6 +20,7 @@ void WeightedMove::carry(int ip) {
     cells[from].SUMWT += old.PTWT;
     cells[from].SUMMASS += old.PTWT * old.PCONC;
     ++particles.NPCELL[from];
+    if (w.gathers[from]) gathered.push_back(ip);
     return;
   }
   Particle particle = old;
@@ -97,6 +98,7 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
   cells[to].SUMWT += particle.PTWT;
   cells[to].SUMMASS += particle.PTWT * particle.PCONC;
   ++particles.NPCELL[to];
+  if (w.gathers[to]) gathered.push_back(ip);
   const bool wasAtHome = particle.atHome;
   if (to != from) particle.atHome = false;
   particles.table[ip] = particle;

@@ -6,4 +6,5 @@ WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& 
     *array = subgrid.cells<double>();
   for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD, &ISSNUM}) *array = subgrid.cells<int>();
   outside = subgrid.cells<std::uint8_t>();
+  gathers = subgrid.cells<char>();
 }

@@ -73,6 +73,8 @@ struct WeightedParticles {
   std::vector<StrongSource> strong;  // with ISRCFIX alone
   Cells<int> ISSNUM;                 // its number for each cell, from 1; 0 for none
 
+  Cells<char> gathers;  // 1 where particles gather: in net sinks, and beside strong sources
+
   // ---- In each move ----
 
   // Solute that leaves a cell, 0 or below: across the boundary of the subgrid, through the sinks inside, and through

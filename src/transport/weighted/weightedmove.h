@@ -92,6 +92,14 @@ class WeightedMove {
   const int NP0;
   int replaced = 0, late = 0;
 
+  // Particles that may have to go: they gather in sinks, and beside strong sources.
+  std::vector<int> gathered;
+  template <class Work>
+  void forGathered(Work work) {
+    for (const int ip : gathered) work(ip);
+    for (int ip = NP0; ip < particles.NP(); ++ip) work(ip);
+  }
+
   std::vector<CellBalance>& cells;
   std::vector<double> ahead;  // by cell: the part of its water that is left to travel; empty when nothing takes any
   int stranded = 0;           // particles found in dry cells

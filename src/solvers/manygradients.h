@@ -1,0 +1,57 @@
+#pragma once
+#include <span>
+#include <vector>
+
+#include "state/cells.h"
+#include "state/flow.h"
+#include "state/grid.h"
+
+// Conjugate gradients for several right-hand sides of the same matrix, with its incomplete Cholesky factor (see gradients.h).
+// Matrix and factor are read once for all of them, and their numbers lie side by side in a register. Shared levels don't follow.
+class ManyGradients {
+ public:
+  static constexpr int LANES = 4;
+  struct System {
+    Cells<double>& unknown;
+    const Cells<Real>& rightSide;
+    double HCLOSE, RCLOSE;
+  };
+  static bool worthwhile();  // not without wide registers
+
+  ManyGradients(const Grid& grid, double RELAXFAC);
+  // Improves the unknowns of up to LANES systems until they have closed. One that can't be solved so stays as it is.
+  void solve(std::span<const System> systems, int iterations, const Flow& flow);
+
+ private:
+  using Lanes = double __attribute__((vector_size(LANES * sizeof(double))));
+  using Stored = double __attribute__((vector_size(LANES * sizeof(double)), aligned(sizeof(double)), may_alias));
+  struct Sums { Lanes rz{}, change{}, residual{}; };
+
+  void factor(const Flow& flow);
+  void findResiduals(std::span<const System> systems, const Flow& flow);
+  // Along the row that begins with cell n, as the routines of CholeskyGradients:
+  void advance(int n, const Lanes& alpha, const Flow& flow, Sums& sums);
+  void substituteBackward(int n, const Lanes& beta, const Flow& flow);
+  void multiply(int n, const Flow& flow, Lanes& pw);
+
+  template <class Work>
+  void forRows(int slab, Work work) const {
+    const int first = slab * depth, end = std::min(first + depth, NROW);
+    for (int layer = 0; layer < nodes; layer += plane)
+      for (int i = first; i < end; ++i) work(layer + i * NCOL);
+  }
+  template <class Work>
+  void forRowsBackwards(int slab, Work work) const {
+    const int first = slab * depth, end = std::min(first + depth, NROW);
+    for (int layer = nodes - plane; layer >= 0; layer -= plane)
+      for (int i = end; i-- > first;) work(layer + i * NCOL);
+  }
+
+  const int NCOL, NROW, plane, nodes;
+  const double RELAXFAC;
+  const int depth, slabs;  // rows of a slab, and their number: a slab stays in the cache
+  Cells<double> PIVOT;     // 1/D, 0 in cells that aren't solved for
+  // A plane of zeros lies before the first layer and after the last one, as in Cells.
+  std::vector<double> memory[4];
+  Stored *h, *r, *p, *w;
+};
