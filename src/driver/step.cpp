@@ -1,6 +1,8 @@
 #include <cmath>
 
 #include "driver/phases.h"
+#include "driver/regions.h"
+#include "flow/swings.h"
 #include "links/brq.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
@@ -66,32 +68,6 @@ void formulate(Run& r, Pass& p) {
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
 }
 
-// A steady state often begins with heads at which rivers and drains are out of touch with the ground water. Nothing holds them
-// then: they would rise far above the land, and what comes down from there ends in any state. So the aquifer fills up to the
-// land first, where all are in touch. Tells whether it had to.
-bool fillUp(const Grid& grid, Flow& flow) {
-  double inflow = 0, outlets = 0;  // what comes in at these heads, and how much less it is when all of them are higher by 1
-  double room = 0;                 // up to the land
-  const auto land = [&](int n) { return double{grid.top(1)[static_cast<std::size_t>(n % grid.plane())]}; };
-  for (int n = 0; n < grid.nodes(); ++n) {
-    if (flow.IBOUND[n] < 0) return false;
-    if (flow.IBOUND[n] == 0) continue;
-    inflow += flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n];
-    outlets -= flow.HCOEF[n];
-    room = std::max(room, land(n) - flow.HNEW[n]);
-  }
-  std::size_t m = 0;
-  for (const SharedLevel& level : flow.levels) {  // they rise with their cells
-    double sum = 0;
-    for (; m < level.end; ++m) sum += flow.members[m].conductance;
-    outlets -= sum * sum / level.stiffness;
-  }
-  if (room == 0 || inflow <= room * outlets) return false;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0) flow.HNEW[n] = std::max(flow.HNEW[n], land(n));
-  return true;
-}
-
 // A solution that can't be the last one is not reported.
 bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
   takeOutLoneCells(r.grid, p.flow, r.units);
@@ -109,20 +85,6 @@ bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
   return closed;
 }
 
-// Heads of thin cells can swing between two states for ever, as their transmissivity is that of the last iteration. Half
-// the way leads on. `before` and `earlier` are the heads one and two iterations ago.
-void calm(const Cells<double>& before, const Cells<double>& earlier, Flow& flow) {
-  double change = 0, changeOfTwo = 0;
-  for (int n = 0; n < static_cast<int>(flow.HNEW.all().size()); ++n) {
-    if (flow.IBOUND[n] <= 0) continue;
-    change = std::max(change, std::abs(flow.HNEW[n] - before[n]));
-    changeOfTwo = std::max(changeOfTwo, std::abs(flow.HNEW[n] - earlier[n]));
-  }
-  if (changeOfTwo >= change / 10) return;
-  for (int n = 0; n < static_cast<int>(flow.HNEW.all().size()); ++n)
-    if (flow.IBOUND[n] > 0) flow.HNEW[n] = (flow.HNEW[n] + before[n]) / 2;
-}
-
 bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
 }
@@ -135,21 +97,23 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  constexpr int PATIENCE = 20;     // iterations that are left to themselves
-  Cells<double> before, earlier;  // heads of the last two iterations, after that
+  Swings swings;
+  Regions regions;
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
-    if (KOUTER == 1 && MXITER > 1 && p.time.steady() && fillUp(r.grid, p.flow)) formulate(r, p);
+    if (p.time.steady() && MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) formulate(r, p);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
-    if (KOUTER >= PATIENCE) earlier = std::move(before), before = p.flow.HNEW;
+    swings.remember(p.flow);
     closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
-    if (!closed && KOUTER > PATIENCE && KOUTER < MXITER) calm(before, earlier, p.flow);
+    p.flowPackage->learn(p.flow);
+    if (!closed && KOUTER < MXITER) swings.calm(p.flow);
+    const bool groundRests = KOUTER == MXITER || !closed || p.flowPackage->atRest(p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && groundRests && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
     if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }

@@ -250,6 +250,7 @@ void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, U
     goDry(bcf, n, grid, time, flow, units);
   }
   conversions.print();
+  bcf.wetting.tellGivenUp(units);
   if (wetting) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 }
 

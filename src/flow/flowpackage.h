@@ -77,6 +77,11 @@ class FlowPackage {
   // The layer's horizontal conductances were made anew in this iteration: what others had done to them is gone.
   virtual bool rebuiltConductances(int layer) const { return LAYFLOWTYPE(layer); }
 
+  // ---- Once an iteration is solved ----
+  virtual void learn(const Flow&) {}  // for the next one
+  // Water that comes down between layers is that of the equation, though the heads have changed since.
+  virtual bool atRest(const Flow&) const { return true; }
+
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.
   virtual Inflow storage(int cell, const Time& time, const Flow& flow) const = 0;

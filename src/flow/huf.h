@@ -98,6 +98,8 @@ struct Huf final : FlowPackage {
   void formulate(const Time& time, Flow& flow, Units& units) override;
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
+  void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
+  bool atRest(const Flow& flow) const override { return upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LTHUF[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   double flowThrough(Face face, int cell, const Flow& flow) const override;
@@ -107,7 +109,7 @@ struct Huf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int) const override { return {}; }  // each unit has its own
   bool canBecomeWet(int cell) const override;
-  bool headStaysAtTop(int cell) const override { return upperHalves.isShared(cell / grid.plane() + 1, cell % grid.plane()); }
+  bool headStaysAtTop(int cell) const override { return upperHalves.holds(cell); }
   void conductancesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,

@@ -214,6 +214,7 @@ void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
     flow.IBOUND[n] = 0;
   }
   conversions.print();
+  huf.wetting.tellGivenUp(units);
   if (huf.LAYWT[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 }
 
@@ -266,15 +267,24 @@ void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
   const SaturatedLayer layer(huf, k, flow), next(huf, k + 1, flow);
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     const double top = layer.waterTop(t);
+    const bool held = huf.upperHalves.holds(n + grid.plane());
     const double lower = next.IBOUND[t] == 0 ? SaturatedLayer::NOTHING : lowerEnd(huf, k, t);
-    if (top == huf.waterTop[n] && lower == huf.lowerEnd[n]) continue;
+    if (top == huf.waterTop[n] && lower == huf.lowerEnd[n] && !held) continue;
     huf.lowerEnd[n] = lower;
     huf.VRES[n] = 0;
     if (top == SaturatedLayer::NOTHING || lower == SaturatedLayer::NOTHING) continue;
-    double R = 0;
-    forPartsBetween(huf, k, layer, t, flow,
-                    [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
-    huf.VRES[n] = R;
+    const auto downTo = [&](double end) {
+      double R = 0;
+      forPartsBetween(huf, k, layer, t, end, [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
+      return R;
+    };
+    if (!held) {
+      huf.VRES[n] = downTo(lower);
+      continue;
+    }
+    const double before = downTo(lowerEnd(huf, k, t, 0)), half = downTo(lowerEnd(huf, k, t, 1)) - before;
+    huf.VRES[n] = before + huf.upperHalves.resistance(n + grid.plane(), before, half);
+    huf.lowerEnd[n] = lowerEnd(huf, k, t);
   }
 }
 
@@ -472,6 +482,7 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
   addStorage(huf, time, flow, units);
   limitLeakage(huf, grid, flow);
+  huf.upperHalves.addSprings(huf, flow);
 }
 
 // ---- What others may ask ----

@@ -129,7 +129,7 @@ void Huf::conductancesByParameter(const Parameters::Parameter& parameter, const 
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
       if (flow.CONDVERT[n] == 0) continue;
       double R = 0;
-      forPartsBetween(*this, k, layer, t, flow,
+      forPartsBetween(*this, k, layer, t, ::lowerEnd(*this, k, t),
                       [&](const Part& p, double A, double B) { R += parts.resistance(p, t, A, B); });
       change[Face::Lower][n] = static_cast<Real>(withResistance(R, n, grid, flow));
     }
@@ -176,7 +176,7 @@ void Huf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& ot
       if (k == grid.NLAY || flow.CONDVERT[n] == 0) continue;
       const double middle = (layer.HNEW[t] + layer.BOT[t]) / 2;
       double R = 0;
-      forPartsBetween(*this, k, layer, t, flow, [&](const Part& p, double A, double B) {
+      forPartsBetween(*this, k, layer, t, ::lowerEnd(*this, k, t), [&](const Part& p, double A, double B) {
         if (A == middle) R += resistanceByTop(*this, p, t, A, B) / 2;
       });
       first[Face::Lower][n] = static_cast<Real>(withResistance(R, n, grid, flow));

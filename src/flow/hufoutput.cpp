@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <numeric>
-#include <optional>
 
 #include "flow/hufparts.h"
 #include "flow/interblock.h"
@@ -35,6 +34,7 @@ struct Spot {
   double top(int k) const { return huf.grid.top(k)[t]; }
   double bottom(int k) const { return huf.grid.bottom(k)[t]; }
   double waterTop(int k) const { return huf.LTHUF[k] != 0 ? std::min(head(k), top(k)) : top(k); }
+  bool hasWaterTable(int k) const { return active(k) && waterTop(k) < top(k); }
   double middle(int k) const { return (top(k) + bottom(k)) / 2; }
   double node(int k) const { return (waterTop(k) + bottom(k)) / 2; }
   double nextNode(int k) const { return (bottom(k) + bottom(k + 1)) / 2; }  // of the full cell below
@@ -100,7 +100,7 @@ double gradient(const Huf& huf, int u, int t, double q) {
 void headsOfSpot(const Spot& s, const std::vector<int>& order, Planes2& HGUHEAD) {
   const Huf& huf = s.huf;
   const int NLAY = huf.grid.NLAY, t = s.t;
-  std::optional<double> handed;  // the head at the top of the unit, as the one above it left it
+  double handed = NAN;  // the head at the top of the unit, as the one above it left it; unknown at first
   for (int g = static_cast<int>(order.size()) - 1; g >= 0; --g) {
     const int u = order[g];
     const double T = huf.HGU[u].top[t], D = huf.HGU[u].thickness[t], B = T - D, M = T - D / 2;
@@ -109,18 +109,24 @@ void headsOfSpot(const Spot& s, const std::vector<int>& order, Planes2& HGUHEAD)
     if (D == 0) continue;
     const auto [L1, L2] = SGWF1HUF2UNITLAY(s, T, B);
     if (L1 == 0) {
-      handed.reset();
+      handed = NAN;
       continue;
     }
-    const auto below = [&](int k) { return k >= NLAY ? s.down(k - 1) : s.down(k); };
+    const auto below = [&](int layer) { return s.down(std::min(layer, NLAY - 1)); };
+    int k = L1;
+    while (k < NLAY && s.bottom(k) > M) ++k;  // the layer that holds the middle
+    if (s.hasWaterTable(k) && M >= s.middle(k)) {  // water falls through the upper half of such a cell
+      head = s.head(k);
+      handed = s.head(k) - std::max(0., s.middle(k) - B) * gradient(huf, u, t, below(k));
+      continue;
+    }
     if (L1 == L2) {
       const double fall = gradient(huf, u, t, below(L1));
-      const double top = handed.value_or(s.head(L1) - (s.middle(L1) - T) * fall);
+      const double top = std::isnan(handed) ? s.head(L1) - (s.middle(L1) - T) * fall : handed;
       head = top - D / 2 * fall;
       handed = top - D * fall;
     } else {
-      int k = L1;
-      while (k < L2 && s.bottom(k) > M) ++k;  // the layer that holds the middle, or the nearest one
+      k = std::min(k, L2);
       const double q = M > s.middle(k) ? (k == 1 ? s.down(k) : s.down(k - 1)) : below(k);
       head = s.head(k) + (M - s.middle(k)) * gradient(huf, u, t, q);
       handed = s.head(L2) - (s.middle(L2) - B) * gradient(huf, u, t, below(L2));

@@ -58,19 +58,19 @@ void forSaturatedParts(const Huf& huf, int n, double top, Work work) {
 inline bool inOnePiece(const Huf& huf, const Huf::Part& p) { return p.decay != 0 && huf.HGU[p.unit].isRatio(); }
 
 // Down to where water from layer k meets resistance in the next: the middle of a full cell, the top of one with a water table.
-inline double lowerEnd(const Huf& huf, int k, int t) {
+inline double lowerEnd(const Huf& huf, int k, int t, double share) {
   const double between = huf.grid.bottom(k)[t];
-  return between - huf.upperHalves.share(k + 1, t) * (between - huf.grid.bottom(k + 1)[t]) / 2;
+  return between - share * (between - huf.grid.bottom(k + 1)[t]) / 2;
 }
+inline double lowerEnd(const Huf& huf, int k, int t) { return lowerEnd(huf, k, t, huf.upperHalves.share(huf.grid.cell(1, 1, k + 1) + t)); }
 
 // Calls work(part, A, B) for what lies between layer k and the next at a spot, from the elevation A down to B: from the
-// middle of the water in the one to the middle of the other, or to its top when its water table is below that.
+// middle of the water in the one to `lower` in the other.
 template <class Work>
-void forPartsBetween(const Huf& huf, int k, const SaturatedLayer& layer, int t, const Flow&, Work work) {
+void forPartsBetween(const Huf& huf, int k, const SaturatedLayer& layer, int t, double lower, Work work) {
   const Grid& grid = huf.grid;
   const int n = grid.cell(1, 1, k) + t, below = n + grid.plane();
   const double between = layer.BOT[t], upper = (layer.top(t) + between) / 2;
-  const double lower = lowerEnd(huf, k, t);
   const auto visit = [&](const Huf::Part& p, double A, double B) {
     if (A > B) work(p, A, B);
   };

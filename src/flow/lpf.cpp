@@ -320,6 +320,7 @@ void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& f
   if (lpf.LAYWET[k] != 0 && lpf.wetting.tried(flow.KOUTER)) wetCells(lpf.wetting, lpf.WETDRY[k], k, grid, flow, conversions);
   saturate(lpf, k, grid, time, flow, conversions, units);
   conversions.print();
+  lpf.wetting.tellGivenUp(units);
   if (lpf.LAYWET[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 
   // Transmissivity, but conductivity alone where thickness has a mean of its own.
@@ -334,12 +335,13 @@ void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& f
 
 // Vertical conductances between layer k and the next: the lower half of the one, the confining bed, the upper half of
 // the other, one after another. How much of an upper half counts, UpperHalves knows.
-void SGWF1LPF1VCOND(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& units) {
+void SGWF1LPF1VCOND(Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& units) {
   const int plane = grid.plane();
   const VerticalConductivity VK1(lpf, k), VK2(lpf, k + 1);
   const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
   const Real *TOP2 = grid.top(k + 1).data(), *BOT2 = grid.bottom(k + 1).data();
   const bool bed = grid.CBEDFLAG[k] != 0;
+  const int below = grid.cell(1, 1, k + 1);
   const int* IBOUND = flow.IBOUND.layer(k).data();
   const double* HNEW = flow.HNEW.layer(k).data();
   Real* CONDVERT = flow.CONDVERT.layer(k).data();
@@ -350,7 +352,7 @@ void SGWF1LPF1VCOND(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& 
       const double K1 = VK1[t], K2 = VK2[t];
       if (IBOUND[t] == 0 || IBOUND[t + plane] == 0 || K1 <= 0 || K2 <= 0) continue;
       const double top = lpf.LAYTYP[k] != 0 && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t];
-      double resistance = (top - BOT[t]) / 2 / K1 + lpf.upperHalves.share(k + 1, t) * (double{TOP2[t]} - BOT2[t]) / 2 / K2;
+      double resistance = (top - BOT[t]) / 2 / K1;
       if (bed) {
         if (lpf.VKCB[k][t] <= 0) continue;
         const double thickness = double{BOT[t]} - grid.bedBottom(k)[t];
@@ -359,6 +361,7 @@ void SGWF1LPF1VCOND(const Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& 
                           grid.bedBottom(k)[t], grid, units);
         resistance += thickness / lpf.VKCB[k][t];
       }
+      resistance += lpf.upperHalves.resistance(below + t, resistance, (double{TOP2[t]} - BOT2[t]) / 2 / K2);
       CONDVERT[t] = double{grid.DELR[j]} * grid.DELC[i] / resistance;
     }
 }
@@ -484,6 +487,7 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);
   limitLeakage(lpf, grid, flow);
+  lpf.upperHalves.addSprings(lpf, flow);
 }
 
 // ---- What the driver asks ----

@@ -47,6 +47,8 @@ struct Lpf final : FlowPackage {
   void formulate(const Time& time, Flow& flow, Units& units) override;
 
   bool LAYFLOWTYPE(int layer) const override { return LAYTYP[layer] != 0; }
+  void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
+  bool atRest(const Flow& flow) const override { return upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
@@ -56,7 +58,7 @@ struct Lpf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
-  bool headStaysAtTop(int cell) const override { return upperHalves.isShared(cell / grid.plane() + 1, cell % grid.plane()); }
+  bool headStaysAtTop(int cell) const override { return upperHalves.holds(cell); }
   void conductancesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,

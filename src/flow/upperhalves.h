@@ -1,30 +1,59 @@
 #pragma once
+#include <algorithm>
 #include <vector>
 
 #include "state/flow.h"
-#include "state/grid.h"
 
 class FlowPackage;
 
-// Water from above passes the upper half of a full cell; when it falls on a water table, that half resists nothing. So the
-// flow leaps when the head passes the cell's top, and there may be no head that suits either. Then the head stays at the
-// top, and the half resists as much as the water balance asks for: a share of it between 0 and 1.
+// How much the upper half of a cell resists water that comes down into it.
+//
+// Water has to pass the upper half of a full cell. Where it falls on a water table, that half resists nothing. So the inflow
+// leaps when the head passes the top of the cell: one that gets too much below its top and too little above it has no head
+// that suits either. It belongs at its top, and its upper half resists as much as lets in what the cell passes on: a share
+// between 0 and 1.
+//
+// A head that crosses the top and comes back gives such a cell away. From then on a spring holds it there, a flow that grows
+// steeply with the distance from the top. What the spring takes away or brings is what comes from above too much or too
+// little, whatever the neighbours answer; the share follows from it, until the spring has nothing to do. A cell that still
+// wants water when its upper half resists nothing is let go, and so is one that has too much when all of it resists.
 class UpperHalves {
  public:
-  // Share of the upper half of cell t of a layer that resists water from above.
-  double share(int layer, int t) const {
-    return layer < static_cast<int>(halves.size()) && !halves[layer].empty() ? halves[layer][t].share : 1;
-  }
-  bool isShared(int layer, int t) const { return share(layer, t) > 0 && share(layer, t) < 1; }
-  // Once in an iteration, before vertical conductances are made.
+  // ---- While the equation is made ----
+  // Once cells have gone dry and become wet: which of them are full, have a water table, or are held.
   void follow(const FlowPackage& package, const Flow& flow);
+  // What the upper half resists, `half` at the most, to water that has passed `before` on its way: resistances of a unit of
+  // area.
+  double resistance(int cell, double before, double half) {
+    if (halves.empty()) return half;
+    Half& x = halves[cell];
+    if (x.spring > 0) x.share = static_cast<float>(std::clamp((x.wanted - before) / half, 0., 1.));
+    return x.share * half;
+  }
+  double share(int cell) const { return halves.empty() ? 1 : halves[cell].share; }
+  bool holds(int cell) const { return !halves.empty() && halves[cell].spring > 0; }
+  // Once all conductances are known.
+  void addSprings(const FlowPackage& package, Flow& flow);
+
+  // ---- Once it is solved ----
+  void learn(const FlowPackage& package, const Flow& flow);
+  // The equation has what flows down for the heads before. True when that still holds.
+  bool atRest(const FlowPackage& package, const Flow& flow) const;
 
  private:
   struct Half {
+    double above = 0;      // head above the top when the equation was made
     float share = 1;
-    float change = 0;       // of the share, in the last iteration
-    float above = 0;        // head above the top, before that change
-    float fall = 0, weight = 0;  // what changes of the share did to the head: their sums, of which old ones fade away
+    float spring = 0;      // flow per unit of distance from the top; 0 when the cell isn't held
+    bool crossed = false;  // the top, in this time step
+    bool letGo = false;    // before the next iteration
+    // As the last solution has it:
+    float height = 0;      // of the head in the cell above, over the top
+    float inflow = 0;      // from there
+    float need = 0;        // inflow that would leave nothing to the spring
+    float aim = 1;         // how much higher the upper head will be when that comes in, as a factor
+    float wanted = 0;      // resistance that lets it in, of a unit of area
   };
-  std::vector<std::vector<Half>> halves;  // by layer; empty in confined layers and in the first
+  std::vector<Half> halves;  // by cell; empty until the first iteration
+  std::vector<int> held;     // cells
 };

@@ -4,7 +4,7 @@
 
 std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) {
   times.resize(static_cast<std::size_t>(grid.nodes()));
-  if (WETDRY == 0 || times[n] == MOST) return {};
+  if (WETDRY == 0 || times[n] > MOST) return {};
   const double bottom = grid.bottomOf(n), rise = std::abs(WETDRY), threshold = bottom + rise;
   const auto [layer, row, column] = grid.place(n);
 
@@ -12,8 +12,11 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
     return exists && flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET &&
            flow.HNEW[neighbour] >= threshold;
   };
-  const auto raised = [&](int neighbour) {
-    ++times[n];
+  const auto raised = [&](int neighbour) -> std::optional<double> {
+    if (++times[n] > MOST) {
+      ++givenUp;
+      return {};
+    }
     return bottom + WETFACTOR * (IHDWET == 0 ? flow.HNEW[neighbour] - bottom : rise);
   };
   if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return raised(below);
@@ -23,6 +26,12 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
   if (wets(row > 1, n - grid.NCOL)) return raised(n - grid.NCOL);
   if (wets(row < grid.NROW, n + grid.NCOL)) return raised(n + grid.NCOL);
   return {};
+}
+
+void Wetting::tellGivenUp(Units& units) {
+  if (givenUp > 0)
+    units.write(units.LIST, "(1X,I8,' CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN',I3,' TIMES')"_f, givenUp, MOST);
+  givenUp = 0;
 }
 
 void readWetting(Wetting& w, int layers, int IN, Units& units) {

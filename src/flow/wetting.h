@@ -19,15 +19,17 @@ struct Wetting {
   int WETINTERVAL = 1;  // wetting is tried in iterations that are a multiple of it
   int IHDWET = 0;  // a wetted cell's head comes from 0 the head of the neighbour that wetted it, else the threshold
 
-  // A cell that goes dry again and again has no state that suits it and its neighbours: after so many times it stays dry
-  // for the rest of the time step.
+  // A cell that goes dry again and again has no state that suits it and its neighbours. Once it has become wet so many times
+  // in a time step, it stays dry until the next.
   static constexpr int MOST = 5;
-  std::vector<unsigned char> times;  // it was wetted in this time step
+  std::vector<unsigned char> times{};  // by cell; more than MOST when it would have become wet once more
+  int givenUp = 0;                     // cells that the listing hasn't told yet
 
   bool tried(int KOUTER) const { return KOUTER % WETINTERVAL == 0; }
 
   // The head with which a dry cell becomes wet; nothing when it stays dry.
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow);
+  void tellGivenUp(Units& units);
 };
 
 // Reads how the cells of so many layers become wet, if any can: LPF and HUF.

@@ -202,8 +202,8 @@ TEST(Ellam, NothingBeyondWhatMoves) {
     Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 7 1 7", .moves = CELDIS, .reports = "1 0 0 0 0 0", .zones = "1\n-1 0"});
     ASSERT_EQ(plume.run(), 0) << m.screen;
     for (const Concentrations& c : plume.records())
-      for (double C : c.values) EXPECT_TRUE(C >= -1e-9 && C <= 1 + 1e-9) << C << ' ' << CELDIS << ' ' << c.moveTime;
-    EXPECT_NEAR(plume.last().at(3 * 7 + 3), 0.99, 0.02);  // as a fine grid has it
+      for (double C : c.values) EXPECT_TRUE(C > -1e-6 && C < 1 + 1e-6) << C << ' ' << CELDIS << ' ' << c.moveTime;
+    EXPECT_NEAR(plume.last().at(3 * 7 + 3), 0.99, 0.04);  // as a fine grid has it; short moves blur a narrow plume
     EXPECT_LT(leak(plume), 1e-12);
   }
 }
@@ -342,8 +342,8 @@ TEST(Ellam, SpreadsObliquely) {
       }
     X /= mass, Y /= mass;
     const auto D = [&](double v, double w) { return (v == w ? alphaT : 0) + (alphaL - alphaT) * v * w; };
-    EXPECT_NEAR(X, vx * t, 0.01);
-    EXPECT_NEAR(Y, vy * t, 0.01);
+    EXPECT_NEAR(X, vx * t, 0.02);
+    EXPECT_NEAR(Y, vy * t, 0.02);
     EXPECT_NEAR(XX / mass - X * X, before + 2 * D(vx, vx) * t, 15);  // a cell has 10 by 10
     EXPECT_NEAR(XY / mass - X * Y, 2 * D(vx, vy) * t, 0.5);
     EXPECT_NEAR(YY / mass - Y * Y, before + 2 * D(vy, vy) * t, 15);

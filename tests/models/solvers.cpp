@@ -155,23 +155,31 @@ TEST(SolversOfModels, HollowBetweenDryCells) {
   }
 }
 
-// Rain falls on four cells, 10 a day on each, and leaves by a river in the last one: 10 + 40/20 there. At the start the water
-// stands below the river's bed, so that more comes in at any head.
-TEST(SolversOfModels, RiverAboveTheStartingHeads) {
+// Three parts of an aquifer that have nothing to do with each other; in the first a lake gives the head. Rain falls on the
+// second, 10 a day on each of four cells, and leaves by a river in the last one: 10 + 40/20 there. At the start its water
+// stands below the river's bed, so that more comes in at any head. In the third a well takes what there is, and leaves a cell
+// alone.
+TEST(SolversOfModels, NothingHoldsTheStartingHeads) {
   for (const Choice& solver : choices)
     for (const char* program : {"simulator", "simulator-r4"}) {
       if (program == std::string("simulator-r4") && solver.type != std::string("PCG")) continue;
       SCOPED_TRACE(std::string(program) + " " + solver.type);
-      Model m("river-above-water");
-      m.package("DIS", "1 1 4 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
-          .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 5\n")
+      Model m("parts");
+      m.package("DIS", "1 1 9 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 0 1 1 1 1 0 1 1\n-999\nCONSTANT 5\n")
           .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
-          .package("RCH", "1 51\n0\nCONSTANT 0.001\n")
-          .package("RIV", "1 51\n1\n1 1 4 10 20 8\n")
+          .package("GHB", "1 51\n1\n1 1 1 7 20\n")
+          .package("RCH", "1 51\n0\nINTERNAL 1. (FREE) -1\n0 0 4*0.001 0 0 0\n")
+          .package("RIV", "1 51\n1\n1 1 6 10 20 8\n")
+          .package("WEL", "1 51\n1\n1 1 8 -5\n")
           .package(solver.type, solver.input)
           .saveAll();
       ASSERT_EQ(m.run(program), 0) << m.screen << m.listing();
-      EXPECT_NEAR(m.heads()[3], 12, 1e-5);
+      const std::vector<double> heads = m.heads();
+      EXPECT_NEAR(heads[0], 7, 1e-5);
+      EXPECT_NEAR(heads[5], 12, 1e-5);
+      EXPECT_EQ(heads[7], -888);
+      EXPECT_EQ(heads[8], -999);
       EXPECT_LT(m.worstBalance(), 1e-5);
     }
 }

@@ -160,36 +160,8 @@ TEST(Troubles, ClosedBeforeWettingIsTried) {
   }
 }
 
-// The largest changes in the first inner iteration of each outer one, with their cells.
-std::vector<std::string> changesAfterNewEquations(const std::string& listing) {
-  const std::size_t from = listing.find("MAXIMUM HEAD CHANGE FOR"), to = listing.find("MAXIMUM RESIDUAL FOR");
-  if (from == std::string::npos) return {};
-  std::istringstream table(listing.substr(from, to - from));
-  std::vector<std::string> all;
-  for (std::string changes, cells; std::getline(table, changes);) {
-    if (!changes.starts_with("  0 ") && !changes.starts_with("  1 ")) continue;
-    std::getline(table, cells);
-    for (std::size_t n = 0; n < changes.size(); n += 15)
-      if (changes[n + 2] == '1') all.push_back(changes.substr(n + 3, 12) + cells.substr(n, 15));
-  }
-  return all;
-}
-
-// Two water tables with a convertible loam between them have no heads at which they rest; then the ways out.
+// Two water tables with loam between them, and the ways to describe it.
 TEST(Troubles, TwoWaterTables) {
-  Model restless = changed("terrace", {{"terrace.lpf", "1 0 1", "1 1 1"}});
-  EXPECT_EQ(restless.command("terrace"), 1);
-  const std::string listing = restless.read("terrace.lst");
-  EXPECT_EQ(listing.find("CELL CONVERSIONS"), std::string::npos);
-  const std::vector<std::string> changes = changesAfterNewEquations(listing);
-  ASSERT_EQ(changes.size(), 50u);
-  for (std::size_t n = 46; n < 50; ++n) {
-    EXPECT_NEAR(std::stod(changes[n]), n % 2 == 0 ? -4.6 : 5.1, 0.05);
-    EXPECT_NE(changes[n].find("(  2,  1, 17)"), std::string::npos) << changes[n];
-    EXPECT_EQ(changes[n], changes[n - 2]);
-    EXPECT_NE(changes[n], changes[n - 1]);
-  }
-
   const std::vector<Change> bed = {{"terrace.dis", "\n3 1 20", "\n2 1 20"},
                                    {"terrace.dis", "\n0 0 0", "\n1 0"},
                                    {"terrace.bas", "CONSTANT 1 +status of the loam\n", ""},
@@ -200,11 +172,11 @@ TEST(Troubles, TwoWaterTables) {
       {"terrace.nam", "LPF ", "BCF6"},
       {"terrace.lpf", "[^]+", "31 -888 0 1 1 0\n1 3 3\nCONSTANT 1\nCONSTANT 10\nCONSTANT 7.9968E-5\n"
                               "CONSTANT 0.002\nCONSTANT 7.9976E-5\nCONSTANT 20\n"}};
-  const std::vector<Change> confined = {{"terrace.lpf", "1 0 1", "1 0 0"}};
+  const std::vector<Change> convertible = {{"terrace.lpf", "1 0 1", "1 1 1"}}, confined = {{"terrace.lpf", "1 0 1", "1 0 0"}};
   const struct {
     const std::vector<Change>& changes;
     double seepage;
-  } ways[] = {{{}, 44.4}, {bed, 44.4}, {leakances, 43.4}, {confined, 65.2}};
+  } ways[] = {{{}, 44.4}, {convertible, 45.4}, {bed, 44.4}, {leakances, 43.4}, {confined, 65.2}};
   for (const auto& way : ways) {
     Model m = changed("terrace", way.changes);
     ASSERT_EQ(m.command("terrace"), 0) << m.screen;

@@ -31,8 +31,8 @@ import tempfile
 import models
 import settle
 
-# Not `wetting`: a cell that dries keeps its solute, and has too much when it becomes wet again. Nor `plants`: they leave theirs.
-KINDS = ['lpf', 'huf', 'bcf', 'river-0', 'river-mixed', 'lakes', 'mnw2']
+# Others have plants, which leave their solute in the ground, or clay, whose water has none.
+KINDS = ['lpf', 'huf', 'bcf', 'wetting', 'river-0', 'river-mixed', 'lakes', 'mnw2']
 MOST, EVEN = 20., 7.
 SHOWN_DRY = -999.
 

@@ -1,10 +1,6 @@
 #include "transport/ellam/arrivals.h"
 
 #include <cmath>
-#include <numeric>
-#include <optional>
-
-#include "transport/ellam/field.h"
 
 void Arrivals::add(const double* units, double* arrived) const {
   for (std::size_t from = 0; from + 1 < start.size(); ++from) {
@@ -13,6 +9,54 @@ void Arrivals::add(const double* units, double* arrived) const {
     for (std::size_t i = start[from]; i < start[from + 1]; ++i) arrived[to[i]] += part[i] * u;
   }
 }
+
+// ---- From the cells ----
+
+void Departures::add(const NodeValues& even, double* arrived) const {
+  for (int n = 0; n < even.size(); ++n)
+    for (std::size_t i = start[n]; i < start[n + 1]; ++i) arrived[parts[i].to] += parts[i].mean * even[n];
+}
+
+void Departures::add(const Field& field, double* arrived) const {
+  const auto& [x, y, z] = field.rises;
+  for (int n = 0; n < field.C.size(); ++n)
+    for (std::size_t i = start[n]; i < start[n + 1]; ++i) {
+      const Part& p = parts[i];
+      arrived[p.to] += p.mean * field.C[n] + p.rising[COLUMN] * x[n] + p.rising[ROW] * y[n] + p.rising[LAYER] * z[n];
+    }
+}
+
+Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& solute, const Moves& moves, const Ways& ways,
+                      Points& points) {
+  Departures all;
+  Shares shares;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const std::size_t first = all.parts.size();
+    const auto partTo = [&](int to) -> Departures::Part& {
+      for (std::size_t i = all.parts.size(); i > first; --i)
+        if (all.parts[i - 1].to == to) return all.parts[i - 1];
+      return all.parts.emplace_back(to);
+    };
+    const double room = water.poreVolume(n, subgrid) * solute.RF[n];
+    if (water.IBOUND[n] != 0)
+      points.forEach(n, [&](TrackedPoint point, double part) {
+        const std::array<double, 3> at = point.at;
+        shares.clear();
+        ways.ELLMOVE(point, moves.TIMV, shares);
+        ways.evaltf(point, shares);
+        for (const auto& [to, share] : shares) {
+          Departures::Part& p = partTo(to);
+          const double arrives = share * part * room;
+          p.mean += arrives;
+          for (Axis axis : AXES) p.rising[axis] += arrives * (at[axis] - 0.5);
+        }
+      });
+    all.start.push_back(all.parts.size());
+  }
+  return all;
+}
+
+// ---- With water from outside ----
 
 namespace {
 
@@ -42,139 +86,6 @@ class Sums {
   std::vector<char> seen;
   std::vector<int> nodes;
 };
-
-// ---- From the cells ----
-
-// What leaves the cells of a layer: from each cell a few rows, one for each node that it comes to. A row tells what a
-// unit of concentration brings there, for the nodes around the cell.
-struct Departures {
-  std::vector<std::size_t> start;  // by cell, and the end
-  std::vector<int> node;
-  std::vector<double> parts;
-
-  void clear() {
-    start.assign(1, 0);
-    node.clear();
-    parts.clear();
-  }
-};
-
-class Follower {
- public:
-  Follower(const Subgrid& subgrid, const Water& water, const Solute& solute, double TIMV, const Around& around,
-           const Ways& ways, Points& points)
-      : subgrid(subgrid), water(water), solute(solute), TIMV(TIMV), around(around), ways(ways), points(points),
-        field(subgrid, water, around) {}
-
-  void follow(int cell, Departures& all) {
-    const std::size_t first = all.node.size(), size = around.size();
-    if (water.IBOUND[cell] != 0) {
-      moments.clear();
-      const double room = water.poreVolume(cell, subgrid) * solute.RF[cell];
-      points.forEach(cell, [&](TrackedPoint point, double part) {
-        findCorners(point, part * room);
-        shares.clear();
-        ways.ELLMOVE(point, TIMV, shares);
-        ways.evaltf(point, shares);
-        for (const auto& [to, share] : shares) {
-          double* row = rowOf(to, first, all);
-          for (const Corner& c : corners) row[c.place] += share * c.w;
-        }
-      });
-      all.parts.resize(all.node.size() * size);
-      const std::span<const Field::Weight> weights = field.weights(cell);
-      for (std::size_t row = first; row < all.node.size(); ++row) {
-        const double* moment = &moments[(row - first) * size];
-        double* parts = &all.parts[row * size];
-        const double sum = std::accumulate(moment, moment + size, 0.0);
-        for (std::size_t node = 0; node < size; ++node) parts[node] = sum * field.shift()[node];
-        for (const auto& [point, node, w] : weights) parts[node] += moment[point] * w;
-      }
-    }
-    all.start.push_back(all.node.size());
-  }
-
- private:
-  // The concentration of a point lies between those at eight corners of the lattice.
-  void findCorners(const TrackedPoint& point, double whole) {
-    std::array<double, 3> away;
-    std::array<int, 3> side;
-    for (Axis axis : AXES) {
-      away[axis] = 2 * std::abs(point.at[axis] - 0.5);
-      side[axis] = point.at[axis] > 0.5 ? 1 : -1;
-    }
-    for (int n = 0; n < 8; ++n) {
-      const int x = n & 1, y = n >> 1 & 1, z = n >> 2;
-      corners[n] = {around.at({x * side[COLUMN], y * side[ROW], z * side[LAYER]}),
-                    whole * (x ? away[COLUMN] : 1 - away[COLUMN]) * (y ? away[ROW] : 1 - away[ROW]) *
-                        (z ? away[LAYER] : 1 - away[LAYER])};
-    }
-  }
-
-  double* rowOf(int node, std::size_t first, Departures& all) {
-    std::size_t row = all.node.size();
-    while (row > first && all.node[row - 1] != node) --row;
-    if (row > first) return &moments[(row - 1 - first) * around.size()];
-    all.node.push_back(node);
-    moments.resize(moments.size() + around.size());
-    return &moments[moments.size() - around.size()];
-  }
-
-  const Subgrid& subgrid;
-  const Water& water;
-  const Solute& solute;
-  const double TIMV;
-  const Around& around;
-  const Ways& ways;
-  Points& points;
-  Field field;
-  struct Corner {
-    int place;
-    double w;
-  };
-  std::array<Corner, 8> corners;
-  Shares shares;
-  std::vector<double> moments;  // of the rows of a cell, by points of its lattice
-};
-
-}  // namespace
-
-// The concentration at a node counts in its own cell and in those around it. So when a layer and the next one have been
-// followed, all is known of its nodes.
-Arrivals ELLSUBCELL(const Subgrid& s, const Water& water, const Solute& solute, const Moves& moves,
-                    const Around& around, const Ways& ways, Points& points) {
-  Follower follower(s, water, solute, moves.TIMV, around, ways, points);
-  std::array<Departures, 3> layers;
-  Sums sums(ways);
-  Arrivals arrivals;
-  const auto collect = [&](int j, int i, int k) {
-    for (int place = 0; place < around.size(); ++place) {
-      const auto& d = around[place].d;
-      const int column = j + d[COLUMN], row = i + d[ROW], layer = k + d[LAYER];
-      if (column < 0 || column >= s.NSCOL || row < 0 || row >= s.NSROW || layer < 0 || layer >= s.NSLAY) continue;
-      const Departures& from = layers[layer % 3];
-      const std::size_t cell = row * s.NSCOL + column;
-      for (std::size_t n = from.start[cell]; n < from.start[cell + 1]; ++n)
-        if (const double part = from.parts[n * around.size() + around.opposite(place)]; part != 0)
-          sums.add(from.node[n], part);
-    }
-    sums.moveTo(arrivals);
-  };
-  for (int k = 0; k <= s.NSLAY; ++k) {
-    if (k < s.NSLAY) {
-      layers[k % 3].clear();
-      for (int n = 0; n < s.plane(); ++n) follower.follow(k * s.plane() + n, layers[k % 3]);
-    }
-    if (k == 0) continue;
-    for (int i = 0; i < s.NSROW; ++i)
-      for (int j = 0; j < s.NSCOL; ++j) collect(j, i, k - 1);
-  }
-  return arrivals;
-}
-
-// ---- With water from outside ----
-
-namespace {
 
 // Water that comes in all through a move. The move is divided into parts, and for the water of each part a point stands
 // that sets out in its middle.

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "transport/ellam/nodes.h"
+#include "transport/ellam/field.h"
 #include "transport/ellam/points.h"
 #include "transport/ellam/track.h"
 #include "transport/state/sources.h"
@@ -17,9 +17,23 @@ struct Arrivals {
   void add(const double* units, double* arrived) const;
 };
 
-// From the cells: for a unit of concentration at each node when the move begins.
-Arrivals ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& solute, const Moves& moves,
-                    const Around& around, const Ways& ways, Points& points);
+// The same from the cells.
+struct Departures {
+  // Of a cell's solute, what comes to a place for a unit of its mean concentration, and for a unit by which it rises along
+  // each axis.
+  struct Part {
+    int to;
+    double mean = 0;
+    std::array<double, 3> rising{};
+  };
+  std::vector<std::size_t> start{0};
+  std::vector<Part> parts;
+
+  void add(const NodeValues& even, double* arrived) const;  // when it is the same in all of a cell
+  void add(const Field& field, double* arrived) const;
+};
+Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& solute, const Moves& moves, const Ways& ways,
+                      Points& points);
 
 // With water from outside of the aquifer or of the subgrid, which comes all the time.
 struct Entering {

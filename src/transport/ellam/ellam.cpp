@@ -50,15 +50,22 @@ void leave(Transport& t, double remains, Range& range) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     e.C[n] *= remains;
     if (t.water.IBOUND[n] == 0) {
-      e.leaving[n] = 0;
+      e.leaving.C[n] = 0;
       e.ELLRHS[n] = e.C[n];
       continue;
     }
+    e.leaving.C[n] = e.C[n] + aged;
     t.budget[SoluteTerm::AgeMass].in += aged * e.room[n];
-    e.leaving[n] = (e.C[n] + aged) * e.room[n] / e.followed.room[n];
-    if (e.room[n] > 0) range.add(e.C[n] + aged);
+    if (e.room[n] > 0) range.add(e.leaving.C[n]);
   }
-  e.fromCells.add(e.leaving.data(), e.ELLRHS.data());
+  e.leaving.findRises(t.subgrid, t.water);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    const double part = e.room[n] / e.followed.room[n];
+    e.leaving.C[n] *= part;
+    for (NodeValues& rises : e.leaving.rises) rises[n] *= part;
+  }
+  e.fromCells.add(e.leaving, e.ELLRHS.data());
 }
 
 // What comes with water from outside.

@@ -34,7 +34,7 @@ struct Ellam {
     Cells<double> SRCFLO, SNKFLO;
     NodeValues room;
   } followed;
-  Arrivals fromCells;
+  Departures fromCells;
   Entering entering;
   NodeMatrix system;
   NodeValues spreads;  // what dispersion adds to its diagonal
@@ -62,7 +62,7 @@ struct Ellam {
   }
 
   // In each move:
-  NodeValues leaving;          // concentrations that water takes along
+  Field leaving;               // what water takes along, a unit for each of the room with which it was followed
   std::vector<double> ELLRHS;  // what comes to the nodes, leaves the subgrid and is taken by each sink
   double ELLOUTMASS = 0;
 };

@@ -87,7 +87,7 @@ void followWater(Transport& t, Units& units) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) e.followed.room[n] = ELLNODEMASS(t, n);
   const Ways ways(t.subgrid, t.water, t.sources, t.solute, units);
   Points points(t.options, t.water);
-  e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, e.around, ways, points);
+  e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, ways, points);
   e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways, points);
   e.sinks.clear();
   for (int cell : ways.sinks()) e.sinks.push_back({.cell = cell});
@@ -107,8 +107,8 @@ void levelWater(Transport& t, Units& units) {
   e.arrivesMore.assign(e.arrives.size(), 0);
   const auto bring = [&](const NodeValues& water, std::vector<double>& arrives) {
     for (int n = 0; n < t.subgrid.nodes(); ++n)
-      e.leaving[n] = t.water.IBOUND[n] == 0 ? 0 : water[n] / e.followed.room[n];
-    e.fromCells.add(e.leaving.data(), arrives.data());
+      e.leaving.C[n] = t.water.IBOUND[n] == 0 ? 0 : water[n] / e.followed.room[n];
+    e.fromCells.add(e.leaving.C, arrives.data());
   };
   bring(e.room, e.arrives);
   bring(e.grows, e.arrivesMore);

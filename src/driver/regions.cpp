@@ -1,0 +1,81 @@
+#include "driver/regions.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+struct Region {
+  std::vector<int> cells;
+  bool given = false;              // it has a neighbour with a given head
+  double inflow = 0, largest = 0;  // what comes in at the heads of now; the sum of all flows, to tell rounding errors from them
+  double outlets = 0;              // by how much less comes in when all heads are higher by 1
+  double room = 0;                 // the largest distance up to the land
+};
+
+double land(int n, const Grid& grid) { return grid.top(1)[static_cast<std::size_t>(n % grid.plane())]; }
+
+// The region of a cell; `seen` gets all that belong to it.
+Region regionOf(int first, Cells<char>& seen, const Grid& grid, const Flow& flow) {
+  Region region{.cells = {first}};
+  seen[first] = true;
+  const int row = grid.NCOL, layer = grid.plane();
+  for (std::size_t i = 0; i < region.cells.size(); ++i) {
+    const int n = region.cells[i];
+    const auto visit = [&](int m, Real conductance) {
+      if (conductance == 0 || seen[m]) return;
+      if (flow.IBOUND[m] < 0) region.given = true;
+      if (flow.IBOUND[m] <= 0) return;
+      seen[m] = true;
+      region.cells.push_back(m);
+    };
+    visit(n - 1, flow.CONDROW[n - 1]), visit(n + 1, flow.CONDROW[n]);
+    visit(n - row, flow.CONDCOL[n - row]), visit(n + row, flow.CONDCOL[n]);
+    visit(n - layer, flow.CONDVERT[n - layer]), visit(n + layer, flow.CONDVERT[n]);
+    const double gain = flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n];
+    region.inflow += gain, region.largest += std::abs(gain);
+    region.outlets -= flow.HCOEF[n];
+    region.room = std::max(region.room, land(n, grid) - flow.HNEW[n]);
+  }
+  return region;
+}
+
+// What the levels that cells share hold of each cell: no more than the differences between their heads.
+Cells<double> heldByLevels(const Grid& grid, const Flow& flow) {
+  Cells<double> held = grid.cells<double>();
+  std::size_t m = 0;
+  for (const SharedLevel& level : flow.levels) {
+    double sum = 0;
+    for (std::size_t i = m; i < level.end; ++i) sum += flow.members[i].conductance;
+    for (; m < level.end; ++m) held[flow.members[m].cell] += flow.members[m].conductance * sum / level.stiffness;
+  }
+  return held;
+}
+
+}  // namespace
+
+bool moveUnheld(Regions& regions, const Grid& grid, Flow& flow) {
+  const auto active = static_cast<int>(std::ranges::count_if(flow.IBOUND.all(), [](int status) { return status > 0; }));
+  if (active == regions.active) return false;
+  regions.active = active;
+
+  const Cells<double> levels = flow.levels.empty() ? Cells<double>{} : heldByLevels(grid, flow);
+  Cells<char> seen = grid.cells<char>();
+  bool moved = false;
+  for (int first = 0; first < grid.nodes(); ++first) {
+    if (flow.IBOUND[first] <= 0 || seen[first]) continue;
+    Region region = regionOf(first, seen, grid, flow);
+    if (region.given) continue;
+    if (!levels.empty())
+      for (const int n : region.cells) region.outlets -= levels[n];
+    const bool fills = region.inflow > std::max(region.room * region.outlets, 1e-9 * region.largest) && region.room > 0;
+    const bool overdrawn = region.outlets == 0 && region.inflow < -1e-9 * region.largest;
+    for (const int n : region.cells) {
+      if (fills) flow.HNEW[n] = std::max(flow.HNEW[n], land(n, grid));
+      if (overdrawn && flow.RIGHTSIDE[n] > 0) flow.HNEW[n] = std::min<double>(flow.HNEW[n], grid.bottomOf(n) - 1);
+    }
+    moved |= fills || overdrawn;
+  }
+  return moved;
+}

@@ -1,0 +1,20 @@
+#pragma once
+#include <vector>
+
+#include "state/flow.h"
+
+// Conductances and storage are those of the heads before. Where they change steeply with the head, as in a thin cell on a
+// slope, every iteration can shoot past its aim, and the heads of some cells swing for ever. So once the heads have had
+// their chance, each cell goes only a part of the way that the solver wants: half as much when it turns back, and a little
+// more when it goes on.
+class Swings {
+ public:
+  static constexpr int PATIENCE = 20;  // iterations that are left to themselves
+
+  void remember(const Flow& flow);  // before the solver moves the heads
+  void calm(Flow& flow);            // after it
+
+ private:
+  Cells<double> before;
+  std::vector<float> way, part;  // by cell: the last one that the solver wanted, and the part of it that was gone
+};

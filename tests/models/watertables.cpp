@@ -1,0 +1,150 @@
+#include <gtest/gtest.h>
+
+#include "models/programs.h"
+
+// Water tables that have no state to rest in by the plain rules, or find it only by swinging.
+
+namespace {
+
+const char* const solvers[][2] = {{"PCG", "100 30 1\n1e-5 1e-3 1 0 0 1 1\n"}, {"SIP", "100 5\n1 1e-5 1 0 0\n"},
+                                  {"SOR", "100\n1 1e-5 0\n"}, {"DE4", "100 0 0 0\n3 0 1 1e-5 0\n"}};
+
+// Rain of 10 a day falls on each of two cells. 10 a day is what the cell below passes on to a lake of 8 when it is just
+// full, with a head of 10. Below that it would get 20 from above, and more than 10 would not come in against all of its
+// upper half. So the head stays at the top, 10 go in, and the lake at 16 keeps the upper cell at 16.
+TEST(WaterTables, ACellThatBelongsAtItsTop) {
+  const char* const properties[][2] = {
+      {"LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .001\nCONSTANT 1\nCONSTANT .001\n"},
+      {"HUF2", "51 -888 1 2 0 0\n1 1\n0 0\nLOAM\nCONSTANT 20\nCONSTANT 20\nLOAM 1 0\nH HK 1 1\nLOAM NONE ALL\n"
+               "V VK .001 1\nLOAM NONE ALL\n"}};
+  for (const auto& [type, layers] : properties)
+    for (const auto& [solver, settings] : solvers)
+      for (const Program& program : programs) {
+        Model m("loam-on-loam");
+        m.package("DIS", "2 1 2 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+            .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 18\nCONSTANT 18\n")
+            .package(type, layers)
+            .package(solver, settings)
+            .package("GHB", "4 51\n4\n1 1 1 16 5\n1 1 2 16 5\n2 1 1 8 5\n2 1 2 8 5\n")
+            .package("RCH", "1 51\n0\nCONSTANT 1e-3\n")
+            .saveAll();
+        ASSERT_EQ(m.run(program.name), 0) << type << solver << m.screen;
+        const std::vector<double> heads = m.heads();
+        for (int n = 0; n < 4; ++n) EXPECT_NEAR(heads[n], n < 2 ? 16 : 10, 1e-3) << type << solver << program.name;
+        EXPECT_LT(m.worstBalance(), 1e-4) << type << solver << program.name;
+      }
+}
+
+// With one percent more rain the upper cells have 0.1 a day more, which only the lake at 16 can take: 0.02 higher. When the
+// bed of the lower lake conducts more by one percent, it takes 0.1 more from them. The lower heads stay at the top.
+TEST(WaterTables, SensitivitiesOfACellThatBelongsAtItsTop) {
+  Model m("loam-that-answers");
+  m.package("DIS", "2 1 2 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 18\nCONSTANT 18\n")
+      .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .001\nCONSTANT 1\nCONSTANT .001\n")
+      .package("PCG", "100 30 1\n1e-9 1e-7 1 0 0 1 1\n")
+      .package("GHB", "PARAMETER 1 2\n4 51\nBED GHB 1 2\n2 1 1 8 1\n2 1 2 8 1\n2 1\n1 1 1 16 5\n1 1 2 16 5\nBED\n")
+      .package("RCH", "PARAMETER 1\n1 51\nRAIN RCH 1 1\nNONE ALL\n1\nRAIN\n")
+      .package("SEN", "2 1 0 2\n1 60 0 0\nRAIN 0 0 1e-3 0 1 1e-20\nBED 0 0 5 0 1 1e-20\n")
+      .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  const std::vector<Saved> sensitivities = m.headRecords("sensitivities.bin");
+  ASSERT_EQ(sensitivities.size(), 2u);
+  for (const Saved& s : sensitivities)
+    for (std::size_t n = 0; n < 4; ++n)
+      EXPECT_NEAR(s.values.at(n), n > 1 ? 0 : s.text.ends_with("RAIN") ? .02 : -.02, 1e-5) << s.text << n;
+}
+
+// A well in a cell that only gets water from below, where a lake stands at 12: 5 a day are more than that can give without
+// falling below the upper cell's bottom at 10. So the cell goes dry, the well rests, and the water rises above the bottom again.
+TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
+  const char* const properties[][2] = {
+      {"LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT .5\nCONSTANT 1\nCONSTANT 1\n"},
+      {"BCF6", "51 -888 1 1 1 0\n1 3\nCONSTANT 1\nCONSTANT 1\nCONSTANT .1\nCONSTANT .5\nCONSTANT 1\nCONSTANT 0\n"},
+      {"HUF2", "51 -888 1 2 0 0\n1 1\n1 0\n1 1 0\nCONSTANT .5\nSAND\nCONSTANT 20\nCONSTANT 20\nSAND 1 0\nH HK 1 1\n"
+               "SAND NONE ALL\nV VK 1 1\nSAND NONE ALL\n"}};
+  for (const auto& [type, layers] : properties) {
+    Model m("neither-wet-nor-dry");
+    m.package("DIS", "2 1 1 2 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
+        .package(type, layers)
+        .package("PCG", "50 30 1\n1e-6 1e-6 1 0 0 1 1\n")
+        .package("GHB", "1 51\n1\n2 1 1 12 1\n-1\n")
+        .package("WEL", "1 51\n1\n1 1 1 -5\n-1\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << type << m.screen;
+    for (const Saved& s : m.headRecords()) {
+      EXPECT_EQ(s.values.at(0), -888) << type;
+      EXPECT_NEAR(s.values.at(1), 12, 1e-5) << type;
+    }
+    const std::string told = "1 CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN  5 TIMES", listing = m.listing();
+    const std::size_t first = listing.find(told);  // the second period tries anew
+    ASSERT_NE(first, std::string::npos) << type;
+    EXPECT_NE(listing.find(told, first + 1), std::string::npos) << type;
+  }
+}
+
+// From a thin cell on a bank water runs down to a lake, 10 deep. With a head of 12 it is 1 thick, conducts 2·1·10/(1 + 10) and
+// passes on 40/11, which a spring brings. But the thickness is that of the last iteration: after 0.1 the equation wants a
+// head far above the top, and from there 0.1 again.
+TEST(WaterTables, AThinCellOnASlope) {
+  const char* const properties[][2] = {{"LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n"},
+                                       {"BCF6", "51 -888 0 1 1 0\n3\nCONSTANT 1\nCONSTANT 1\n"}};
+  for (const auto& [type, layers] : properties)
+    for (const auto& [solver, settings] : solvers)
+      for (const Program& program : programs) {
+        Model m("bank");
+        m.package("DIS", "1 1 2 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 13\nINTERNAL 1 (FREE) -1\n11 0\n1 1 1 SS\n")
+            .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 -1\n-999\nINTERNAL 1 (FREE) -1\n13 10\n")
+            .package(type, layers)
+            .package(solver, settings)
+            .package("WEL", "1 51\n1\n1 1 1 3.636363636\n")
+            .saveAll();
+        ASSERT_EQ(m.run(program.name), 0) << type << solver << m.screen;
+        EXPECT_NEAR(m.heads().at(0), 12, 1e-3) << type << solver << program.name;
+        EXPECT_LT(m.worstBalance(), 1e-4) << type << solver << program.name;
+      }
+}
+
+// What a unit has to tell above a water table: cells of 10 × 10 × 10, heads of 18 in the upper ones, of 12 and of 4 in the
+// lower ones. Where the lower cell isn't full, water falls on its water table: 0.2 a day flow through 4 m of sand, which
+// conducts 0.1, down to 10. What lies in the upper half of such a cell has its head, however badly it conducts.
+TEST(WaterTables, HeadsAndFlowsByUnit) {
+  struct Case {
+    const char *units, *VK;        // tops and thicknesses; of the second unit
+    std::vector<double> heads[3];  // by unit, in both columns
+    std::vector<double> down;      // out of the first unit
+  };
+  const Case cases[] = {
+      // A unit that reaches into the lower cells: its middle is 1.5 below that of the upper ones. Through full cells flow
+      // 6 / (4/.1 + 3/.1 + 2/1) = 1/12.
+      {"A\nCONSTANT 20\nCONSTANT 13\nB\nCONSTANT 7\nCONSTANT 7\nC\nCONSTANT 0\nCONSTANT 0\n", "1",
+       {{18 - 1.5 / 1.2, 15}, {12 - 1.5 / 12, 3.7}, {-999, -999}}, {-100 / 12., -20}},
+      // Clay in the upper halves of the lower cells takes all of the difference where the cell is full.
+      {"A\nCONSTANT 20\nCONSTANT 10\nB\nCONSTANT 10\nCONSTANT 4\nC\nCONSTANT 6\nCONSTANT 6\n", "1e-9",
+       {{18, 18}, {15, 4}, {12, 3.6}}, {0, -20}},
+  };
+  for (const Case& c : cases) {
+    Model m("units-above-a-water-table");
+    m.package("DIS", "2 1 2 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE CHTOCH\nCONSTANT -1\nCONSTANT -1\n-999\nCONSTANT 18\nINTERNAL 1 (FREE) -1\n12 4\n")
+        .package("HUF2", "51 -888 3 4 52 53\n1 1\n0 0\n" + std::string(c.units) +
+                             "ALL 1 0\nH HK 1 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\nVA VK .1 1\nA NONE ALL\nVB VK " + c.VK +
+                             " 1\nB NONE ALL\nVC VK 1 1\nC NONE ALL\n")
+        .package("PCG", "9 30 1\n1e-9 1e-9 1 0 0 1 1\n")
+        .entry("DATA(BINARY) 52 heads-by-unit.bin REPLACE")
+        .entry("DATA(BINARY) 53 flows-by-unit.bin REPLACE")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    const Saved heads = m.headRecords("heads-by-unit.bin").at(0);
+    for (std::size_t u = 0; u < 3; ++u)
+      for (std::size_t n = 0; n < 2; ++n) EXPECT_NEAR(heads.values.at(2 * u + n), c.heads[u][n], 1e-5) << u << n << c.VK;
+    for (const Saved& s : m.flowRecords("flows-by-unit.bin")) {
+      if (s.text != "FLOW LOWER FACE") continue;
+      for (std::size_t n = 0; n < 2; ++n) EXPECT_NEAR(s.values.at(n), c.down[n], 1e-5) << n << c.VK;
+    }
+  }
+}
+
+}  // namespace
