@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "driver/phases.h"
@@ -97,7 +98,8 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  Swings swings;
+  constexpr int patience = 20;
+  Swings swings(r.solvers.front()->solvesEachTime() ? patience : std::max(patience, MXITER / 2));
   Regions regions;
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
