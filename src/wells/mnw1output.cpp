@@ -11,8 +11,8 @@ constexpr std::string_view BUDNAM = "             MNW";
 
 }  // namespace
 
-void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
-                Budget& budget, Units& units) {
+void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  const Grid& grid = aquifer.grid;
   OutsideWater water{"MNW1", BUDNAM};
   for (Mnw1::Well& w : mnw1.wells) {
     settleWell(w, mnw1.nodesOf(w), aquifer, flow);
