@@ -69,7 +69,7 @@ void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Time&
     const auto nodes = mnw2.nodesOf(w);
     if (traced) findPump(nodes, w, units);
     traceBorehole(nodes, w);
-    for (const WellNode& n : nodes) water.flows.push_back({n.cell, intoAquifer(n, flow), {}, {}});
+    for (const WellNode& n : nodes) water.flows.push_back({.cell = n.cell, .flow = intoAquifer(n, flow), .follows = true});
   }
 
   const FlowOutput output(mnw2.IMNWCB, budget.saving);
