@@ -22,7 +22,7 @@ struct Valley : Strip {
   }
   void define() {
     sfr = GWF1SFR2AL(11, false, false, space, units);
-    GWF1SFR2RPPA(*sfr, aquifer, false, grid, time, 1, flow, parameters, units);
+    GWF1SFR2RPPA(*sfr, aquifer, false, time, 1, flow, parameters, units);
   }
   void readPeriod() { GWF1SFR2RPSS(*sfr, grid, time, flow, parameters, units); }
   void formulate() {
