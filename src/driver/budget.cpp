@@ -48,9 +48,9 @@ void accountFlows(Run& r) {
   if (p.ets) GWF1ETS1BD(*p.ets, r.grid, p.time, p.flow, budget, units);
   if (p.drt) GWF1DRT1BD(*p.drt, r.grid, p.time, p.flow, budget, units);
   if (p.brq) GWF1BRQ1BD(*p.brq, r.grid, p.time, p.flow, budget, units);
-  if (p.mnw1) GWF1MNW1BD(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
+  if (p.mnw1) GWF1MNW1BD(*p.mnw1, *p.flowPackage, p.time, p.flow, budget, units);
   const bool traced = r.qsl || (p.mnwi && p.mnwi->MNWOBS > 0);
-  if (p.mnw2) GWF1MNW2BD(*p.mnw2, traced, *p.flowPackage, r.grid, p.time, p.flow, budget, units);
+  if (p.mnw2) GWF1MNW2BD(*p.mnw2, traced, *p.flowPackage, p.time, p.flow, budget, units);
 
   // Those that know concentrations wait for the solute.
   if (!soluteMoves(r)) readGages(r, p.time.TOTIM);

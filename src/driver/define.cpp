@@ -52,6 +52,7 @@ void define(Run& r) {
   if (r.names.unit("LMG")) LMGAL(units);
   if (int IN = r.names.unit("SEN")) r.sen = SEN1BAS6AL(IN, r.names.unit("PES") > 0, r.grid, r.time, r.space, units);
   if (int IN = r.names.unit("PES"); IN && r.sen->estimates) r.pes = PES1BAS6AL(IN, r.sen->NPLIST, r.space, units);
+  r.severalPasses = r.pes != nullptr;
   countSolute(r);
   countObservations(r);
   const bool inMemory = r.sen && r.sen->computes() && r.sen->IUHEAD <= 0;

@@ -38,14 +38,19 @@ Pass::~Pass() = default;
 
 namespace {
 
+template <class Package>
+std::unique_ptr<FlowPackage> ownOf(std::unique_ptr<Package>& read, bool severalPasses) {
+  return severalPasses ? std::make_unique<Package>(*read) : std::move(read);
+}
+
 // The packages, each with the first record of its file.
 void allocatePackages(Run& r, Pass& p) {
   Units& units = r.units;
   const bool FREEFLAG = r.names.FREEFLAG, solute = r.qsl != nullptr;
   GWF1BAS6AL(p.basic, r.names, r.grid, p.time, p.flow, p.space, units);
   if (int IN = r.names.unit("BCF6")) p.flowPackage = GWF1BCF6AL(IN, FREEFLAG, r.grid, p.time, p.space, units);
-  if (r.lpf) p.flowPackage = std::make_unique<Lpf>(*r.lpf);
-  if (r.huf) p.flowPackage = std::make_unique<Huf>(*r.huf);
+  if (r.lpf) p.flowPackage = ownOf(r.lpf, r.severalPasses);
+  if (r.huf) p.flowPackage = ownOf(r.huf, r.severalPasses);
   if (int IN = r.names.unit("WEL")) p.wel = GWF1WEL6AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("DRN")) p.drn = GWF1DRN6AL(IN, FREEFLAG, p.space, units);
   if (int IN = r.names.unit("RIV")) p.riv = GWF1RIV6AL(IN, FREEFLAG, p.space, units);
@@ -104,7 +109,7 @@ void readPackages(Run& r, Pass& p) {
   if (p.rch) GWF1RCH6RPPA(*p.rch, r.grid, ITERP, r.parameters, units);
   if (p.fhb) GWF1FHB1RP(*p.fhb, r.grid, p.flow.IBOUND, units);
   if (p.sfr)
-    GWF1SFR2RPPA(*p.sfr, *p.flowPackage, r.names.unit("HUF2") > 0, r.grid, p.time, ITERP, p.flow, r.parameters, units);
+    GWF1SFR2RPPA(*p.sfr, *p.flowPackage, r.names.unit("HUF2") > 0, p.time, ITERP, p.flow, r.parameters, units);
   if (p.str) GWF1STR6RPPA(*p.str, r.grid, ITERP, r.parameters, units);
   if (p.ibs) GWF1IBS6RP(*p.ibs, *p.flowPackage, p.time, p.flow, units);
   if (p.sub) GWF1SUB1RP(*p.sub, *p.flowPackage, p.time, p.flow, units);

@@ -41,12 +41,12 @@ void preparePeriod(Run& r) {
   if (p.chd) GWF1CHD6RPSS(*p.chd, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.sfr) GWF1SFR2RPSS(*p.sfr, r.grid, p.time, p.flow, r.parameters, units);
   if (p.sfr && p.sensitivities) GWF1SFR2SEN(*p.sfr, r.parameters, r.sen->IESTLIST, units);
-  if (p.lak) GWF1LAK3RPS(*p.lak, *p.flowPackage, r.grid, p.time, p.flow, units);
+  if (p.lak) GWF1LAK3RPS(*p.lak, *p.flowPackage, p.time, p.flow, units);
   if (p.lak && p.sfr) GWF1LAK3SFR2RPS(*p.lak, *p.sfr, units);
   if (p.gage && p.time.KPER == 1) GWF1GAGELOC(*p.gage, p.sfr.get(), p.lak.get(), r.grid, units);
   if (p.ets) GWF1ETS1RPSS(*p.ets, r.grid, r.parameters, p.flow.IBOUND, units);
   if (p.drt) GWF1DRT1RPSS(*p.drt, r.grid, r.parameters, units);
-  if (p.mnw1) GWF1MNW1RP(*p.mnw1, *p.flowPackage, r.grid, p.time, p.flow, units);
+  if (p.mnw1) GWF1MNW1RP(*p.mnw1, *p.flowPackage, p.time, p.flow, units);
   const bool solute = r.qsl != nullptr;
   if (p.mnw2) GWF1MNW2RP(*p.mnw2, solute, *p.flowPackage, p.time, p.flow, units);
   if (p.mnwi && p.time.KPER == 1) GWF1MNWIRP(*p.mnwi, *p.mnw2, solute, units);

@@ -7,9 +7,9 @@
 // the heads that the iterations begin with, or since cells that have gone dry cut a region off. Its equations have no solution
 // then, or one far above the land, and what comes back from there ends in any state.
 struct Regions {
-  int active = -1;  // cells with variable heads when regions were looked at last: as long as that stays, so do they
+  int active = -1;  // cells with variable heads when regions were looked at last: they stay as long as that does
 };
 
-// Regions that nothing holds fill up to the land when more comes in than goes out: there all are in touch. When less comes in, the
-// cells that water is taken from run dry. Tells whether heads have moved: then the equations are to be made anew.
+// Regions that nothing holds fill up to the land when more comes in than goes out: there all are in touch. When less comes in,
+// the cells that water is taken from run dry. Tells whether heads have moved: then the equations are to be made anew.
 bool moveUnheld(Regions& regions, const Grid& grid, Flow& flow);

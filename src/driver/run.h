@@ -130,7 +130,8 @@ struct Run {
   Parameters parameters;
   Space space;
 
-  // Packages that are read once: in the run when their pointer is set. Each pass makes its flow package of the one that is here.
+  // Packages that are read once: in the run when their pointer is set. Each pass makes its flow package of the one that is
+  // here; when there is but one pass, it takes that itself.
   std::unique_ptr<Lpf> lpf;
   std::unique_ptr<Huf> huf;
   std::unique_ptr<Sip> sip;
@@ -145,6 +146,7 @@ struct Run {
   std::unique_ptr<Pes> pes;  // when they are estimated
 
   std::unique_ptr<Pass> pass;  // the present one
+  bool severalPasses = false;
 };
 
 // Runs the model that a name file describes, from its first line to the end of the last time step.

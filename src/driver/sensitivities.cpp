@@ -37,7 +37,7 @@ void differentiateByHeads(Run& r) {
   Pass& p = *r.pass;
   HeadSensitivities& s = *p.sensitivities;
   differentiateByHeads(*p.flowPackage, p.time, p.flow, s);
-  if (p.hfb && s.thicknessFollows) differentiateBarriersByHead(*p.hfb, *p.flowPackage, r.grid, p.flow, s.changes);
+  if (p.hfb && s.thicknessFollows) differentiateBarriersByHead(*p.hfb, *p.flowPackage, p.flow, s.changes);
 }
 
 bool isAny(const std::string& type, std::initializer_list<std::string_view> types) {
@@ -75,7 +75,7 @@ void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   s.conducts = isAny(type, {"HK", "HANI", "VK", "VANI", "VKCB", "KDEP", "LVDA", "HFB"});
   if (s.conducts) {
     p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
-    if (p.hfb) SEN1HFB6FM(*p.hfb, parameter, *p.flowPackage, r.grid, p.flow, byParameter);
+    if (p.hfb) SEN1HFB6FM(*p.hfb, parameter, *p.flowPackage, p.flow, byParameter);
     addConductanceChanges(byParameter, *p.flowPackage, p.flow, rightSide);
   }
   if (FaceValues& crossFlows = s.changes.crossFlows; !crossFlows.empty()) {

@@ -120,7 +120,7 @@ void prepareSolute(Run& r) {
   Transport& t = *p.transport;
   if (p.ITERP > 1) QSL1REWIND(t.files, r.units);
   if (p.hfb) QSL1CHFBRP(*p.hfb, r.grid, p.flow, t.files, t.subgrid, t.dispersion, r.units);
-  QSL1RP(*p.flowPackage, r.grid, p.time, p.flow, t, r.units);
+  QSL1RP(*p.flowPackage, p.time, p.flow, t, r.units);
 }
 
 void beginSolute(Run& r) {

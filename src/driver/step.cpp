@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "driver/phases.h"
@@ -33,8 +34,8 @@ void advance(Run& r) {
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
   if (p.brq) GWF1BRQ1AD(*p.brq, p.time, r.units);
-  if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
-  if (p.mnw2) GWF1MNW2AD(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
+  if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, p.flow, r.units);
+  if (p.mnw2) GWF1MNW2AD(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
   if (p.lak) GWF1LAK3AD(*p.lak, p.sfr.get(), p.time);
   if (p.lak && p.rch) SGWF1LAK3FLAG(*p.lak, *p.rch, r.grid);
   if (p.lak && p.evt) SGWF1LAK3FLAG(*p.lak, *p.evt, r.grid);
@@ -46,7 +47,7 @@ namespace {
 void formulate(Run& r, Pass& p) {
   GWF1BAS6FM(p.flow);
   p.flowPackage->formulate(p.time, p.flow, r.units);
-  if (p.hfb) GWF1HFB6FM(*p.hfb, *p.flowPackage, r.grid, p.flow);
+  if (p.hfb) GWF1HFB6FM(*p.hfb, *p.flowPackage, p.flow);
   if (p.wel) GWF1WEL6FM(*p.wel, p.flow);
   if (p.drn) GWF1DRN6FM(*p.drn, p.flow);
   if (p.riv) GWF1RIV6FM(*p.riv, p.flow);
@@ -64,8 +65,8 @@ void formulate(Run& r, Pass& p) {
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
   if (p.brq) GWF1BRQ1FM(*p.brq, p.time, p.flow, r.units);
-  if (p.mnw1) GWF1MNW1FM(*p.mnw1, *p.flowPackage, r.grid, p.flow, r.units);
-  if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, r.grid, p.time, p.flow, r.units);
+  if (p.mnw1) GWF1MNW1FM(*p.mnw1, *p.flowPackage, p.flow, r.units);
+  if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
 }
 
 // A solution that can't be the last one is not reported.
@@ -97,7 +98,8 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  Swings swings;
+  constexpr int patience = 20;
+  Swings swings(r.solvers.front()->solvesEachTime() ? patience : std::max(patience, MXITER / 2));
   Regions regions;
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();

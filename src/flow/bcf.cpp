@@ -354,7 +354,7 @@ void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
     conduct(bcf, k, grid, flow);
   }
   addStorage([&](int k) { return storageOf(bcf, k, time, flow); }, grid, time, flow);
-  limitLeakage(bcf, grid, flow);
+  limitLeakage(bcf, flow);
 }
 
 // ---- What the driver asks ----

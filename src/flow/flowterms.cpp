@@ -1,6 +1,7 @@
 #include "flow/flowterms.h"
 
-void limitLeakage(const FlowPackage& package, const Grid& grid, Flow& flow) {
+void limitLeakage(const FlowPackage& package, Flow& flow) {
+  const Grid& grid = package.grid;
   for (int k = 2; k <= grid.NLAY; ++k) {
     if (!package.headLimitedByTop(k)) continue;
     const Real* TOP = grid.top(k).data();

@@ -68,4 +68,4 @@ void differentiateByHead(MeanOf meanOf, const ChangingWithHead& rows, const Chan
 
 // A cell whose head is below its top hangs free of the layer above: the flow from there doesn't grow any more when the
 // head falls further. The matrix has this flow as if it did; the difference goes to the right-hand sides.
-void limitLeakage(const FlowPackage& package, const Grid& grid, Flow& flow);
+void limitLeakage(const FlowPackage& package, Flow& flow);

@@ -481,7 +481,7 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   if (huf.lvda)
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
   addStorage(huf, time, flow, units);
-  limitLeakage(huf, grid, flow);
+  limitLeakage(huf, flow);
   huf.upperHalves.addSprings(huf, flow);
 }
 

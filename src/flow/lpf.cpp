@@ -486,7 +486,7 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
   for (int k = 1; k < grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);
-  limitLeakage(lpf, grid, flow);
+  limitLeakage(lpf, flow);
   lpf.upperHalves.addSprings(lpf, flow);
 }
 

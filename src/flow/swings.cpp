@@ -3,11 +3,11 @@
 #include <algorithm>
 
 void Swings::remember(const Flow& flow) {
-  if (flow.KOUTER > PATIENCE) before = flow.HNEW;
+  if (flow.KOUTER > patience) before = flow.HNEW;
 }
 
 void Swings::calm(Flow& flow) {
-  if (flow.KOUTER <= PATIENCE) return;
+  if (flow.KOUTER <= patience) return;
   const std::size_t nodes = flow.HNEW.all().size();
   way.resize(nodes), part.resize(nodes, 1);
   for (int n = 0; n < static_cast<int>(nodes); ++n) {

@@ -9,12 +9,13 @@
 // more when it goes on.
 class Swings {
  public:
-  static constexpr int PATIENCE = 20;  // iterations that are left to themselves
+  explicit Swings(int patience) : patience(patience) {}  // so many iterations are left to themselves
 
   void remember(const Flow& flow);  // before the solver moves the heads
   void calm(Flow& flow);            // after it
 
  private:
+  int patience;
   Cells<double> before;
   std::vector<float> way, part;  // by cell: the last one that the solver wanted, and the part of it that was gone
 };

@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr double STIFFNESS = 100;  // of a spring, in relation to all that the cell exchanges with others
+// Of a spring, in relation to all that the cell exchanges with others. Its flow has to stand out from rounding.
+constexpr double STIFFNESS = sizeof(Real) == 8 ? 100 : 10;
 
 // Calls work(cell, the one above it, its top) for all cells that can have a water table, but in the first layer.
 template <class Work>
@@ -24,58 +25,59 @@ void forCells(const FlowPackage& package, Work work) {
 void UpperHalves::follow(const FlowPackage& package, const Flow& flow) {
   const Grid& grid = package.grid;
   const bool first = halves.empty();
-  halves.resize(static_cast<std::size_t>(grid.nodes()));
-  held.clear();
   forCells(package, [&](int n, int upper, double TOP) {
+    if (halves.empty()) halves.resize(static_cast<std::size_t>(grid.nodes()));
     Half& x = halves[n];
     x.above = flow.HNEW[n] - TOP;
     const float rule = x.above < 0 ? 0 : 1;
-    if (x.letGo) x.share = rule, x.spring = 0, x.letGo = false;
-    if (x.spring == 0 && flow.KOUTER <= 1) x.share = rule, x.crossed = false;
-    if (x.spring == 0 && x.share == rule) return;
+    if (x.held && springs[n].letGo) x.share = rule, x.held = false;
+    if (!x.held && flow.KOUTER <= 1) x.share = rule, x.crossed = false;
+    if (!x.held && x.share == rule) return;
 
     const double height = flow.HNEW[upper] - TOP;
     const bool getsWater = flow.IBOUND[upper] != 0 && flow.CONDVERT[upper] > 0 && height > 0;
     if (first || flow.IBOUND[n] <= 0 || !getsWater || !x.crossed) {
       x = {.above = x.above, .share = rule, .crossed = true};
+      springs.erase(n);
       return;
     }
-    x.wanted = x.need > 0 ? static_cast<float>(height * x.aim / x.need * grid.areaOf(n)) : INFINITY;
-    x.spring = 1;  // until all conductances are known
-    held.push_back(n);
+    Spring& s = springs[n];
+    s.wanted = s.need > 0 ? height * s.aim / s.need * grid.areaOf(n) : INFINITY;
+    s.letGo = false;
+    x.held = true;
   });
 }
 
 void UpperHalves::addSprings(const FlowPackage& package, Flow& flow) {
   const int row = package.grid.NCOL, plane = package.grid.plane();
-  for (const int n : held) {
+  for (auto& [n, s] : springs) {
+    if (!halves[n].held) continue;
     const double others = flow.CONDVERT[n] + flow.CONDROW[n] + flow.CONDROW[n - 1] + flow.CONDCOL[n] +
                           flow.CONDCOL[n - row] - flow.HCOEF[n];
-    float& spring = halves[n].spring;
-    spring = static_cast<float>(STIFFNESS * std::max(others, 1e-3 * flow.CONDVERT[n - plane]));
-    flow.HCOEF[n] -= spring;
-    flow.RIGHTSIDE[n] -= spring * double{package.grid.topOf(n)};
+    s.stiffness = static_cast<Real>(STIFFNESS * std::max(others, 1e-3 * flow.CONDVERT[n - plane]));
+    flow.HCOEF[n] -= s.stiffness;
+    flow.RIGHTSIDE[n] -= s.stiffness * package.grid.topOf(n);
   }
 }
 
 void UpperHalves::learn(const FlowPackage& package, const Flow& flow) {
   const Grid& grid = package.grid;
-  for (const int n : held) {
-    Half& x = halves[n];
+  for (auto& [n, s] : springs) {
+    if (!halves[n].held) continue;
     const int upper = n - grid.plane();
     const double TOP = grid.topOf(n), above = flow.HNEW[n] - TOP, height = flow.HNEW[upper] - TOP;
-    const double inflow = flow.CONDVERT[upper] * height, surplus = x.spring * above;
+    const double inflow = flow.CONDVERT[upper] * height, surplus = s.stiffness * above;
     // The upper head sinks when more flows down. It tells how much by what it has done since the last solution.
-    x.aim = 1;
-    if (x.inflow != 0 && std::abs(height - x.height) > 1e-3 * height) {
-      const double sinks = (x.height - height) / (inflow - x.inflow);
-      if (sinks > 0) x.aim = static_cast<float>(std::clamp(1 + surplus * sinks / height, 0.25, 4.));
+    s.aim = 1;
+    if (s.inflow != 0 && std::abs(height - s.height) > 1e-3 * height) {
+      const double sinks = (s.height - height) / (inflow - s.inflow);
+      if (sinks > 0) s.aim = std::clamp(1 + surplus * sinks / height, 0.25, 4.);
     }
-    x.height = static_cast<float>(height);
-    x.inflow = static_cast<float>(inflow);
-    x.need = static_cast<float>(inflow - surplus);
+    s.height = height;
+    s.inflow = inflow;
+    s.need = inflow - surplus;
     const bool starves = above < 0 && height < 1e-3 * (grid.topOf(upper) - TOP);  // there is nothing left to come
-    x.letGo = starves || x.share == (above < 0 ? 0 : 1);
+    s.letGo = starves || halves[n].share == (above < 0 ? 0 : 1);
   }
 }
 
@@ -90,6 +92,7 @@ bool UpperHalves::atRest(const FlowPackage& package, const Flow& flow) const {
     const double change = goesDry ? height : above < 0 ? above - halves[n].above : 0;
     worst = std::max(worst, C * std::abs(change));
   });
-  for (const int n : held) worst = std::max(worst, halves[n].spring * std::abs(flow.HNEW[n] - grid.topOf(n)));
+  for (const auto& [n, s] : springs)
+    if (halves[n].held) worst = std::max(worst, s.stiffness * std::abs(flow.HNEW[n] - grid.topOf(n)));
   return worst <= 1e-3 * largest;
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "state/flow.h"
@@ -27,11 +28,11 @@ class UpperHalves {
   double resistance(int cell, double before, double half) {
     if (halves.empty()) return half;
     Half& x = halves[cell];
-    if (x.spring > 0) x.share = static_cast<float>(std::clamp((x.wanted - before) / half, 0., 1.));
+    if (x.held) x.share = static_cast<float>(std::clamp((springs.at(cell).wanted - before) / half, 0., 1.));
     return x.share * half;
   }
   double share(int cell) const { return halves.empty() ? 1 : halves[cell].share; }
-  bool holds(int cell) const { return !halves.empty() && halves[cell].spring > 0; }
+  bool holds(int cell) const { return !halves.empty() && halves[cell].held; }
   // Once all conductances are known.
   void addSprings(const FlowPackage& package, Flow& flow);
 
@@ -44,16 +45,19 @@ class UpperHalves {
   struct Half {
     double above = 0;      // head above the top when the equation was made
     float share = 1;
-    float spring = 0;      // flow per unit of distance from the top; 0 when the cell isn't held
     bool crossed = false;  // the top, in this time step
+    bool held = false;
+  };
+  struct Spring {
+    double stiffness = 0;  // flow per unit of distance from the top
+    double wanted = 0;     // resistance on the way from above, of a unit of area, that lets in what the cell needs
     bool letGo = false;    // before the next iteration
     // As the last solution has it:
-    float height = 0;      // of the head in the cell above, over the top
-    float inflow = 0;      // from there
-    float need = 0;        // inflow that would leave nothing to the spring
-    float aim = 1;         // how much higher the upper head will be when that comes in, as a factor
-    float wanted = 0;      // resistance that lets it in, of a unit of area
+    double height = 0;     // of the head in the cell above, over the top
+    double inflow = 0;     // from there
+    double need = 0;       // inflow that would leave nothing to the spring
+    double aim = 1;        // how much higher the upper head will be when that comes in, as a factor
   };
-  std::vector<Half> halves;  // by cell; empty until the first iteration
-  std::vector<int> held;     // cells
+  std::vector<Half> halves;      // by cell; empty until the first iteration, and where no other layer than the first has a water table
+  std::map<int, Spring> springs;  // by cell; of those that were let go as well, should they have to be held again
 };

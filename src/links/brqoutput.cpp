@@ -57,7 +57,8 @@ void GWF1BRQ1BD(Brq& brq, const Grid& grid, const Time& time, const Flow& flow, 
       const int n = brq.branches[branch].node(J), cell = brq.beds[n].cell;
       if (cell < 0) continue;
       const double fromAquifer = brq.passage.HCSUM[n] * flow.HNEW[cell] + brq.passage.RHSSUM[n];
-      water.flows.push_back({cell, flow.IBOUND[cell] > 0 ? -fromAquifer * brq.perTimeUnit : 0, Side::Upper, {}});
+      const double Q = flow.IBOUND[cell] > 0 ? -fromAquifer * brq.perTimeUnit : 0;
+      water.flows.push_back({.cell = cell, .flow = Q, .side = Side::Upper, .follows = true});
       branches.push_back(static_cast<int>(branch) + 1);
     }
 

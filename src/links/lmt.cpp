@@ -200,7 +200,7 @@ void GWF1LMT6RES(const LinkStep& to, const OutsideWater& res) {
   OutsideWater leaks;
   const Cells<Real> leakage = sumByCell(res.flows, to.grid);
   for (int n = 0; n < to.grid.nodes(); ++n)
-    if (leakage[n] != 0) leaks.flows.push_back({n, leakage[n]});
+    if (leakage[n] != 0) leaks.flows.push_back({.cell = n, .flow = leakage[n]});
   putList(to, "RES", leaks);
 }
 

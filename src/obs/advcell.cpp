@@ -13,11 +13,11 @@ VelocityField::VelocityField(const Paths& paths, const TrackedFlow& water, const
 void VelocityField::addOutside() {
   for (const OutsideWater& package : water.water)
     for (const OutsideFlow& f : package.flows) {
-      if (f.flow == 0) continue;
+      if (f.flow == 0 && f.slope == 0) continue;
       Outside& to = others[f.cell];
       to.flow[wayOf(f)] += f.flow;
-      to.slope[wayOf(f)] += f.slope.value_or(0);
-      if (!f.slope) to.follows = wayOf(f);
+      to.slope[wayOf(f)] += f.slope;
+      if (f.follows) to.follows = wayOf(f);
     }
 }
 

@@ -13,13 +13,12 @@
 // the budget leaves it there in this one form, and whoever follows the water takes it from there: the files of flows, the link
 // file, the paths of particles, solute. So nobody has to know which packages there are.
 struct OutsideFlow {
-  int cell;                  // -1 for none: an entry that the user gave no layer
-  double flow = 0;           // into the cell, length³/time; 0 when the head there isn't variable
+  int cell;                    // -1 for none: an entry that the user gave no layer
+  int by = 0;                  // the number of the well, or of the cell, that it has come through
+  double flow = 0;             // into the cell, length³/time; 0 when the head there isn't variable
+  double slope = 0;            // how much less comes when the head of the cell rises by one, length²/time
   std::optional<Side> side{};  // of the cell, through which it passes; none when it comes to all of it, as from a well
-  // How much less comes when the head of the cell rises by one, length²/time. None when it also follows other heads, as the
-  // level of a lake does.
-  std::optional<double> slope = 0;
-  int by = 0;                // the number of the well, or of the cell, that it has come through
+  bool follows = false;        // it also answers to other heads, as the level of a lake does: then the slope isn't told
 };
 
 // What comes into the aquifer and what leaves it, both as positive numbers, length³/time.

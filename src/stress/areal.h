@@ -62,9 +62,9 @@ std::vector<OutsideFlow> findFlows(const Package& package, const Grid& grid, con
     if (flow.IBOUND[cell] > 0) {
       const double h = flow.HNEW[cell];
       const Inflow Q = inflow(package, spot, h);
-      flows.push_back({cell, Q.at(h), Side::Upper, Q.slope});
+      flows.push_back({.cell = cell, .flow = Q.at(h), .slope = Q.slope, .side = Side::Upper});
     } else {
-      flows.push_back({cell < 0 ? -1 : cell < grid.nodes() ? cell : spot});
+      flows.push_back({.cell = cell < 0 ? -1 : cell < grid.nodes() ? cell : spot});
     }
   }
   return flows;

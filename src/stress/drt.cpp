@@ -212,7 +212,7 @@ OutsideWater findWater(const Drt& drt) {
   OutsideWater water = waterOf(drt);
   const auto add = [&](int n, int cell, double Q, int by = 0) {
     const std::span<const Real> aux = drt.active.aux(n);
-    water.flows.push_back({cell, Q, Side::Upper, {}, by});
+    water.flows.push_back({.cell = cell, .by = by, .flow = Q, .side = Side::Upper, .follows = true});
     water.values.insert(water.values.end(), aux.begin(), aux.end());
   };
   for (int n = 0; n < drt.active.size(); ++n) {

@@ -327,7 +327,7 @@ void GWF1FHB1BD(const Fhb& fhb, const Grid& grid, const Time& time, const Flow& 
   for (std::size_t n = 0; n < fhb.flows.cells.size(); ++n) {
     const Fhb::Cell& c = fhb.flows.cells[n];
     const bool active = flow.IBOUND[c.cell] > 0;
-    water.flows.push_back({c.cell, active ? c.value : 0});
+    water.flows.push_back({.cell = c.cell, .flow = active ? c.value : 0});
     for (const Fhb::Auxiliary& a : fhb.flows.AUX) water.values.push_back(a.now[n]);
     if (output.print && active) printFlow(static_cast<int>(n) + 1, grid.place(c.cell), c.value, time, units);
   }

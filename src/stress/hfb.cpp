@@ -140,17 +140,18 @@ double widthOf(const Hfb::Barrier& barrier, const Grid& grid) {
 }
 
 // What a barrier conducts per unit of HYDCHR: mean thickness of the water × width of the face.
-double areaOf(const Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow) {
+double areaOf(const Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Flow& flow) {
+  const Grid& grid = flowPackage.grid;
   const double b = (flowPackage.saturatedThickness(barrier.cell, flow) +
                     flowPackage.saturatedThickness(barrier.other(grid), flow)) / 2;
   return b * widthOf(barrier, grid);
 }
 
 // C = C·B/(C + B), where the barrier conducts B.
-void putIn(Hfb::Barrier& barrier, const FlowPackage& flowPackage, const Grid& grid, Flow& flow) {
+void putIn(Hfb::Barrier& barrier, const FlowPackage& flowPackage, Flow& flow) {
   Real& C = barrier.inRow ? flow.CONDROW[barrier.cell] : flow.CONDCOL[barrier.cell];
   if (C == 0) return;
-  const double B = std::max(0.0, barrier.HYDCHR * areaOf(barrier, flowPackage, grid, flow));
+  const double B = std::max(0.0, barrier.HYDCHR * areaOf(barrier, flowPackage, flow));
   barrier.conductance = C;
   C = C * B / (C + B);
 }
@@ -194,13 +195,14 @@ void GWF1HFB6RPPA(Hfb& hfb, const FlowPackage* flowPackage, const Grid& grid, in
   readBarriers(hfb, grid, units);
   activateParameters(hfb, grid, parameters, units);
   for (Hfb::Barrier& b : hfb.active)
-    if (!flowPackage->LAYFLOWTYPE(grid.layerOf(b.cell))) putIn(b, *flowPackage, grid, flow);
+    if (!flowPackage->LAYFLOWTYPE(grid.layerOf(b.cell))) putIn(b, *flowPackage, flow);
   units.write(units.LIST, "(1X,/,1X,I6,' HFB BARRIERS')"_f, hfb.active.size());
 }
 
-void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, Flow& flow) {
+void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, Flow& flow) {
+  const Grid& grid = flowPackage.grid;
   for (Hfb::Barrier& b : hfb.active)
-    if (flowPackage.rebuiltConductances(grid.layerOf(b.cell))) putIn(b, flowPackage, grid, flow);
+    if (flowPackage.rebuiltConductances(grid.layerOf(b.cell))) putIn(b, flowPackage, flow);
 }
 
 // ---- Sensitivities ----
@@ -215,20 +217,20 @@ double inSeries(double C, double B, double dC, double dB) {
 
 // Calls work(barrier, face, C, B, area) for barriers between two cells of the model, in the order they were put in.
 template <class Work>
-void forBarriers(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow, Work work) {
+void forBarriers(const Hfb& hfb, const FlowPackage& flowPackage, const Flow& flow, Work work) {
   for (const Hfb::Barrier& b : hfb.active) {
-    if (flow.IBOUND[b.cell] == 0 || flow.IBOUND[b.other(grid)] == 0) continue;
-    const double area = std::max(0.0, areaOf(b, flowPackage, grid, flow));
+    if (flow.IBOUND[b.cell] == 0 || flow.IBOUND[b.other(flowPackage.grid)] == 0) continue;
+    const double area = std::max(0.0, areaOf(b, flowPackage, flow));
     work(b, b.inRow ? Face::Right : Face::Front, b.conductance, std::max(0.0, b.HYDCHR * area), area);
   }
 }
 
 }  // namespace
 
-void SEN1HFB6FM(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage, const Grid& grid,
-                const Flow& flow, FaceValues& byParameter) {
+void SEN1HFB6FM(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage, const Flow& flow,
+                FaceValues& byParameter) {
   const bool own = parameter.PARTYP == "HFB" && parameter.PARINST != 0;
-  forBarriers(hfb, flowPackage, grid, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double area) {
+  forBarriers(hfb, flowPackage, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double area) {
     double dB = 0;
     if (own && parameter.first <= b.defined && b.defined <= parameter.last)
       dB = hfb.defined[static_cast<std::size_t>(b.defined - hfb.IHFBPARBEG())].HYDCHR * area;
@@ -237,9 +239,10 @@ void SEN1HFB6FM(const Hfb& hfb, const Parameters::Parameter& parameter, const Fl
   });
 }
 
-void differentiateBarriersByHead(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow,
+void differentiateBarriersByHead(const Hfb& hfb, const FlowPackage& flowPackage, const Flow& flow,
                                  ConductanceChanges& changes) {
-  forBarriers(hfb, flowPackage, grid, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double) {
+  const Grid& grid = flowPackage.grid;
+  forBarriers(hfb, flowPackage, flow, [&](const Hfb::Barrier& b, Face face, double C, double B, double) {
     const auto withHeadOf = [&](int cell) {
       const bool follows = flowPackage.LAYFLOWTYPE(grid.layerOf(cell)) && flow.HNEW[cell] < grid.topOf(cell);
       return follows ? b.HYDCHR * widthOf(b, grid) / 2 : 0;

@@ -46,10 +46,10 @@ std::unique_ptr<Hfb> GWF1HFB6AL(int IN, Space& space, Units& units);
 void GWF1HFB6RPPA(Hfb& hfb, const FlowPackage* flowPackage, const Grid& grid, int ITERP, Parameters& parameters,
                   Flow& flow, Units& units);
 // Puts in those whose faces have new conductances in this iteration.
-void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, Flow& flow);
+void GWF1HFB6FM(Hfb& hfb, const FlowPackage& flowPackage, Flow& flow);
 // What conductances change with a parameter, be it one of barriers or not; and with heads. What the flow package says comes
 // in, as if there were no barriers.
-void SEN1HFB6FM(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage, const Grid& grid,
-                const Flow& flow, FaceValues& byParameter);
-void differentiateBarriersByHead(const Hfb& hfb, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow,
+void SEN1HFB6FM(const Hfb& hfb, const Parameters::Parameter& parameter, const FlowPackage& flowPackage, const Flow& flow,
+                FaceValues& byParameter);
+void differentiateBarriersByHead(const Hfb& hfb, const FlowPackage& flowPackage, const Flow& flow,
                                  ConductanceChanges& changes);

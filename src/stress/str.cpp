@@ -428,7 +428,7 @@ void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, 
   Rates rates;
   route(str, flow, keepDecisions, [&](int cell, const Inflow& lost) { rates.add(lost.at(flow.HNEW[cell])); });
   OutsideWater water{texts.package, texts.BUDNAM};
-  for (const StreamReach& r : str.active) water.flows.push_back({r.cell, r.leakage, Side::Upper, {}});
+  for (const StreamReach& r : str.active) water.flows.push_back({.cell = r.cell, .flow = r.leakage, .side = Side::Upper, .follows = true});
   noteSwings(str, NOTICECOUNT, units);
   if (budget.saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
     saveByCell(water, str.CBUNIT, grid, time, units);

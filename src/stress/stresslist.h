@@ -239,7 +239,7 @@ void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, c
     const double h = flow.HNEW[e.cell];
     const Inflow Q = flow.IBOUND[e.cell] > 0 ? inflow(e, h) : Inflow{};
     e.flow = Q.at(h);
-    water.flows.push_back({e.cell, e.flow, sideOf(e, grid), Q.slope});
+    water.flows.push_back({.cell = e.cell, .flow = e.flow, .slope = Q.slope, .side = sideOf(e, grid)});
   }
   const FlowOutput output(list.CBUNIT, budget.saving);
   if (output.print) printFlows(list, grid, time, flow, units);

@@ -39,7 +39,7 @@ OutsideWater waterOf(const Systems& systems, std::string_view type, std::string_
   OutsideWater water{type, BUDNAM};
   for (const auto& s : systems)
     for (int t = 0, n = grid.cell(1, 1, s.layer); t < grid.plane(); ++t, ++n)
-      if (s.flow[t] != 0) water.flows.push_back({n, s.flow[t]});
+      if (s.flow[t] != 0) water.flows.push_back({.cell = n, .flow = s.flow[t]});
   return water;
 }
 

@@ -151,8 +151,7 @@ struct Lak {
 // Nothing when the file says that there are no lakes. `solute` tells that the run has solute transport.
 std::unique_ptr<Lak> GWF1LAK3ALP(int IN, bool FREEFLAG, bool solute, const Grid& grid, const Time& time, Space& space,
                                  Units& units);
-void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow,
-                 Units& units);
+void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Time& time, const Flow& flow, Units& units);
 // Finds out which segments begin and end in which lake.
 void GWF1LAK3SFR2RPS(Lak& lak, const Sfr& sfr, Units& units);
 void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time);

@@ -76,7 +76,8 @@ Side sideOf(const Interface& f) {
 OutsideWater waterOf(const Lak& lak, const Flow& flow) {
   OutsideWater water{"LAK", BUDNAM, {}, {"IFACE"}};
   for (const Interface& f : lak.interfaces) {
-    water.flows.push_back({f.C > 0 ? f.ground : f.cell, intoCell(f, flow), sideOf(f), {}});
+    water.flows.push_back(
+        {.cell = f.C > 0 ? f.ground : f.cell, .flow = intoCell(f, flow), .side = sideOf(f), .follows = true});
     water.values.push_back(static_cast<Real>(f.type));
   }
   return water;

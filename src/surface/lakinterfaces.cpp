@@ -145,7 +145,8 @@ void printMissing(bool beside, bool below, Units& units) {
 
 }  // namespace
 
-void findConductances(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, Units& units) {
+void findConductances(Lak& lak, const FlowPackage& flowPackage, Units& units) {
+  const Grid& grid = flowPackage.grid;
   printConductanceHeading(units.LIST, units);
   bool missingBeside = false, missingBelow = false;
   for (Interface& f : lak.interfaces) {

@@ -111,7 +111,8 @@ void readSystems(Lak& lak, Units& units) {
 }
 
 // A cell of a lake that becomes wet would be a cell of the aquifer as well.
-void warnOfWettableCells(const Lak& lak, const FlowPackage& flowPackage, const Grid& grid, Units& units) {
+void warnOfWettableCells(const Lak& lak, const FlowPackage& flowPackage, Units& units) {
+  const Grid& grid = flowPackage.grid;
   int count = 0;
   for (const Interface& f : lak.interfaces)
     for (int cell = f.deepest ? f.cell : f.cell - grid.plane(); f.isBed() && cell >= 0; cell -= grid.plane())
@@ -119,10 +120,10 @@ void warnOfWettableCells(const Lak& lak, const FlowPackage& flowPackage, const G
   if (count > 0) units.warn(units.LIST, "(I7,' CELLS OF LAKES CAN BECOME WET: GIVE THEM A WETDRY OF 0')"_f, count);
 }
 
-void readConfiguration(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow,
-                       Units& units) {
+void readConfiguration(Lak& lak, const FlowPackage& flowPackage, const Time& time, const Flow& flow, Units& units) {
+  const Grid& grid = flowPackage.grid;
   readInterfaces(lak, grid, flow, units);
-  warnOfWettableCells(lak, flowPackage, grid, units);
+  warnOfWettableCells(lak, flowPackage, units);
   for (Lake& lake : lak.lakes) {
     lake.LAKVOL = volumeAt(lake.LAKSTAGE, lake, lak);
     if (!lak.configured) lake.LAKVOLINIT = lake.LAKVOL;
@@ -165,8 +166,7 @@ void readRates(Lak& lak, const Time& time, Units& units) {
 
 }  // namespace
 
-void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow,
-                 Units& units) {
+void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Time& time, const Flow& flow, Units& units) {
   const int IOUT = units.LIST;
   if (time.KPER == 1) readStages(lak, time.steady(), units);
   units.write(IOUT, "(1X,/,1X,'If any subsequent steady-state stress periods, min. and max. stages for each lake will "
@@ -178,12 +178,12 @@ void GWF1LAK3RPS(Lak& lak, const FlowPackage& flowPackage, const Grid& grid, con
     for (Lake& lake : lak.lakes) lake.interfaces.clear(), lake.LAKAREA = 0, lake.rates = {};
     return;
   }
-  if (configuration > 0) readConfiguration(lak, flowPackage, grid, time, flow, units);
+  if (configuration > 0) readConfiguration(lak, flowPackage, time, flow, units);
   else units.write(IOUT, "(1X,/,' REUSING LAKE CONFIGURATION DATA FROM LAST STRESS PERIOD')"_f);
   if (rates >= 0) readRates(lak, time, units);
   else units.write(IOUT, "('0REUSING RECH,ET,WITHDRAWAL RATES FROM LAST STRESS PERIOD')"_f);
   units.write(IOUT, "(1X)"_f);
-  findConductances(lak, flowPackage, grid, units);
+  findConductances(lak, flowPackage, units);
 }
 
 // ---- Streams ----

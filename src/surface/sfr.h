@@ -146,8 +146,8 @@ struct Sfr {
 // Nothing when the file says that there are no streams. `lakes` tells that the lake package is in use, `solute` that the
 // run has solute transport.
 std::unique_ptr<Sfr> GWF1SFR2AL(int IN, bool lakes, bool solute, Space& space, Units& units);
-void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Grid& grid, const Time& time, int ITERP,
-                  const Flow& flow, Parameters& parameters, Units& units);
+void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Time& time, int ITERP, const Flow& flow,
+                  Parameters& parameters, Units& units);
 void GWF1SFR2RPSS(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow, Parameters& parameters, Units& units);
 // Stops a run that asks for sensitivities which streams can't give. IESTLIST has the positions of their parameters.
 void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const int> IESTLIST, Units& units);

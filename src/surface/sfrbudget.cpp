@@ -93,7 +93,8 @@ void noteSwings(const Sfr& sfr, int& NOTICECOUNT, Units& units) {
 
 OutsideWater waterOf(const Sfr& sfr, std::string_view TEXT, double Reach::*flow) {
   OutsideWater water{"SFR", TEXT};
-  for (const Reach& r : sfr.reaches) water.flows.push_back({r.ground, r.*flow, Side::Upper, {}});
+  for (const Reach& r : sfr.reaches)
+    water.flows.push_back({.cell = r.ground, .flow = r.*flow, .side = Side::Upper, .follows = true});
   return water;
 }
 

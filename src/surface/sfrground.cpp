@@ -22,7 +22,8 @@ void warnOfDeepWater(const Reach& r, int number, const Grid& grid, const Flow& f
                           "1X,'INACTIVE CELL IS BELOW STREAM REACHAND SEGMENT:',2I5)"_f, number, r.segment);
 }
 
-void GWF1SFR2CK(Reach& r, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow, Units& units) {
+void GWF1SFR2CK(Reach& r, const FlowPackage& flowPackage, const Flow& flow, Units& units) {
+  const Grid& grid = flowPackage.grid;
   const int cell = groundCell(r, grid, flow);
   if (!flowPackage.LAYFLOWTYPE(grid.layerOf(cell))) {
     units.writeFree(units.LIST, "PROGRAM TERMINATED-LAYTYP MUST BE GREATER THAN ZERO WHEN ISFROPT IS 2 OR 4.");
@@ -38,15 +39,14 @@ void GWF1SFR2CK(Reach& r, const FlowPackage& flowPackage, const Grid& grid, cons
   r.soil.KS = *K;
 }
 
-double residualContent(const Reach& r, const FlowPackage& flowPackage, const Grid& grid, const Time& time,
-                       Units& units) {
+double residualContent(const Reach& r, const FlowPackage& flowPackage, const Time& time, Units& units) {
   if (time.SIMTYPE() != 1) return 0;
   const std::optional<double> SY = flowPackage.specificYield(r.cell);
   if (SY) return r.soil.THSAT - *SY;
   units.write(units.LIST,
               "(1X,'ERROR: UNSATURATED FLOW BENEATH STREAMS NEEDS A SPECIFIC YIELD, WHICH LAYER',I4,' DOES NOT "
               "HAVE')"_f,
-              grid.layerOf(r.cell));
+              flowPackage.grid.layerOf(r.cell));
   USTOP();
 }
 
@@ -84,7 +84,7 @@ void checkSoil(Reach& r, Units& units) {
 
 }  // namespace
 
-void describeGround(Sfr& sfr, const FlowPackage& flowPackage, const Grid& grid, const Time& time, Units& units) {
+void describeGround(Sfr& sfr, const FlowPackage& flowPackage, const Time& time, Units& units) {
   for (Sfr::Segment& s : sfr.segments) {
     if (s.channel.ICALC != 1 && s.channel.ICALC != 2) continue;
     alongSegment(s, [&](Reach& r, double part) {
@@ -93,7 +93,7 @@ void describeGround(Sfr& sfr, const FlowPackage& flowPackage, const Grid& grid, 
         r.soil.BCEPS = between(s.up.BCEPS, s.down.BCEPS, part);
         r.THINIT = between(s.up.THINIT, s.down.THINIT, part);
         if (sfr.ISFROPT == 5) r.soil.KS = between(s.up.UZK, s.down.UZK, part);
-        r.soil.THRES = residualContent(r, flowPackage, grid, time, units);
+        r.soil.THRES = residualContent(r, flowPackage, time, units);
       }
       checkSoil(r, units);
     });

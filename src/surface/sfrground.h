@@ -11,11 +11,10 @@ int groundCell(const Sfr::Reach& reach, const Grid& grid, const Flow& flow);
 
 void warnOfDeepWater(const Sfr::Reach& reach, int number, const Grid& grid, const Flow& flow, Units& units);
 // Gives the ground the vertical conductivity of the aquifer.
-void GWF1SFR2CK(Sfr::Reach& reach, const FlowPackage& flowPackage, const Grid& grid, const Flow& flow, Units& units);
-double residualContent(const Sfr::Reach& reach, const FlowPackage& flowPackage, const Grid& grid, const Time& time,
-                       Units& units);
+void GWF1SFR2CK(Sfr::Reach& reach, const FlowPackage& flowPackage, const Flow& flow, Units& units);
+double residualContent(const Sfr::Reach& reach, const FlowPackage& flowPackage, const Time& time, Units& units);
 // What the first segment records say of it, and checks.
-void describeGround(Sfr& sfr, const FlowPackage& flowPackage, const Grid& grid, const Time& time, Units& units);
+void describeGround(Sfr& sfr, const FlowPackage& flowPackage, const Time& time, Units& units);
 
 // ---- Water on its way down ----
 

@@ -118,8 +118,8 @@ void makeSegments(Sfr& sfr, Units& units) {
   }
 }
 
-void readNetwork(Sfr& sfr, const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow,
-                 Units& units) {
+void readNetwork(Sfr& sfr, const FlowPackage& flowPackage, const Time& time, const Flow& flow, Units& units) {
+  const Grid& grid = flowPackage.grid;
   printReachHeading(sfr.ISFROPT, units.LIST, units);
   sfr.reaches.reserve(static_cast<std::size_t>(std::min(sfr.NSTRM, 100000)));  // the file may hold less than it says
   for (int n = 1; n <= sfr.NSTRM; ++n) {
@@ -127,8 +127,8 @@ void readNetwork(Sfr& sfr, const FlowPackage& flowPackage, const Grid& grid, con
     checkReach(r, sfr.reaches.empty() ? nullptr : &sfr.reaches.back(), sfr, units);
     if (sfr.UZACTIVE) {
       warnOfDeepWater(r, n, grid, flow, units);
-      if (sfr.ISFROPT == 2 || sfr.ISFROPT == 4) GWF1SFR2CK(r, flowPackage, grid, flow, units);
-      if (sfr.ISFROPT <= 3) r.soil.THRES = residualContent(r, flowPackage, grid, time, units);
+      if (sfr.ISFROPT == 2 || sfr.ISFROPT == 4) GWF1SFR2CK(r, flowPackage, flow, units);
+      if (sfr.ISFROPT <= 3) r.soil.THRES = residualContent(r, flowPackage, time, units);
     }
     printReach(r, grid.place(r.cell), sfr.ISFROPT, units.LIST, units);
     sfr.reaches.push_back(r);
@@ -188,19 +188,20 @@ void defineParameters(Sfr& sfr, int ITERP, Parameters& parameters, Units& units)
 
 }  // namespace
 
-void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Grid& grid, const Time& time, int ITERP,
-                  const Flow& flow, Parameters& parameters, Units& units) {
+void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Time& time, int ITERP, const Flow& flow,
+                  Parameters& parameters, Units& units) {
+  const Grid& grid = flowPackage.grid;
   if (HUF && sfr.ISFROPT > 1) {
     units.write(units.LIST, "(1X,/,1X,' ***ERROR***  HUF PACKAGE IS ACTIVE AND ISFROPT IS GREATER THAN 1 ',/,"
                             "1X,' PROGRAM IS STOPPING')"_f);
     USTOP();
   }
-  readNetwork(sfr, flowPackage, grid, time, flow, units);
+  readNetwork(sfr, flowPackage, time, flow, units);
   if (sfr.ISFROPT > 1) {  // unsaturated ground is described with the segments of the first stress period
     units.readFree(sfr.IN, sfr.NSEGREC, sfr.INPRTFLG, sfr.OUTPRTFLG);
     readSegments(sfr, sfr.NSS, 1, units);
   }
-  if (sfr.UZACTIVE) describeGround(sfr, flowPackage, grid, time, units);
+  if (sfr.UZACTIVE) describeGround(sfr, flowPackage, time, units);
   warnOfCells(sfr, grid, flow, units);
   defineParameters(sfr, ITERP, parameters, units);
   units.write(units.LIST, "(/)"_f);

@@ -177,7 +177,10 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   const Trial first = tried(std::log(guess));
   const double spread = std::min(2 * std::abs(first.beyond) / (r.inflow + r.outflow), 10.);
   const Search search = crossing(tried, first, std::log1p(spread), sfr.DLEAK);
-  if (r.depth < 1e-30) excess(r, s, below, K, 0);
+  if (r.depth < 1e-30) {  // all that comes out of the ground is taken out of the last trickle
+    excess(r, s, below, K, trickle);
+    fill(r, 0, r.width, r.width);
+  }
   return search;
 }
 
@@ -186,8 +189,8 @@ namespace {
 // How what flows beyond what comes grows with the depth, and the leakage.
 struct ByDepth { double beyond, leakage; };
 ByDepth byDepth(Reach& r, const Segment& s, const Below& below, double bed, const Sfr& sfr) {
+  if (s.channel.ICALC == 1) return {.beyond = 5. / 6 * (r.inflow + r.outflow) / r.depth + bed / 2, .leakage = bed};
   const double depth = r.depth, K = manning(r, sfr), more = 1e-6 * depth;
-  if (s.channel.ICALC == 1) return {.beyond = 5. / 3 * (r.inflow + r.outflow) / 2 / depth + bed / 2, .leakage = bed};
   const double beyond = excess(r, s, below, K, depth + more), leakage = r.leakage;
   return {.beyond = (beyond - excess(r, s, below, K, depth)) / more, .leakage = (leakage - r.leakage) / more};
 }

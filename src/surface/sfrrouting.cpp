@@ -22,9 +22,9 @@ double divertedFlow(const Segment& s, double Q) {
   const double wanted = std::max<double>(s.QINFLOW, 0);
   switch (s.IPRIOR) {
     case -1: return s.refused ? 0 : std::min(wanted, Q);  // all or nothing
-    case -2: return wanted * Q;                // a part
-    case -3: return std::max(Q - wanted, 0.);  // what is above the wanted flow, which stays
-    default: return std::min(wanted, Q);       // what there is
+    case -2: return wanted * Q;                           // a part
+    case -3: return std::max(Q - wanted, 0.);             // what is above the wanted flow, which stays
+    default: return std::min(wanted, Q);                  // what there is
   }
 }
 
@@ -46,12 +46,16 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
   return {.rate = recharge / DELT, .slope = -std::min(met / DELT, most), .level = h};
 }
 
+// While the slope is the same to the last digit, so is the rounding of the equation, and doesn't keep the heads from closing.
+bool isLike(double slope, double other) { return std::abs(slope - other) < 0.05 * other; }
+
 // Where a bed gets its first water, the leakage can answer to the head faster than the slope at either state says. What was
-// seen between the last two iterations leads on then.
+// seen between the last two iterations leads on then, and is forgotten by halves.
 constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
-Inflow steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
+double steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
   const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
-  return {.rate = lost.rate, .slope = std::max(lost.slope, std::min(seen, mostSteepness * r.conductance)), .level = lost.level};
+  const double most = std::max(mostSteepness * r.conductance, (r.dried > MXSWINGS ? 2 : 1) * before.slope);
+  return std::max({lost.slope, std::min(seen, most), before.slope / 2});
 }
 
 }  // namespace
@@ -68,8 +72,10 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units&
     const Search search = findStage(r, s, below, sfr);
     if (!search.closed) warnUnclosed(r, search, flow.KOUTER, units);
     if (wasWet && r.stage <= r.top) ++r.dried;
-    const Inflow lost = follow(r, s, below, sfr);
-    r.lost = flow.KOUTER > PATIENCE ? steepened(lost, r.lost, r) : lost;
+    Inflow lost = follow(r, s, below, sfr);
+    if (flow.KOUTER > PATIENCE) lost.slope = steepened(lost, r.lost, r);
+    else if (isLike(r.lost.slope, lost.slope)) lost.slope = r.lost.slope;
+    r.lost = lost;
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
     if (!sinks) addInflow(r.lost, r.ground, flow);

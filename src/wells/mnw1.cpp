@@ -203,8 +203,8 @@ void addNodesTo(const Place& end, Mnw1& mnw1, Mnw1::Row row, const Grid& grid, U
   }
 }
 
-void readNode(Mnw1& mnw1, PeriodList& list, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
-              Units& units) {
+void readNode(Mnw1& mnw1, PeriodList& list, const FlowPackage& aquifer, const Flow& flow, Units& units) {
+  const Grid& grid = aquifer.grid;
   const std::optional<std::string> typed = mnw1.lines.next(units);
   if (!typed) {
     units.write(units.LIST, "(/,' THE MNW1 FILE ENDS, BUT A WELL IS WANTED')"_f);
@@ -312,8 +312,7 @@ void writeIndex(const Mnw1& mnw1, Units& units) {
 
 }  // namespace
 
-void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
-                Units& units) {
+void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
   if (time.KPER == 1 || time.KPER <= mnw1.REFPERIOD) {
     mnw1.REFHEADS.assign(flow.HNEW.all().begin(), flow.HNEW.all().end());
     mnw1.REFHEADMAX = 0;
@@ -336,9 +335,9 @@ void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const 
   }
   const std::size_t first = mnw1.wells.size();
   PeriodList list;
-  for (int n = 1; n <= ITMP; ++n) readNode(mnw1, list, aquifer, grid, flow, units);
+  for (int n = 1; n <= ITMP; ++n) readNode(mnw1, list, aquifer, flow, units);
   completeWells(mnw1, first, list);
-  for (Mnw1::Well& w : mnw1.wells) connectMnw1Well(mnw1, w, aquifer, grid, flow, units);
+  for (Mnw1::Well& w : mnw1.wells) connectMnw1Well(mnw1, w, aquifer, flow, units);
   printWells(mnw1, list, units);
   if (time.KPER == 1) writeIndex(mnw1, units);
 }

@@ -79,20 +79,16 @@ struct Mnw1 {
 };
 
 std::unique_ptr<Mnw1> GWF1MNW1AL(int IN, const std::string& nameFile, const Grid& grid, Space& space, Units& units);
-void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
-                Units& units);
-void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units);
-void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, Flow& flow, Units& units);
+void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
+void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units);
+void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, Flow& flow, Units& units);
 bool atRest(const Mnw1& mnw1, const Flow& flow, double HCLOSE);
-void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
-                Budget& budget, Units& units);
+void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,
                 const BudgetSaving& saving, Units& units);
 void GWF1MNW1SITEOT(const Mnw1& mnw1, Units& units);  // after the last stress period
 
 // Finds the conductances of a well.
-void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& well, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
-                     Units& units);
+void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& well, const FlowPackage& aquifer, const Flow& flow, Units& units);
 // What the levels of its wells answer to small changes, once a time step is solved.
-std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
-                                            Units& units);
+std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units);

@@ -35,14 +35,13 @@ std::vector<WellFlow*> allWells(Mnw1& mnw1) {
 
 }  // namespace
 
-void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
-                     Units& units) {
+void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   const std::span<WellNode> nodes = mnw1.nodesOf(w);
   const bool nonlinear = mnw1.LOSSEXP > 1.001;
   const auto connect = [&] {
     for (WellNode& n : nodes) {
       if (n.lasting || flow.IBOUND[n.cell] == 0) continue;
-      n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer.transmissivity(n.cell, flow), grid, units);
+      n.CWC = conductance(mnw1, mnw1.rowOf(n), n, aquifer.transmissivity(n.cell, flow), aquifer.grid, units);
       n.lasting = mnw1.rowOf(n).RW < 0 || (!nonlinear && !aquifer.LAYFLOWTYPE(n.place.layer));
     }
   };
@@ -52,9 +51,9 @@ void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, cons
     connect();
 }
 
-void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow, Units& units) {
+void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   for (Mnw1::Well& w : mnw1.wells) {
-    connectMnw1Well(mnw1, w, aquifer, grid, flow, units);
+    connectMnw1Well(mnw1, w, aquifer, flow, units);
     if (!w.cut || w.Qdes == 0) continue;
     const double share = w.limited ? shareAtLimit(w, Borehole(mnw1.nodesOf(w), flow)) : 1;
     if (w.QOFFFRAC > std::min(share, 1.))
@@ -64,10 +63,10 @@ void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const 
   }
 }
 
-void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, Flow& flow, Units& units) {
+void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, Flow& flow, Units& units) {
   const int KITER = flow.KOUTER;
   if (KITER == 1 || KITER < mnw1.QFREEZEITER) {
-    for (Mnw1::Well& w : mnw1.wells) connectMnw1Well(mnw1, w, aquifer, grid, flow, units);
+    for (Mnw1::Well& w : mnw1.wells) connectMnw1Well(mnw1, w, aquifer, flow, units);
     formulateWells(allWells(mnw1), mnw1.nodes, mnw1.levels, aquifer, flow);
     return;
   }
@@ -86,8 +85,7 @@ bool atRest(const Mnw1& mnw1, const Flow& flow, double HCLOSE) {
   return flow.KOUTER >= mnw1.QFREEZEITER || atRest<Mnw1>(mnw1, flow, HCLOSE);
 }
 
-std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
-                                            Units& units) {
+std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   std::vector<FollowingLevel> levels;
   for (const Mnw1::Well& w : mnw1.wells) {
     if (!w.active) continue;
@@ -95,7 +93,7 @@ std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage&
       const WellNode& node = mnw1.nodesOf(w)[i];
       WellNode n = node;
       n.QNODE *= 1 + change.flow;
-      return conductance(mnw1, mnw1.rowOf(node), n, change.apply(aquifer.transmissivity(n.cell, flow)), grid, units);
+      return conductance(mnw1, mnw1.rowOf(node), n, change.apply(aquifer.transmissivity(n.cell, flow)), aquifer.grid, units);
     }));
   }
   return levels;

@@ -11,13 +11,14 @@ constexpr std::string_view BUDNAM = "             MNW";
 
 }  // namespace
 
-void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
-                Budget& budget, Units& units) {
+void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+  const Grid& grid = aquifer.grid;
   OutsideWater water{"MNW1", BUDNAM};
   for (Mnw1::Well& w : mnw1.wells) {
     settleWell(w, mnw1.nodesOf(w), aquifer, flow);
     warnOfDryWell(w, mnw1.nodesOf(w), mnw1.nameOf(w), units);
-    for (const WellNode& n : mnw1.nodesOf(w)) water.flows.push_back({n.cell, intoAquifer(n, flow), {}, {}, w.WELLNUM});
+    for (const WellNode& n : mnw1.nodesOf(w))
+      water.flows.push_back({.cell = n.cell, .by = w.WELLNUM, .flow = intoAquifer(n, flow), .follows = true});
   }
   const FlowOutput output(mnw1.MNW1CB, budget.saving);
   if (output.saveArray) saveByCell(water, mnw1.MNW1CB, grid, time, units);

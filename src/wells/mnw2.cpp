@@ -149,9 +149,8 @@ std::vector<WellFlow*> activeWells(Mnw2& mnw2) {
 
 }  // namespace
 
-void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
-                Units& units) {
-  SGWF1MNW2CWC(mnw2, 0, aquifer, grid, time, flow, units);
+void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
+  SGWF1MNW2CWC(mnw2, 0, aquifer, time, flow, units);
   for (WellFlow* w : activeWells(mnw2)) {
     if (!w->limited || w->partOff == -INFINITY || w->Qdes == 0) continue;
     const double share = shareAtLimit(*w, Borehole(nodesOf(*w, mnw2.nodes), flow));
@@ -162,7 +161,7 @@ void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const 
   }
 }
 
-void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  SGWF1MNW2CWC(mnw2, flow.KOUTER, aquifer, grid, time, flow, units);
+void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, Flow& flow, Units& units) {
+  SGWF1MNW2CWC(mnw2, flow.KOUTER, aquifer, time, flow, units);
   formulateWells(activeWells(mnw2), mnw2.nodes, mnw2.levels, aquifer, flow);
 }

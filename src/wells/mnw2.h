@@ -124,14 +124,13 @@ struct Mnw2 {
 std::unique_ptr<Mnw2> GWF1MNW2AL(int IN, const Grid& grid, Space& space, Units& units);
 // `transport` tells that the run has solutes: then the records of wells have a concentration.
 void GWF1MNW2RP(Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
-void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time, const Flow& flow,
-                Units& units);
-void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time, Flow& flow, Units& units);
+void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
+void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, Flow& flow, Units& units);
 // `traced` tells that somebody asks for the flow inside the boreholes.
-void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid& grid, const Time& time,
-                const Flow& flow, Budget& budget, Units& units);
+void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Time& time, const Flow& flow, Budget& budget,
+                Units& units);
 void GWF1MNW2OT(const Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,
                 const BudgetSaving& saving, Units& units);
 // What the levels of its wells answer to small changes, once a time step is solved.
-std::vector<FollowingLevel> followingLevels(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time,
-                                            const Flow& flow, Units& units);
+std::vector<FollowingLevel> followingLevels(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow,
+                                            Units& units);

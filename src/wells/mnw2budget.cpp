@@ -59,8 +59,9 @@ void traceBorehole(std::span<WellNode> nodes, const Mnw2::Well& w) {
 
 }  // namespace
 
-void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid& grid, const Time& time,
-                const Flow& flow, Budget& budget, Units& units) {
+void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Time& time, const Flow& flow, Budget& budget,
+                Units& units) {
+  const Grid& grid = aquifer.grid;
   OutsideWater water{"MNW2", BUDNAM};
   for (Mnw2::Well& w : mnw2.wells) {
     if (!w.active) continue;
@@ -68,7 +69,7 @@ void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Grid&
     const auto nodes = mnw2.nodesOf(w);
     if (traced) findPump(nodes, w, units);
     traceBorehole(nodes, w);
-    for (const WellNode& n : nodes) water.flows.push_back({n.cell, intoAquifer(n, flow), {}, {}});
+    for (const WellNode& n : nodes) water.flows.push_back({.cell = n.cell, .flow = intoAquifer(n, flow), .follows = true});
   }
 
   const FlowOutput output(mnw2.IMNWCB, budget.saving);

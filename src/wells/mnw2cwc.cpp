@@ -7,7 +7,8 @@
 #include "wells/followingwell.h"
 #include "wells/partialpenetration.h"
 
-Surroundings surroundings(int cell, const FlowPackage& aquifer, const Grid& grid, const Flow& flow) {
+Surroundings surroundings(int cell, const FlowPackage& aquifer, const Flow& flow) {
+  const Grid& grid = aquifer.grid;
   const Place place = grid.place(cell);
   Surroundings s{grid.topOf(cell), grid.bottomOf(cell), grid.DELR[place.column], grid.DELC[place.row], {}, {}};
   if (aquifer.LAYFLOWTYPE(place.layer)) s.top = std::min(s.top, flow.HNEW[cell]);
@@ -193,15 +194,14 @@ void printConductance(const Mnw2& mnw2, const Mnw2::Well& w, int number, const W
                 row.screenTop, row.screenBottom, row.fraction, "     N/A    ", "     N/A    ", composite);
 }
 
-void connectWell(Mnw2& mnw2, Mnw2::Well& w, int KITER, bool print, const FlowPackage& aquifer, const Grid& grid,
-                 const Flow& flow, Units& units) {
-  if (!w.vertical()) return SGWF1MNW2SLANT(mnw2, w, print, aquifer, grid, flow, units);
+void connectWell(Mnw2& mnw2, Mnw2::Well& w, int KITER, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units) {
+  if (!w.vertical()) return SGWF1MNW2SLANT(mnw2, w, print, aquifer, flow, units);
   int number = 0;
   for (WellNode& n : mnw2.nodesOf(w)) {
     ++number;
     const bool changes = KITER <= 1 || w.nonlinear || aquifer.LAYFLOWTYPE(n.place.layer);
     if (!print && (n.lasting || !changes || flow.IBOUND[n.cell] == 0)) continue;
-    const Surroundings cell = surroundings(n.cell, aquifer, grid, flow);
+    const Surroundings cell = surroundings(n.cell, aquifer, flow);
     NodeRow row{{.CWC = n.CWC}, 1, cell.top, cell.bottom};
     if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, units);
     n.CWC = row.connection.CWC;
@@ -227,8 +227,7 @@ double largestP(const Mnw2& mnw2, const Mnw2::Well& w) {
 
 }  // namespace
 
-void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid& grid, const Time& time,
-                  const Flow& flow, Units& units) {
+void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
   const bool print =
       mnw2.MNWPRNT != 0 && KITER == 1 && (!time.steady() || time.KSTP == 1) && (time.KPER == 1 || mnw2.MNWPRNT >= 2);
   if (print)
@@ -247,8 +246,8 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid&
     }
     if (w.nonlinear)
       findFlows(w, mnw2.nodesOf(w), largestP(mnw2, w), flow,
-                [&] { connectWell(mnw2, w, KITER, false, aquifer, grid, flow, units); });
-    connectWell(mnw2, w, KITER, print, aquifer, grid, flow, units);
+                [&] { connectWell(mnw2, w, KITER, false, aquifer, flow, units); });
+    connectWell(mnw2, w, KITER, print, aquifer, flow, units);
   }
   if (print)
     units.write(units.LIST,
@@ -260,10 +259,10 @@ namespace {
 
 // The conductance that node i of a well had if the ground around it, or its flow, were a little different.
 double changedCWC(Mnw2& mnw2, const Mnw2::Well& well, int i, const NodeChange& change, const FlowPackage& aquifer,
-                  const Grid& grid, const Time& time, const Flow& flow, Units& units) {
+                  const Time& time, const Flow& flow, Units& units) {
   const std::span<WellNode> nodes = mnw2.nodesOf(well);
   const auto changed = [&](int k) {
-    Surroundings cell = surroundings(nodes[k].cell, aquifer, grid, flow);
+    Surroundings cell = surroundings(nodes[k].cell, aquifer, flow);
     if (k != i) return cell;
     cell.T = change.apply(cell.T);
     cell.top += change.height * cell.b();
@@ -280,7 +279,7 @@ double changedCWC(Mnw2& mnw2, const Mnw2::Well& well, int i, const NodeChange& c
   } else {
     std::vector<Surroundings> cells;
     for (int k = 0; k < static_cast<int>(nodes.size()); ++k) cells.push_back(changed(k));
-    connectBends(mnw2, w, cells, grid, units);
+    connectBends(mnw2, w, cells, aquifer.grid, units);
     CWC = w.bends[i].CWCabove + w.bends[i].CWCbelow;
   }
   nodes[i].QNODE = Q;
@@ -289,13 +288,13 @@ double changedCWC(Mnw2& mnw2, const Mnw2::Well& well, int i, const NodeChange& c
 
 }  // namespace
 
-std::vector<FollowingLevel> followingLevels(Mnw2& mnw2, const FlowPackage& aquifer, const Grid& grid, const Time& time,
-                                            const Flow& flow, Units& units) {
+std::vector<FollowingLevel> followingLevels(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow,
+                                            Units& units) {
   std::vector<FollowingLevel> levels;
   for (const Mnw2::Well& w : mnw2.wells)
     if (w.active)
       levels.push_back(followingLevel(w, mnw2.nodesOf(w), aquifer, flow, [&](int i, const NodeChange& change) {
-        return changedCWC(mnw2, w, i, change, aquifer, grid, time, flow, units);
+        return changedCWC(mnw2, w, i, change, aquifer, time, flow, units);
       }));
   return levels;
 }

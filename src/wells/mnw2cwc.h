@@ -17,7 +17,7 @@ struct Surroundings {
   double Kh() const { return std::sqrt(T.alongRow * T.alongColumn) / b(); }
   double Kz() const { return Kv.value_or(Kh()); }
 };
-Surroundings surroundings(int cell, const FlowPackage& aquifer, const Grid& grid, const Flow& flow);
+Surroundings surroundings(int cell, const FlowPackage& aquifer, const Flow& flow);
 
 // A well that goes straight through a cell. Q is the flow of the node, which nonlinear losses depend on.
 struct Connection {
@@ -28,10 +28,8 @@ Connection connect(const Mnw2::Screen& screen, Mnw2::Loss LOSSTYPE, const Surrou
                    const std::string& WELLID, Units& units);
 
 // Finds the conductances of all nodes in use. KITER is the outer iteration, or 0 before the first.
-void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Grid& grid, const Time& time,
-                  const Flow& flow, Units& units);
+void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
 // The same for a well that isn't vertical; `print` asks for its lines in the table.
-void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& well, bool print, const FlowPackage& aquifer, const Grid& grid,
-                    const Flow& flow, Units& units);
+void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& well, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units);
 // Its part between the middles of its cells: sets the conductances of its bends. `cells` are those around its nodes.
 void connectBends(const Mnw2& mnw2, Mnw2::Well& well, const std::vector<Surroundings>& cells, const Grid& grid, Units& units);

@@ -87,12 +87,11 @@ double SGWF1MNW2SLANTRO(double L, double angle, double tilt, Mnw2::Loss LOSSTYPE
   return L / loss;
 }
 
-void printBends(const Mnw2& mnw2, const Mnw2::Well& w, const FlowPackage& aquifer, const Grid& grid, const Flow& flow,
-                Units& units) {
+void printBends(const Mnw2& mnw2, const Mnw2::Well& w, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   const int IOUT = units.LIST;
   const auto nodes = mnw2.nodesOf(w);
   for (std::size_t i = 0; i < nodes.size(); ++i) {
-    const Surroundings cell = surroundings(nodes[i].cell, aquifer, grid, flow);
+    const Surroundings cell = surroundings(nodes[i].cell, aquifer, flow);
     units.write(IOUT, "(A15,I3,1P,6G12.5)"_f, w.WELLID, i + 1, nodes[i].CWC, cell.top, cell.bottom, cell.top,
                 cell.bottom, 1.);
   }
@@ -156,13 +155,13 @@ void connectBends(const Mnw2& mnw2, Mnw2::Well& w, const std::vector<Surrounding
       w.bends[i].CWCabove = w.bends[i].CWCbelow = mnw2.openingOf(nodes[i]).screen.CWC / 2;
 }
 
-void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aquifer, const Grid& grid,
-                    const Flow& flow, Units& units) {
+void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units) {
+  const Grid& grid = aquifer.grid;
   const auto nodes = mnw2.nodesOf(w);
   std::vector<Surroundings> cells;
-  for (const WellNode& n : nodes) cells.push_back(surroundings(n.cell, aquifer, grid, flow));
+  for (const WellNode& n : nodes) cells.push_back(surroundings(n.cell, aquifer, flow));
   connectBends(mnw2, w, cells, grid, units);
   for (std::size_t i = 0; i < nodes.size(); ++i)
     nodes[i].CWC = flow.IBOUND[nodes[i].cell] != 0 ? w.bends[i].CWCabove + w.bends[i].CWCbelow : 0;
-  if (print) printBends(mnw2, w, aquifer, grid, flow, units);
+  if (print) printBends(mnw2, w, aquifer, flow, units);
 }

@@ -58,6 +58,7 @@ struct Deck {
       Run r(units);
       start(r.parameters);
       define(r);
+      r.severalPasses = true;
       for (int ITERP = 1; ITERP <= passes; ++ITERP) {
         if (ITERP == 2) between(r.parameters);
         if (ITERP > 1) SGLO1BAS6REWIND(r.names, {.iteration = ITERP, .pass = ITERP}, r.parameters, units);

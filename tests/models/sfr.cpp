@@ -89,6 +89,25 @@ TEST(StreamflowRouting, BrookWithATableDrainsTheGround) {
   EXPECT_NEAR(reachRows(m).at(0).outflow, 0.1, 1e-5);
 }
 
+// A spring feeds a brook that gets wider as it carries more. Below a head of 0.00075 above its bed all of the water evaporates,
+// whatever the width; slightly above it the brook takes as much as comes: there the heads come to rest.
+TEST(StreamflowRouting, BrookThatBarelyRuns) {
+  for (const Program& program : programs) {
+    Model m("barely-a-brook");
+    m.package("DIS", "1 1 1 1 0 0\n0\nCONSTANT 500\nCONSTANT 500\nCONSTANT 2\nCONSTANT -10\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 1\n")
+        .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package("PCG", "100 50 1\n1e-5 1e-3 1 0 0 1 1\n")
+        .package("GHB", "1 51\n1\n1 1 1 .3 1\n")
+        .package("SFR", "1 1 0 0 86400. 1e-7 51 60\n1 1 1 1 1 500.\n1 0 0\n1 3 0 0 0. 0. .003 0. .00036 .6 1.1 .2\n"
+                        "2. .5 .01\n2. .5 -.01\n")
+        .entry("DATA 60 reaches.txt REPLACE")
+        .saveAll();
+    ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+    EXPECT_NEAR(m.heads().at(0), .00075, 5e-5) << program.name;
+  }
+}
+
 // Streams take part in a run with sensitivities, but give none themselves, and only simple channels can be there.
 TEST(StreamflowRouting, SensitivitiesWithStreams) {
   const std::string wide = "1 1 0 0 1.1 0 0 0 0.1\n2.0E-4 2.0 10.005 10.0\n2.0E-4 2.0 9.995 10.0\n",

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <sstream>
 
 #include "models/plume.h"
@@ -235,6 +236,32 @@ TEST(WeightedParticles, RainOnWaterThatFlowsBy) {
   ASSERT_EQ(plume.run(), 0) << m.screen;
   for (double C : plume.last()) EXPECT_LT(C, 0.3);
   EXPECT_NEAR(residual(plume), 0, 1e-6);
+}
+
+// A well pours water into the upper one of two layers. Next to nothing rains there: whether that comes through the top of the
+// cells or not, the lower layer gets its part of the well's solute.
+TEST(WeightedParticles, AWellBelowALittleRain) {
+  double below[2];
+  for (const bool top : {false, true}) {
+    Model m("well-below-rain");
+    std::string status = "INTERNAL 1 (FREE) -1\n9*-1\n";
+    for (int i = 0; i < 7; ++i) status += "-1 7*1 -1\n";
+    status += "9*-1\n";
+    m.package("DIS", "2 9 9 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n60 1 1 SS\n")
+        .package("BAS6", "FREE\n" + status + status + "-999\nCONSTANT 20\nCONSTANT 20\n")
+        .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\n")
+        .package("PCG", "200 50 1\n1e-9 1e-7 1 2 0 1 1\n")
+        .package("WEL", "1 0 CBC AUX CONC\n1\n1 5 5 100 1\n")
+        .package("RCH", "1 0\n0\nCONSTANT 1e-7\n");
+    Plume plume(m, {.method = "MOCWT", .subgrid = "1 2 1 9 1 9", .particles = "60000 27", .weights = "0 0 5 1",
+                    .concentrations = "CONSTANT 0\nCONSTANT 0", .porosity = "CONSTANT .25\nCONSTANT .25"});
+    plume.file("CRCH", "0\nCONSTANT 0\n").file("BFLX", top ? "1\n0\n" : "0\n0\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    const std::vector<double> C = plume.last();
+    below[top] = 250 * std::accumulate(C.begin() + 81, C.end(), 0.0);
+  }
+  EXPECT_GT(below[0], 1500);
+  EXPECT_NEAR(below[1] / below[0], 1, 0.05);
 }
 
 // Four particles in a cell can be asked for in three ways.

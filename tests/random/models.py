@@ -47,9 +47,13 @@ class Model:
                 control += [f'PERIOD {period} STEP {step}', 'SAVE HEAD', 'SAVE BUDGET']
         self.package('OC', *control)
         self.package('PCG', [200, self.r.choice([20, 30, 50, 100]), 1],
-                     [HCLOSE, text(self.water * 1e-5), 1., 2, 1, 1, 1.])
+                     [HCLOSE, self.closure(), 1., 2, 1, 1, 1.])
         self.files['m.nam'] = '\n'.join(['LIST 10 m.lst', *self.names, 'DATA(BINARY) 50 m.heads REPLACE',
                                          'DATA(BINARY) 51 m.flows REPLACE']) + '\n'
+
+    def closure(self):
+        """RCLOSE: what may be missing in the water balance of a cell."""
+        return self.water * 1e-5
 
     # ---- The land ----
 
@@ -345,7 +349,8 @@ class Model:
             for s, (k, end, (first, each, more)) in enumerate(zip(kind, ends, shapes), 1):
                 to = 0 if s == last else -1 if lake else last
                 segment = [s, k, to, -1 if lake and s == last else 0] + [4] * (k == 4)
-                lines += [segment + [0 if s == last else flow if s == last - 1 else flow / 10, 0., 0.002 * self.evaporates, 0.001] + first,
+                water = [0 if s == last else flow if s == last - 1 else flow / 10, 0., 0.002 * self.evaporates, 0.001]
+                lines += [segment + water + first,
                           [conductivity, 0.5, end[0]] + each, [conductivity, 0.5, end[1]] + each, *more]
         self.package('SFR', *lines)
 
@@ -446,7 +451,8 @@ class Model:
         """Beds of clay in some of the layers, thick or thin; they are as old as the heads at the start."""
         r = self.r
         layers = sorted(r.sample(range(1, self.layers + 1), r.randint(1, min(2, self.layers))))
-        lines = [[51, 0, 0 if thick else len(layers), len(layers) if thick else 0, int(thick), r.choice([5, 10, 20]), 0., 1., 0, 0, 0],
+        count = len(layers)
+        lines = [[51, 0, 0 if thick else count, count if thick else 0, int(thick), r.choice([5, 10, 20]), 0., 1., 0, 0, 0],
                  layers]
         elastic = 10 ** r.uniform(-5.3, -4.5)
         crushed = elastic * r.choice([20, 100])

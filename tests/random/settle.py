@@ -5,7 +5,8 @@ Builds random, plausible models, runs them, and tells for each kind:
 
   settled     how many of them settle within 200 outer iterations in every time step
   iterations  the median of all outer iterations that a model takes
-  balance     the worst water balance of any cell, rebuilt from the saved flows, in relation to the largest flow
+  balance     what is missing in the water balance of any cell beyond RCLOSE, in relation to the largest flow; it is rebuilt
+              from the saved flows
   false dry   in how many models cells are dry in the end where water should stand: beside or above water that is higher
               than their bottom, or in a column that is dry to its bottom though it rains there
 
@@ -78,7 +79,7 @@ class Result:
             self.iterations = sum(map(int, re.findall(r'(\d+) CALLS TO PCG ROUTINE', listing)))
             if self.settled:
                 self.heads = self.last_heads(folder / 'm.heads')
-                self.balance = self.worst_balance(folder / 'm.flows')
+                self.balance = self.worst_balance(folder / 'm.flows', model.closure())
                 self.false_dry = self.falsely_dry(model)
 
     @staticmethod
@@ -89,7 +90,7 @@ class Result:
         return [layers[n] for n in sorted(layers)]
 
     @staticmethod
-    def worst_balance(file):
+    def worst_balance(file, RCLOSE):
         """What comes through the six faces of a cell, from storage and from all packages adds up to 0."""
         steps = {}
         for when, text, (columns, rows, layers), values in records(file, 0):
@@ -104,7 +105,7 @@ class Result:
                 else:
                     total[n] -= q
                     total[n + across] += q
-        return max((max(map(abs, total)) / (largest[0] or 1) for total, largest in steps.values()), default=1)
+        return max((max(0, max(map(abs, total)) - RCLOSE) / (largest[0] or 1) for total, largest in steps.values()), default=1)
 
     def falsely_dry(self, model):
         """The number of such cells."""

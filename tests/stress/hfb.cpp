@@ -80,14 +80,14 @@ TEST(Barriers, ArePutInWhereConductancesAreNew) {
   expect(10, 5);
   for (int iteration = 1; iteration <= 2; ++iteration) {
     m.rebuild(1);
-    GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1}), m.grid, m.flow);
+    GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1}), m.flow);
     expect(5, 5);
   }
   m.rebuild(1), m.rebuild(2);
-  GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1, 2}), m.grid, m.flow);
+  GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1, 2}), m.flow);
   expect(5, 5);
   m.flow.CONDROW[0] = 0;  // a dry cell
-  GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1}), m.grid, m.flow);
+  GWF1HFB6FM(*m.hfb, Rebuilding(m.grid, {1}), m.flow);
   expect(0, 5);
   EXPECT_EQ(m.hfb->active[0].conductance, 10);
 }

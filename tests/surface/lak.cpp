@@ -25,7 +25,7 @@ struct Basin : Strip {
   }
   void read() {
     lak = GWF1LAK3ALP(11, true, false, grid, time, space, units);
-    GWF1LAK3RPS(*lak, aquifer, grid, time, flow, units);
+    GWF1LAK3RPS(*lak, aquifer, time, flow, units);
   }
   void formulate() {
     flow.HCOEF.fill(0), flow.RIGHTSIDE.fill(0);

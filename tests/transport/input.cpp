@@ -59,7 +59,7 @@ struct Input {
     if (!stop.empty()) return stop;
     return told([&] {
       transport.emplace(*qsl, grid);
-      QSL1RP(flowPackage, grid, time, flow, *transport, units);
+      QSL1RP(flowPackage, time, flow, *transport, units);
     });
   }
   std::string listing() {

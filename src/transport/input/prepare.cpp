@@ -100,8 +100,8 @@ void warnOfPackages(const TransportOptions& options, Units& units) {
 
 }  // namespace
 
-void QSL1RP(const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow, Transport& t,
-            Units& units) {
+void QSL1RP(const FlowPackage& flowPackage, const Time& time, const Flow& flow, Transport& t, Units& units) {
+  const Grid& grid = flowPackage.grid;
   const QslFiles& files = t.files;
   for (int n = 0; n < t.subgrid.nodes(); ++n) t.water.IBOUND[n] = flow.IBOUND[t.subgrid.inGrid[n]];
   QSL1BASRP(grid, time, flow, t, units);

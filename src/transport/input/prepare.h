@@ -7,5 +7,4 @@
 #include "transport/transport.h"
 
 // The input of a pass: the rest of the main input and of the option files, checked against the flow model.
-void QSL1RP(const FlowPackage& flowPackage, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
-            Units& units);
+void QSL1RP(const FlowPackage& flowPackage, const Time& time, const Flow& flow, Transport& transport, Units& units);

@@ -125,7 +125,8 @@ void WeightedMove::replace(int from, int IPTPND) {
   ++particles.NPCELL[from];
 }
 
-// Where water comes from no other cell it fills a part of this one, beginning at the face through which it enters.
+// Water that comes through a face from no other cell fills a part of this one, beginning there. What rises inside the cell,
+// from a well say, is everywhere.
 void WeightedMove::pullToBoundary(Particle& particle) {
   const int n = particle.cell;
   std::array<double, 6> inflow{};
@@ -135,6 +136,8 @@ void WeightedMove::pullToBoundary(Particle& particle) {
     if (outside) sum += inflow[static_cast<int>(side)] = std::max(water.inflow(n, side), 0.0);
   }
   if (sum == 0) return;
+  const double all = sources.SRCFLO[n] + w.BDYSRC[n];
+  if (sum < 0.99 * all && w.faces.next() * all > sum) return;
   constexpr double close = 1e-4;
   const Side side = drawSide(inflow, sum);
   const double filled = std::min(TIMV * inflow[static_cast<int>(side)] / w.CELVOL[n], 1 - close);
