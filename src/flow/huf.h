@@ -17,6 +17,12 @@
 #include "state/time.h"
 #include "util/parameters.h"
 
+// Conductivity falls with depth below the ground surface, as 10^(−λ·depth), where a parameter of KDEP gives λ.
+struct Kdep {
+  int IN = 0, NPKDEP = 0, IFSKDEP = 0;
+  std::vector<Real> GRNDSURF;
+};
+
 // Hydrogeologic-unit flow: the aquifer described by bodies of rock, which cut across the layers of the model.
 //
 // A unit has a top and a thickness at every column and row. Its properties come from named parameters. What a cell conducts
@@ -53,11 +59,6 @@ struct Huf final : FlowPackage {
   std::vector<std::string> names() const;
   static constexpr double ABSENT = 1e-4;  // a unit that is thinner isn't there
 
-  // Conductivity falls with depth below the ground surface, as 10^(−λ·depth), where a parameter of KDEP gives λ.
-  struct Kdep {
-    int IN = 0, NPKDEP = 0, IFSKDEP = 0;
-    std::vector<Real> GRNDSURF;
-  };
   std::optional<Kdep> kdep;  // when its file is listed
   std::optional<Lvda> lvda;  // likewise: anisotropy whose direction varies
 
