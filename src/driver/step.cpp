@@ -98,8 +98,7 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  constexpr int patience = 20;
-  Swings swings(r.solvers.front()->solvesEachTime() ? patience : std::max(patience, MXITER / 2));
+  Swings swings(r.solvers.front()->solvesEachTime() ? Swings::PATIENCE : std::max(Swings::PATIENCE, MXITER / 2));
   Regions regions;
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
