@@ -91,7 +91,7 @@ bool showsPaths(const Run& r) { return r.pass->ITERP == 1 && (!r.pes || r.pes->I
 TrackedFlow trackedFlow(const Run& r) {
   const Pass& p = *r.pass;
   const bool byUnit = r.observations->paths->IADVHUF;
-  return {*p.flowPackage, p.flow, p.budget.water, byUnit ? unitsOf(*p.flowPackage) : nullptr};
+  return {*p.flowPackage, p.flow, p.budget.water, byUnit ? hufOf(*p.flowPackage) : nullptr};
 }
 
 }  // namespace

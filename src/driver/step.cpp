@@ -98,14 +98,16 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  constexpr int patience = 20;
-  Swings swings(r.solvers.front()->solvesEachTime() ? patience : std::max(patience, MXITER / 2));
+  Swings swings(r.solvers.front()->solvesEachTime() ? Swings::PATIENCE : std::max(Swings::PATIENCE, MXITER / 2));
   Regions regions;
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
-    if (p.time.steady() && MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) formulate(r, p);
+    if (p.time.steady() && MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) {
+      do formulate(r, p);
+      while (regions.above > 0 && moveUnheld(regions, r.grid, p.flow));
+    }
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);

@@ -116,7 +116,7 @@ void GWF1HUF2KDEP1AL(Huf& huf, int IN, Space& space, Units& units) {
   const int IOUT = units.GLOBAL;
   units.write(IOUT, "(1X,/,1X,'KDEP1 -- HYDRAULIC CONDUCTIVITY DEPTH-DECAY VERSION 2.0, 07/02/2003',/,"
                     "1X,' INPUT READ FROM UNIT',I3,/)"_f, IN);
-  Huf::Kdep& kdep = huf.kdep.emplace();
+  Kdep& kdep = huf.kdep.emplace();
   kdep.IN = IN;
   Words words(UREADCOMMENT(IN, IOUT, units), IN, IOUT, units);
   kdep.NPKDEP = std::max(0, words.integer());
@@ -340,7 +340,7 @@ void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units) {
   if (!huf.kdep) return;
   const int IOUT = units.GLOBAL;
   const Grid& grid = huf.grid;
-  Huf::Kdep& kdep = *huf.kdep;
+  Kdep& kdep = *huf.kdep;
   heading("KDEP1 -- KDEP CAPABILITY", units);
   if (kdep.IFSKDEP < 1) {
     units.writeFree(IOUT, "Transferring ground surface from TOP");

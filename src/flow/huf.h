@@ -17,6 +17,12 @@
 #include "state/time.h"
 #include "util/parameters.h"
 
+// Conductivity falls with depth below the ground surface, as 10^(−λ·depth), where a parameter of KDEP gives λ.
+struct Kdep {
+  int IN = 0, NPKDEP = 0, IFSKDEP = 0;
+  std::vector<Real> GRNDSURF;
+};
+
 // Hydrogeologic-unit flow: the aquifer described by bodies of rock, which cut across the layers of the model.
 //
 // A unit has a top and a thickness at every column and row. Its properties come from named parameters. What a cell conducts
@@ -53,11 +59,6 @@ struct Huf final : FlowPackage {
   std::vector<std::string> names() const;
   static constexpr double ABSENT = 1e-4;  // a unit that is thinner isn't there
 
-  // Conductivity falls with depth below the ground surface, as 10^(−λ·depth), where a parameter of KDEP gives λ.
-  struct Kdep {
-    int IN = 0, NPKDEP = 0, IFSKDEP = 0;
-    std::vector<Real> GRNDSURF;
-  };
   std::optional<Kdep> kdep;  // when its file is listed
   std::optional<Lvda> lvda;  // likewise: anisotropy whose direction varies
 
@@ -126,7 +127,7 @@ struct Huf final : FlowPackage {
 };
 
 // The flow package in use, when it is made of hydrogeologic units.
-inline const Huf* unitsOf(const FlowPackage& package) { return dynamic_cast<const Huf*>(&package); }
+inline const Huf* hufOf(const FlowPackage& package) { return dynamic_cast<const Huf*>(&package); }
 
 // The mean of 10^(−λ·d) over the depths from d1 to d2, the deeper one.
 double UHUF2KDEPF(double decay, double d1, double d2);

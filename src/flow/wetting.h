@@ -43,7 +43,7 @@ inline bool isWettable(const Planes& WETDRY, int cell, const Grid& grid) {
 
 // A cell is dry when its water, b high, is a negligible part of the cell's height. If it had to be none at all, a cell that
 // drains would go on to conduct downwards better and better, until rounding swallows what flows.
-inline bool isDry(double b, double height) { return b <= 1e-6 * std::max(height, 0.0); }
+inline bool isDry(double b, double height) { return b <= 1e-5 * std::max(height, 0.0); }
 
 class Conversions;
 

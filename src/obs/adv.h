@@ -75,5 +75,5 @@ void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, co
                SimulatedValues& simulated, Units& units);
 // The same for what the places change with a parameter.
 struct SensitivityStep;
-void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters, const Cells<Real>& byParameter,
-               bool print, Units& units);
+void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters,
+               const Cells<Real>& byParameter, bool print, Units& units);

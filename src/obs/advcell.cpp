@@ -57,16 +57,20 @@ double VelocityField::besideVelocity(Face face, int side, int cell, int unit, do
   return flow / (pores * heightBeside(cell, next, unit));
 }
 
+double VelocityField::heightOf(int cell, int unit) const {
+  if (unit < 0) return thickness(cell);
+  const Huf::Unit& u = water.huf->HGU[unit];
+  const int t = cell % grid.plane();
+  const Room whole = roomOf(cell, -1);
+  return std::max(
+      std::min<double>(whole.top, u.top[t]) - std::max<double>(whole.bottom, double{u.top[t]} - u.thickness[t]), 0.);
+}
+
+bool VelocityField::endsBefore(int next, int unit) const { return unit >= 0 && heightOf(next, unit) < Huf::ABSENT; }
+
 double VelocityField::heightBeside(int cell, int next, int unit) const {
-  if (unit < 0) return (thickness(cell) + thickness(next)) / 2;
-  const auto heightIn = [&](int n) {
-    const Huf::Unit& u = water.huf->HGU[unit];
-    const int t = n % grid.plane();
-    const Room whole = roomOf(n, -1);
-    return std::max(
-        std::min<double>(whole.top, u.top[t]) - std::max<double>(whole.bottom, double{u.top[t]} - u.thickness[t]), 0.);
-  };
-  return (heightIn(cell) + heightIn(next)) / 2;
+  const double own = heightOf(cell, unit);
+  return endsBefore(next, unit) ? own : (own + heightOf(next, unit)) / 2;
 }
 
 CellVelocities VelocityField::SOBS1ADV2L(int cell, int unit, int particle) const {

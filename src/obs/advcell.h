@@ -27,7 +27,9 @@ class VelocityField {
   };
   Room roomOf(int cell, int unit) const;
   int unitAt(int cell, double z) const;  // -1 where there is none
-  double heightBeside(int cell, int next, int unit) const;  // of the face to a cell beside: the mean of both rooms
+  // Of the face to a cell beside: the mean of both. Where a unit ends there, others take its water on, as high as it is.
+  double heightBeside(int cell, int next, int unit) const;
+  bool endsBefore(int next, int unit) const;
 
   // Water that doesn't come from neighbouring cells: through each side of a cell, and behind these what comes to all of it.
   static constexpr std::size_t ALL = std::size(SIDES);
@@ -46,6 +48,7 @@ class VelocityField {
 
  private:
   void addOutside();
+  double heightOf(int cell, int unit) const;  // of the water; 0 where the unit is missing
   double throughFace(Face face, int cell) const;
   double besideVelocity(Face face, int side, int cell, int unit, double areaOfPores) const;
   double requirePositive(double porosity, int cell, int particle) const;

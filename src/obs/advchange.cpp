@@ -90,7 +90,6 @@ double VelocityChanges::besideVelocity(Face face, int side, int cell, int unit, 
   if (conductances(face, now.flow)[first] == 0 || now.flow.IBOUND[next] == 0) return 0;
   const double height = field.heightBeside(cell, next, unit);
   if (height <= 0) return 0;
-  // A unit that lies above the water table of the cell beside has no height there.
   const auto heightIn = [&](int n) {
     if (unit < 0) return thickness(n);
     const Huf::Unit& u = water.huf->HGU[unit];
@@ -99,7 +98,7 @@ double VelocityChanges::besideVelocity(Face face, int side, int cell, int unit, 
     const bool reachesTop = u.top[t] >= whole.top && double{u.top[t]} - u.thickness[t] < whole.top;
     return reachesTop ? thickness(n) : 0;
   };
-  const double change = (heightIn(cell) + heightIn(next)) / 2;
+  const double own = heightIn(cell), change = field.endsBefore(next, unit) ? own : (own + heightIn(next)) / 2;
   const double Q = unit < 0 ? throughFace(face, first) : side * throughUnit(unit, cell, next);
   return (Q / pores - velocity * change) / height;
 }

@@ -205,8 +205,7 @@ void PathTracker::leaveThrough(int axis, const CellVelocities& v) {
   const double height = (at[2] - grid.bottomOf(from)) / field.thickness(from);  // it keeps that within the layer
   at[2] = grid.bottomOf(cell) + height * field.thickness(cell);
   if (change) change->keepHeight(from, cell, height, field);
-  const VelocityField::Room room = field.roomOf(cell, unit);
-  if (at[2] <= room.bottom || at[2] >= room.top) settle(at[2]);
+  settle(at[2]);
 }
 
 // ---- Confining beds ----

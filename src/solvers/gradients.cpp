@@ -39,9 +39,7 @@ void compare(Largest& largest, const Cells<double>& x, int n, int count) {
 }  // namespace
 
 Gradients::Gradients(const Grid& grid)
-    : NCOL(grid.NCOL), NROW(grid.NROW), plane(grid.plane()), nodes(grid.nodes()), r(grid.cells<double>()),
-      p(grid.cells<double>()), w(grid.cells<double>()), depth(std::clamp(4096 / NCOL, 1, NROW)),
-      slabs((NROW + depth - 1) / depth) {}
+    : Slabs(grid), r(grid.cells<double>()), p(grid.cells<double>()), w(grid.cells<double>()) {}
 
 void Gradients::findResidual(const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow) {
   for (int slab = 0; slab < slabs; ++slab)

@@ -14,8 +14,7 @@ bool ManyGradients::worthwhile() {
 }
 
 ManyGradients::ManyGradients(const Grid& grid, double RELAXFAC)
-    : NCOL(grid.NCOL), NROW(grid.NROW), plane(grid.plane()), nodes(grid.nodes()), RELAXFAC(RELAXFAC),
-      depth(std::clamp(4096 / NCOL / (LANES / 2), 1, NROW)), slabs((NROW + depth - 1) / depth), PIVOT(grid.cells<double>()) {
+    : Slabs(grid, LANES / 2), RELAXFAC(RELAXFAC), PIVOT(grid.cells<double>()) {
   Stored** const vectors[] = {&h, &r, &p, &w};
   for (int i = 0; i < 4; ++i) {
     memory[i].resize(LANES * (static_cast<std::size_t>(nodes) + 2 * static_cast<std::size_t>(plane)));

@@ -41,7 +41,7 @@ struct Solver {
   // Makes one outer iteration, on equations that takeOutLoneCells has seen.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
-  // Whether an outer iteration solves its equations, or is but a step on the way to their solution, on which heads swing anyway.
+  // Whether an outer iteration solves its equations, or is but a step on the way there, on which heads swing anyway.
   virtual bool solvesEachTime() const { return true; }
 
   // Whether the levels that cells share follow their heads while the equations are solved.

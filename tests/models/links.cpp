@@ -172,10 +172,12 @@ TEST(LinkFiles, AgreeWithTheBudget) {
     const std::size_t steps = m.headRecords("valley.hds").size();
     const Balance b = balance({m.read("flows.ftl"), 0, format[0] == 'F'}, false, std::vector<Saved>(steps));
     EXPECT_LT(b.worst, 1e-3 * b.largest);
-    for (const auto& [text, name] : {std::pair{"WELLS", "WEL"}, {"DRAINS", "DRN"}, {"RIVER LEAKAGE", "RIV"}, {"HEAD DEP BOUNDS", "GHB"}}) {
-      const auto saved = std::find_if(records.rbegin(), records.rend(), [&](const Saved& s) { return s.text == text; });
-      ASSERT_NE(saved, records.rend()) << text;
-      EXPECT_EQ(saved->values, b.entries.at(name)) << text;
+    const struct { const char *text, *name; } terms[] = {
+        {"WELLS", "WEL"}, {"DRAINS", "DRN"}, {"RIVER LEAKAGE", "RIV"}, {"HEAD DEP BOUNDS", "GHB"}};
+    for (const auto& term : terms) {
+      const auto saved = std::find_if(records.rbegin(), records.rend(), [&](const Saved& s) { return s.text == term.text; });
+      ASSERT_NE(saved, records.rend()) << term.text;
+      EXPECT_EQ(saved->values, b.entries.at(term.name)) << term.text;
     }
   }
 }

@@ -373,18 +373,19 @@ TEST(ObservationSensitivities, PathOutOfAUnitWithAWaterTable) {
                       "UPPER HK 20 1\nA NONE ALL\nLOWER HK 5 1\nB NONE ALL\n");
     m.package("PCG", "200 30 1\n1e-11 1e-9 1 2 0 0 1\n");
     m.package("SEN", senFile({{"UPPER", upper}, {"LOWER", lower}}, ISENALL)).package("OBS", "out 0 ALLFILES\n");
-    m.package("ADV2", "1 1 0 1 1 0 0 0 0 1\nPARAMETER 1 0\nPORES PRST .25 2\nA NONE ALL\nB NONE ALL\n"
+    m.entry("DATA 60 paths.txt REPLACE").package("ADV2", "1 1 60 1 1 0 0 0 0 1\nPARAMETER 1 0\nPORES PRST .25 2\nA NONE ALL\nB NONE ALL\n"
                       "1 1 1 2 .4 0 0\nX 1 1 4 0 0 0 1 1 1 1 1 1 250 1\n0\n");
     EXPECT_EQ(m.run(), 0) << m.screen;
     return m;
   };
   const std::vector<double> S = sensitivities(run(1, 20, 5)).at(0);
   const auto place = [&](double upper, double lower) {
-    std::istringstream line(run(-1, upper, lower).read("out._os"));
-    double x;
-    line >> x;
+    const std::string paths = run(-1, upper, lower).read("paths.txt");
+    std::istringstream line(paths.substr(paths.rfind("X ") + 1));
+    double layer, row, column, x;
+    line >> layer >> row >> column >> x;
     return x;
   };
   EXPECT_NEAR(S.at(0), (place(20.2, 5) - place(19.8, 5)) / .4, 1e-3);
-  EXPECT_NEAR(S.at(1), (place(20, 5.05) - place(20, 4.95)) / .1, 1e-3);
+  EXPECT_NEAR(S.at(1), (place(20, 5.02) - place(20, 4.98)) / .04, 1e-3);
 }

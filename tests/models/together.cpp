@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int ROWS = 9, COLUMNS = 12, LAYERS = 3;
+constexpr int ROWS = 9, LAYERS = 3;
 
 std::string array(const std::string& rows) { return "INTERNAL 1 (FREE) -1\n" + rows; }
 std::string all(const std::string& value) { return "CONSTANT " + value + "\n"; }

@@ -284,6 +284,22 @@ TEST(HydrogeologicUnits, ParticlesFollowThem) {
   }
 }
 
+// Three bodies of the same sand, one of which ends halfway where another begins: water moves at K·0.01 / porosity = 0.5 m/d in all.
+TEST(HydrogeologicUnits, ParticlesGoOnWhereOneEnds) {
+  const std::string row = "INTERNAL 1. (FREE) -1\n";
+  Model m("particles-beyond-a-unit");
+  m.package("DIS", "1 1 10 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1000 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 8*1 -1\n-999\n" + row + "69 8*65 60\n").package("PCG", tightPcg)
+      .package("HUF2", "0 -999 3 1 0 0\n0\n0\nA\nCONSTANT 20\n" + row + "5*10 5*0\nB\nCONSTANT 20\n" + row +
+                           "5*0 5*10\nC\nCONSTANT 10\nCONSTANT 10\nALL 1 1\nK HK 10 3\nA NONE ALL\nB NONE ALL\nC NONE ALL\n")
+      .package("OBS", "out 0\n");
+  const std::string found = " 1 1 6 0. 0. 0. 1 1 1 1 1 1 ";
+  const std::string times = "P" + found + "400. 1\nQ" + found + "800. 1\n";
+  m.package("ADV2", "2 4 0 1 1 0. 0. 0 0 1\nCONSTANT .2\nCONSTANT .2\nCONSTANT .2\n2 1 1 3 .3 0. 0.\n" + times +
+                        "2 1 1 3 -.3 0. 0.\n" + times + "0\n");
+  expectSimulated(m, {450, 50, 650, 50, 450, 50, 650, 50}, 1e-3);
+}
+
 // What is wrong in the input is told: each case changes a line of the units, or adds a file.
 TEST(HydrogeologicUnits, TellWhatIsWrong) {
   const struct { const char *from, *to; std::string type, text; int status; const char* told; } cases[] = {

@@ -85,6 +85,29 @@ TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
   }
 }
 
+// Sand lets 20 a day fall from a cell, however little water stands in it. Of 14 a day that rain brings, nothing stays: each
+// iteration leaves 0.7 of the 8 m before, and the cell has to be dry soon. The cell below then passes on all rain to a lake of 8.
+TEST(WaterTables, ACellThatDrainsIsSoonDry) {
+  const char* const properties[][2] = {
+      {"LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .001\nCONSTANT 1\nCONSTANT .001\n"},
+      {"HUF2", "51 -888 1 2 0 0\n1 1\n0 0\nSAND\nCONSTANT 20\nCONSTANT 20\nSAND 1 0\nH HK 1 1\nSAND NONE ALL\n"
+               "V VK .001 1\nSAND NONE ALL\n"}};
+  for (const auto& [type, layers] : properties)
+    for (const Program& program : programs) {
+      Model m("drained-sand");
+      m.package("DIS", "2 1 1 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 18\nCONSTANT 8\n")
+          .package(type, layers)
+          .package("PCG", "36 30 1\n1e-7 1e-3 1 0 0 1 1\n")
+          .package("GHB", "1 51\n1\n2 1 1 8 20\n")
+          .package("RCH", "3 51\n0\nCONSTANT 1.4e-3\n")
+          .saveAll();
+      ASSERT_EQ(m.run(program.name), 0) << type << m.screen;
+      EXPECT_EQ(m.heads()[0], -888) << type << program.name;
+      EXPECT_NEAR(m.heads()[1], 8.7, 1e-3) << type << program.name;
+    }
+}
+
 // From a thin cell on a bank water runs down to a lake, 10 deep. With a head of 12 it is 1 thick, conducts 2·1·10/(1 + 10) and
 // passes on 40/11, which a spring brings. But the thickness is that of the last iteration: after 0.1 the equation wants a
 // head far above the top, and from there 0.1 again.

@@ -35,7 +35,7 @@ Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& 
     const auto partTo = [&](int to) -> Departures::Part& {
       for (std::size_t i = all.parts.size(); i > first; --i)
         if (all.parts[i - 1].to == to) return all.parts[i - 1];
-      return all.parts.emplace_back(to);
+      return all.parts.emplace_back(Departures::Part{.to = to});
     };
     const double room = water.poreVolume(n, subgrid) * solute.RF[n];
     if (water.IBOUND[n] != 0)
