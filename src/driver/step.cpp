@@ -103,7 +103,10 @@ StepResult solveHeads(Run& r) {
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
-    if (p.time.steady() && MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) formulate(r, p);
+    if (p.time.steady() && MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) {
+      do formulate(r, p);
+      while (regions.above > 0 && moveUnheld(regions, r.grid, p.flow));
+    }
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);

@@ -184,6 +184,25 @@ TEST(SolversOfModels, NothingHoldsTheStartingHeads) {
     }
 }
 
+// Where an aquifer is confined, its users needn't care for the top, and drains can stand far above it. Rain brings 10 a day to
+// each of four cells, which conduct 50. All leaves by the lower drain: 100 + 40/50 there, and 0.6, 0.4 and 0.2 on the way.
+TEST(SolversOfModels, DrainsAboveAConfinedAquifer) {
+  for (const Choice& solver : choices)
+    for (const double start : {-10, 0, 50, 150}) {
+      Model m("artesian-drains");
+      m.package("DIS", "1 1 4 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -50\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT " + std::to_string(start) + "\n")
+          .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+          .package("DRN", "2 51\n2\n1 1 1 103 50\n1 1 4 100 50\n")
+          .package("RCH", "1 51\n0\nCONSTANT 1e-3\n")
+          .package(solver.type, solver.input)
+          .saveAll();
+      ASSERT_EQ(m.run(), 0) << solver.type << start << m.screen;
+      const std::vector<double> heads = m.heads(), expected{102, 101.8, 101.4, 100.8};
+      for (std::size_t n = 0; n < 4; ++n) EXPECT_NEAR(heads[n], expected[n], 1e-5) << solver.type << start;
+    }
+}
+
 // Solvers take turns when a name file lists several, and DE4's limit of outer iterations holds for all. A GMG file is
 // opened and nothing else.
 TEST(SolversOfModels, TwoSolvers) {
