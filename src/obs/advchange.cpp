@@ -1,6 +1,5 @@
 #include "obs/advchange.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "util/parameterarrays.h"
