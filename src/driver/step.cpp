@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "driver/phases.h"
 #include "driver/regions.h"

@@ -1,7 +1,6 @@
 #include "flow/huf.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "util/arrays.h"
 #include "util/parameterarrays.h"

@@ -1,7 +1,6 @@
 #include "obs/advcell.h"
 
 #include <algorithm>
-#include <cmath>
 
 VelocityField::VelocityField(const Paths& paths, const TrackedFlow& water, const Grid& grid, Units& units)
     : paths(paths), water(water), grid(grid), units(units) {

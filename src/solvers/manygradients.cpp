@@ -1,6 +1,5 @@
 #include "solvers/manygradients.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "solvers/wide.h"

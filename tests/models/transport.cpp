@@ -208,6 +208,26 @@ TEST(Transport, DecaysEverywhereOrByCell) {
   EXPECT_NEAR(C[0][99], std::exp(-0.02 * 50), 1e-6);
 }
 
+// Solute comes in with a constant concentration and decays on its way. As long as none has come to the other end, what is
+// there follows from that alone, wherever the rate of decay stands.
+TEST(Transport, InflowDecays) {
+  const double rate = 0.02, right = (1 - std::exp(-rate * 50)) / rate;  // in cells full of it
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const bool inside : {true, false})
+      for (const bool byCell : {false, true}) {
+        Model m = column("inflow-decays");
+        MainInput input = front(method);
+        if (inside) input.subgrid = "1 1 1 1 1 102", input.boundary = "", input.zones = "1\n-1 1";
+        if (!byCell) input.reactions = "0 .02 0";
+        Plume plume(m, input);
+        if (byCell) plume.file("DK", "0 0 1 0 0 0\nCONSTANT .02\n");
+        ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+        double there = 0;
+        for (double C : plume.last()) there += C;
+        EXPECT_NEAR(there, right, 0.005 * right) << method << inside << byCell;
+      }
+}
+
 // Wherever water with solute comes in, the solute budget adds up without flags: a well pours it into still ground (its
 // particles must find their way to all cells around), a weak one into a stream, rain into layers of unequal thickness, from
 // where a well takes it.

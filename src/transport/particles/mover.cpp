@@ -166,7 +166,7 @@ class Advection {
     const BoundaryWater boundary = boundaryWater(n, subgrid, water, sources);
     const double REMAINS = particles.REMAINS[n];
     const double PCONC = boundary.alone ? std::sqrt(REMAINS) * boundary.mass / boundary.Q + agedOnEntry(options, moves)
-                                        : REMAINS * solute.CONC[n];
+                                        : leavesWith(n);
     for (; number <= e.born; ++number) {
       if (!append(n, places.at(number), PCONC)) return false;
       Particle& particle = particles.table.back();
@@ -175,6 +175,16 @@ class Advection {
       else particles.table.pop_back();
     }
     return true;
+  }
+
+  // The concentration with which water leaves a source's cell in the course of a move. What the source replaces must be
+  // just that (changeBySources), or solute gets lost. The implicit method counts it with a part of the change in this
+  // move, which is much like that in the last one.
+  double leavesWith(int n) const {
+    const double C = std::sqrt(particles.REMAINS[n]) * solute.CONC[n];
+    if (options.method != Method::MOCIMP) return C;
+    const double changed = C + options.FDTMTH * solute.DCONC[n];
+    return C > 0 ? std::max(changed, 0.0) : changed;
   }
 
   void fill(int n) {
@@ -230,13 +240,14 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
 // across the boundary of the subgrid is a source where particles don't bring its solute.
 template <class Change>
 void changeBySources(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-                     const Sources& sources, const Moves& moves, const Solute& solute, SoluteBudget& budget,
-                     Change change) {
-  const double A = std::exp(-0.5 * options.DECAY * moves.TIMV);  // for half of the move, on average
+                     const Sources& sources, const Moves& moves, const Solute& solute, const Particles& particles,
+                     SoluteBudget& budget, Change change) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
     const double ET = sources.ETFLOW[n], SNKFLO = sources.SNKFLO[n];
     double SRCFLO = sources.SRCFLO[n], SRCMASS = sources.SRCMASS[n];
-    if (water.IBOUND[n] != 0 && subgrid.atBoundary(n)) {
+    if (subgrid.atBoundary(n)) {
       const BoundaryWater inflow = boundaryWater(n, subgrid, water, sources);
       if (inflow.alone) {  // particles have brought it
         budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;
@@ -245,7 +256,7 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
         SRCFLO += inflow.Q, SRCMASS += inflow.mass;
       }
     }
-    if (water.IBOUND[n] == 0 || (SRCFLO == 0 && SNKFLO == 0 && ET == 0)) continue;
+    if (SRCFLO == 0 && SNKFLO == 0 && ET == 0) continue;
     const double CAVG = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
     const double net = SRCFLO + SNKFLO + ET;
     double C = CAVG;
@@ -277,9 +288,9 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 }
 
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-              const Moves& moves, Solute& solute, SoluteBudget& budget) {
+              const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
-  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
+  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
     budget.SRCTERMAGE += aged * dilution * moves.TIMV;
     const double change = (mass + aged * dilution) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
     solute.DCONC[n] += std::max(change, -std::max(double{solute.CONC[n]}, 0.0));  // clean water takes no more than is there
@@ -287,9 +298,10 @@ void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Wat
 }
 
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                const Moves& moves, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
+                const Moves& moves, const Particles& particles, const Solute& solute, ImplicitDispersion& implicit,
+                SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
-  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
+  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
     implicit.IMPEXPL[n] = mass * TIMV;
     if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * std::max(dilution, 0.0);
