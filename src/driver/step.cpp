@@ -68,13 +68,11 @@ void formulate(Run& r, Pass& p) {
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
 }
 
-// A solution that can't be the last one is not reported.
-bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
+bool improveHeads(Run& r, Pass& p) {
   takeOutLoneCells(r.grid, p.flow, r.units);
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
-    const int IQUIET = mayBeLast ? s->IQUIET : 2;
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, IQUIET};
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};
     const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
     if (solved == Solved::Failed || r.units.ERRFLAG > 0) {
       explainFailure(r);
@@ -83,6 +81,11 @@ bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
     closed = solved == Solved::Closed;
   }
   return closed;
+}
+
+void reportSolution(Run& r, bool closed) {
+  const Pass& p = *r.pass;
+  for (const Solver* s : r.solvers) s->report(p.flow.KOUTER, s->IQUIET, closed, r.grid, p.time, r.units);
 }
 
 bool wellsAtRest(const Pass& p, double HCLOSE) {
@@ -111,18 +114,22 @@ StepResult solveHeads(Run& r) {
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     swings.remember(p.flow);
-    closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
+    closed = improveHeads(r, p);
     p.flowPackage->learn(p.flow);
     if (!closed && KOUTER < MXITER) swings.calm(p.flow);
     const bool groundRests = KOUTER == MXITER || !closed || p.flowPackage->atRest(p.flow);
     const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && groundRests && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && groundRests && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) {
+      reportSolution(r, closed);
+      return {.converged = true};
+    }
     if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
+  KOUTER = MXITER;
+  reportSolution(r, closed);
   if (closed && !wellsAtRest(p, HCLOSE))
     r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT NOT THE FLOWS OF WELLS THROUGH SEVERAL LAYERS:',/,"
                                 "' THE SOLVER NEEDS MORE OUTER ITERATIONS. DE4 MAKES THEM WHEN IFREQ IS 3.')"_f);
-  KOUTER = MXITER;
   return {.converged = false};
 }

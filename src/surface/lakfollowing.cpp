@@ -12,7 +12,7 @@ FollowingLevel::Face follow(const Interface& f, const Lake& lake, double weight,
   const auto through = [&](const Interface& face) { return seepage(face, lake.LAKSTAGE, lake, weight, lak); };
   const Inflow q = through(f);
   const double pressing = weightedStage(lake.LAKSTAGE, lake, weight), e = 1e-5;
-  FollowingLevel::Face face{.cell = f.ground, .inMatrix = q.slope};
+  FollowingLevel::Face face{.cell = f.ground, .side = sideOf(f), .inMatrix = q.slope};
   if ((f.isBed() ? lake.LAKSTAGE : pressing) > f.bottom) face.byLevel = weight * f.C;
   if ((f.isBed() ? lake.LAKSTGOLD : pressing) > f.bottom) face.byOldLevel = (1 - weight) * f.C;
   if (f.ground == f.cell) {  // a rising head can reach more of the lakebed
