@@ -68,6 +68,15 @@ void formulate(Run& r, Pass& p) {
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
 }
 
+void makeEquations(Run& r, Pass& p, Regions& regions) {
+  formulate(r, p);
+  if (p.time.steady() && p.flow.MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) {
+    do formulate(r, p);
+    while (regions.above > 0 && moveUnheld(regions, r.grid, p.flow));
+  }
+  if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+}
+
 bool improveHeads(Run& r, Pass& p) {
   takeOutLoneCells(r.grid, p.flow, r.units);
   bool closed = false;  // as the last solver sees it
@@ -92,6 +101,13 @@ bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
 }
 
+// Everything but lakes. Water between layers and channels keep no time step from its end that has no iterations left.
+bool othersAtRest(const Pass& p, double HCLOSE) {
+  const Flow& flow = p.flow;
+  return wellsAtRest(p, HCLOSE) &&
+         (flow.KOUTER == flow.MXITER || (p.flowPackage->atRest(flow) && (!p.brq || atRest(*p.brq, HCLOSE))));
+}
+
 }  // namespace
 
 StepResult solveHeads(Run& r) {
@@ -105,21 +121,14 @@ StepResult solveHeads(Run& r) {
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
-    formulate(r, p);
-    if (p.time.steady() && MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) {
-      do formulate(r, p);
-      while (regions.above > 0 && moveUnheld(regions, r.grid, p.flow));
-    }
-    if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+    makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     swings.remember(p.flow);
     closed = improveHeads(r, p);
     p.flowPackage->learn(p.flow);
     if (!closed && KOUTER < MXITER) swings.calm(p.flow);
-    const bool groundRests = KOUTER == MXITER || !closed || p.flowPackage->atRest(p.flow);
-    const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && groundRests && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) {
+    if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
       reportSolution(r, closed);
       return {.converged = true};
     }
