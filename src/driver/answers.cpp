@@ -192,3 +192,20 @@ void keepAnswers(Run& r, int IP) {
   for (std::size_t i = 0; i < past.critical.size(); ++i)
     rememberCritical(p.ibs->layers[i], SNEW, r.grid, p.flow, past.critical[i]);
 }
+
+std::vector<OutsideFlow> changesOfWater(const Run& r) {
+  const Answers& a = *r.pass->answers;
+  const Cells<double>& SNEW = r.pass->sensitivities->SNEW;
+  std::vector<OutsideFlow> changes;
+  for (const std::vector<FollowingReach>* reaches : {&a.str, &a.sfr})
+    for (const FollowingReach& f : *reaches)
+      if (f.cell >= 0) changes.push_back({.cell = f.cell, .flow = f.change, .side = Side::Upper});
+  for (const FollowingLevel& l : a.levels) {
+    const double rise = l.change(SNEW);
+    for (const auto& f : l.faces) {
+      const double flow = f.byLevel * rise - f.byHead * SNEW[f.cell] + f.byConductivity * a.conductivities[f.cell];
+      changes.push_back({.cell = f.cell, .flow = flow, .side = f.side});
+    }
+  }
+  return changes;
+}

@@ -141,7 +141,7 @@ void observeSensitivities(Run& r, int IP) {
   if (!isTracked(r)) return;
   Cells<Real> byParameter = r.grid.cells<Real>();
   changeBoundaries(r, *sought.parameter, byParameter);
-  OBS1ADV2P(trackedFlow(r), now, r.parameters, byParameter, showsPaths(r), r.units);
+  OBS1ADV2P(trackedFlow(r), now, r.parameters, {byParameter, changesOfWater(r)}, showsPaths(r), r.units);
 }
 
 std::vector<double> showObservationSensitivities(Run& r, int ITERPE) {

@@ -2,6 +2,7 @@
 
 #include <iomanip>
 #include <regex>
+#include <set>
 
 #include "models/model.h"
 
@@ -53,6 +54,19 @@ TEST(SolversOfModels, Examples) {
       EXPECT_LT(largestDifference(found, expected), 1e-6);
     }
   }
+}
+
+// The heads of the ground close before those of the channels, which then ask for one more iteration after the other.
+TEST(SolversOfModels, EachStepIsReportedOnce) {
+  Model m = Model::example("freshet");
+  const std::string names = std::regex_replace(m.read("freshet.nam"), std::regex("\\nPCG +(\\d+).*"), "\nDE4 $1 solver.txt");
+  ASSERT_EQ(m.file("all.nam", names).file("solver.txt", choices[3].input).command("all.nam"), 0) << m.screen;
+  const std::string listing = m.read("freshet.lst");
+  std::set<std::string> steps;
+  const std::regex report("ITERATIONS FOR TIME STEP.*");
+  for (std::sregex_iterator at(listing.begin(), listing.end(), report), end; at != end; ++at)
+    EXPECT_TRUE(steps.insert(at->str()).second) << at->str();
+  EXPECT_GT(steps.size(), 5u);
 }
 
 // What the guide tells about its examples of solvers.
