@@ -83,6 +83,23 @@ bool improveHeads(Run& r, Pass& p) {
   return closed;
 }
 
+template <class Package>
+void addLimits(const Package& package, std::vector<LimitedCell>& limits) {
+  for (const auto& w : package.wells)
+    if (w.active && w.limited && w.Qdes < 0)
+      for (const WellNode& n : package.nodesOf(w)) limits.push_back({n.cell, w.Hlim});
+}
+
+// In steady state.
+void holdRegions(Run& r, Pass& p, Regions& regions) {
+  std::vector<LimitedCell> limits;
+  if (p.mnw1) addLimits(*p.mnw1, limits);
+  if (p.mnw2) addLimits(*p.mnw2, limits);
+  if (!moveUnheld(regions, limits, r.grid, p.flow)) return;
+  do formulate(r, p);
+  while (regions.above > 0 && moveUnheld(regions, limits, r.grid, p.flow));
+}
+
 void reportSolution(Run& r, bool closed) {
   const Pass& p = *r.pass;
   for (const Solver* s : r.solvers) s->report(p.flow.KOUTER, s->IQUIET, closed, r.grid, p.time, r.units);
@@ -106,10 +123,7 @@ StepResult solveHeads(Run& r) {
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     formulate(r, p);
-    if (p.time.steady() && MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) {
-      do formulate(r, p);
-      while (regions.above > 0 && moveUnheld(regions, r.grid, p.flow));
-    }
+    if (p.time.steady() && MXITER > 1) holdRegions(r, p, regions);
     if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
