@@ -68,21 +68,6 @@ void formulate(Run& r, Pass& p) {
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
 }
 
-bool improveHeads(Run& r, Pass& p) {
-  takeOutLoneCells(r.grid, p.flow, r.units);
-  bool closed = false;  // as the last solver sees it
-  for (Solver* s : r.solvers) {
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};
-    const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
-    if (solved == Solved::Failed || r.units.ERRFLAG > 0) {
-      explainFailure(r);
-      UERRSTOP(r.units);
-    }
-    closed = solved == Solved::Closed;
-  }
-  return closed;
-}
-
 template <class Package>
 void addLimits(const Package& package, std::vector<LimitedCell>& limits) {
   for (const auto& w : package.wells)
@@ -100,6 +85,27 @@ void holdRegions(Run& r, Pass& p, Regions& regions) {
   while (regions.above > 0 && moveUnheld(regions, limits, r.grid, p.flow));
 }
 
+void makeEquations(Run& r, Pass& p, Regions& regions) {
+  formulate(r, p);
+  if (p.time.steady() && p.flow.MXITER > 1) holdRegions(r, p, regions);
+  if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+}
+
+bool improveHeads(Run& r, Pass& p) {
+  takeOutLoneCells(r.grid, p.flow, r.units);
+  bool closed = false;  // as the last solver sees it
+  for (Solver* s : r.solvers) {
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};
+    const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
+    if (solved == Solved::Failed || r.units.ERRFLAG > 0) {
+      explainFailure(r);
+      UERRSTOP(r.units);
+    }
+    closed = solved == Solved::Closed;
+  }
+  return closed;
+}
+
 void reportSolution(Run& r, bool closed) {
   const Pass& p = *r.pass;
   for (const Solver* s : r.solvers) s->report(p.flow.KOUTER, s->IQUIET, closed, r.grid, p.time, r.units);
@@ -107,6 +113,13 @@ void reportSolution(Run& r, bool closed) {
 
 bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
+}
+
+// Everything but lakes. Water between layers and channels keep no time step from its end that has no iterations left.
+bool othersAtRest(const Pass& p, double HCLOSE) {
+  const Flow& flow = p.flow;
+  return wellsAtRest(p, HCLOSE) &&
+         (flow.KOUTER == flow.MXITER || (p.flowPackage->atRest(flow) && (!p.brq || atRest(*p.brq, HCLOSE))));
 }
 
 }  // namespace
@@ -122,18 +135,14 @@ StepResult solveHeads(Run& r) {
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
-    formulate(r, p);
-    if (p.time.steady() && MXITER > 1) holdRegions(r, p, regions);
-    if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+    makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     swings.remember(p.flow);
     closed = improveHeads(r, p);
     p.flowPackage->learn(p.flow);
     if (!closed && KOUTER < MXITER) swings.calm(p.flow);
-    const bool groundRests = KOUTER == MXITER || !closed || p.flowPackage->atRest(p.flow);
-    const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && groundRests && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) {
+    if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
       reportSolution(r, closed);
       return {.converged = true};
     }

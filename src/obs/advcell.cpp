@@ -16,7 +16,7 @@ void VelocityField::addOutside() {
       Outside& to = others[f.cell];
       to.flow[wayOf(f)] += f.flow;
       to.slope[wayOf(f)] += f.slope;
-      if (f.follows) to.follows = wayOf(f);
+      to.follows |= f.follows;
     }
 }
 

@@ -55,10 +55,10 @@ VelocityChanges::Outside VelocityChanges::outside(int cell) const {
   Outside change = found == others.end() ? Outside{} : found->second;
   for (std::size_t way = 0; way < change.size(); ++way) change[way] -= from.slope[way] * now.SNEW[cell];
   if (!from.follows) return change;
-  // What the cell stores stays the same in a steady state: the rest is what goes on to its neighbours.
+  // A cell stores nothing more in a steady state. So the rest is what drains take or bring back, from above.
   double rest = -std::accumulate(change.begin(), change.end(), 0.);
   for (const Face face : FACES) rest += throughFace(face, cell) - throughFace(face, cell - stepTo(face, grid));
-  change[*from.follows] += rest;
+  change[static_cast<std::size_t>(Side::Upper)] += rest;
   return change;
 }
 

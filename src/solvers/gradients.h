@@ -48,8 +48,24 @@ class Gradients : protected Slabs {
   Cells<double> r, p, w;
 };
 
+// What eliminating its neighbours before it takes from the diagonal of a cell, for each unit of their PIVOT. It couples the
+// cell to the two other later neighbours of each, too: RELAXFAC times these couplings go from the diagonal.
+struct Elimination {
+  double diagonal, fromColumn, fromRow, fromLayer;
+
+  Elimination(int n, const Slabs& grid, double RELAXFAC, const Flow& flow) {
+    const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
+    const int a = n - 1, b = n - grid.NCOL, c = n - grid.plane;
+    const double A = CONDROW[a], B = CONDCOL[b], C = CONDVERT[c];
+    diagonal = flow.HCOEF[n] - (A + B + C + CONDROW[n] + CONDCOL[n] + CONDVERT[n]);
+    fromColumn = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
+    fromRow = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
+    fromLayer = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
+  }
+};
+
 // M is the modified incomplete Cholesky factor: M = (D + L)·D⁻¹·(D + Lᵀ), with L the part of A before the diagonal. The
-// product couples cells that A doesn't couple; RELAXFAC times these couplings is taken from the diagonal D.
+// product couples cells that A doesn't couple.
 // z has no storage of its own: w holds it, and what the first substitution made of r, until A·p takes its place.
 class CholeskyGradients : public Gradients {
  public:

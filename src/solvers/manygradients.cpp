@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "solvers/gradients.h"
 #include "solvers/wide.h"
 
 bool ManyGradients::worthwhile() {
@@ -22,17 +23,12 @@ ManyGradients::ManyGradients(const Grid& grid, double RELAXFAC)
 }
 
 void ManyGradients::factor(const Flow& flow) {
-  const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
   for (int n = 0; n < nodes; ++n) {
     PIVOT[n] = 0;
     if (flow.IBOUND[n] <= 0) continue;
-    const int a = n - 1, b = n - NCOL, c = n - plane;
-    const double A = CONDROW[a], B = CONDCOL[b], C = CONDVERT[c];
-    const double diagonal = flow.HCOEF[n] - (A + B + C + CONDROW[n] + CONDCOL[n] + CONDVERT[n]);
-    const double fromA = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
-    const double fromB = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
-    const double fromC = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
-    PIVOT[n] = 1 / (diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * PIVOT[a]);
+    const Elimination e(n, *this, RELAXFAC, flow);
+    PIVOT[n] =
+        1 / (e.diagonal - e.fromLayer * PIVOT[n - plane] - e.fromRow * PIVOT[n - NCOL] - e.fromColumn * PIVOT[n - 1]);
   }
 }
 
