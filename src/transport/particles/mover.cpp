@@ -106,6 +106,8 @@ class Advection {
     const int NP = particles.NP();
     for (int ip = 0; ip < NP; ++ip)
       if (!particles.table[ip].vacant()) carry(ip);
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      if (water.IBOUND[n] != 0 && particles.exchange[n].comes > 0) particles.exchange[n].replaces = meanOfMove(n);
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0 || particles.exchange[n].comes <= 0 || bring(n)) continue;
       units.write(units.IOUTQSL, fullText, moves.IMOV, particles.NP());
@@ -166,7 +168,7 @@ class Advection {
     const BoundaryWater boundary = boundaryWater(n, subgrid, water, sources);
     const double REMAINS = particles.REMAINS[n];
     const double PCONC = boundary.alone ? std::sqrt(REMAINS) * boundary.mass / boundary.Q + agedOnEntry(options, moves)
-                                        : leavesWith(n);
+                                        : e.replaces;
     for (; number <= e.born; ++number) {
       if (!append(n, places.at(number), PCONC)) return false;
       Particle& particle = particles.table.back();
@@ -177,11 +179,14 @@ class Advection {
     return true;
   }
 
-  // The concentration with which water leaves a source's cell in the course of a move. What the source replaces must be
-  // just that (changeBySources), or solute gets lost. The implicit method counts it with a part of the change in this
-  // move, which is much like that in the last one.
-  double leavesWith(int n) const {
-    const double C = std::sqrt(particles.REMAINS[n]) * solute.CONC[n];
+  // The mean concentration of a source's cell in the course of a move, with which its water leaves. What the source puts in
+  // place of that must have the same one (changeBySources), or solute is lost or made. The implicit method also counts a
+  // part of the change in this move, which is much like that in the last one.
+  double meanOfMove(int n) const {
+    const double before = solute.CONC[n], there = SUMWT[n];
+    const double comes = particles.exchange[n].comes / (particles.S[n] * particles.startsWith(n));
+    const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
+    const double C = (before + after) / 2;
     if (options.method != Method::MOCIMP) return C;
     const double changed = C + options.FDTMTH * solute.DCONC[n];
     return C > 0 ? std::max(changed, 0.0) : changed;
