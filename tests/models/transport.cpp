@@ -265,6 +265,10 @@ TEST(Transport, DryCellsGetWater) {
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
     EXPECT_EQ(plume.records()[1].values.back(), -999);
     for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-10) << method;
+
+    plume.file("AGE", "1.\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    for (double age : plume.last()) EXPECT_TRUE(age >= 1 && age <= 261) << method << age;
   }
 }
 

@@ -274,7 +274,8 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
   }
 }
 
-// Cells that were dry when particles were made have no concentration. When they get water, it is that of this water.
+}  // namespace
+
 void startWettedCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
                       const Particles& particles, Solute& solute) {
   std::vector<int> unknown;
@@ -301,15 +302,10 @@ void startWettedCells(const Subgrid& subgrid, const TransportOptions& options, c
   }
 }
 
-}  // namespace
-
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
           Units& units) {
-  if (moves.IMOV == 1) {
-    startWettedCells(subgrid, options, water, sources, particles, solute);
-    prepareCells(subgrid, options, water, moves, dk, solute, particles);
-  }
+  if (moves.IMOV == 1) prepareCells(subgrid, options, water, moves, dk, solute, particles);
   Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
   if (moves.IMOV == 1) advection.renew(findExchange(subgrid, water, sources, moves, particles));
   advection.carryAll();
