@@ -24,7 +24,9 @@ void preparePasts(Answers& a, const Run& r) {
   a.pasts.assign(r.sen->NPE(), past);
 }
 
-// Held by a spring that is much stiffer than all that the cell exchanges with others.
+// A held head is held by a spring, so many times stiffer than all that the cell exchanges with others.
+constexpr double STIFF = 1e4;
+
 std::vector<Answers::Held> holdHeads(const FlowPackage& package, Flow& flow) {
   std::vector<Answers::Held> held;
   const Grid& grid = package.grid;
@@ -33,8 +35,8 @@ std::vector<Answers::Held> holdHeads(const FlowPackage& package, Flow& flow) {
     if (flow.IBOUND[n] <= 0 || flow.IBOUND[n - plane] <= 0 || !package.headStaysAtTop(n)) continue;
     const double C = flow.CONDVERT[n - plane] + flow.CONDVERT[n] + flow.CONDROW[n] + flow.CONDROW[n - 1] + flow.CONDCOL[n] +
                      flow.CONDCOL[n - row] - flow.HCOEF[n];
-    held.push_back({n, n - plane, 1e4 * C});
-    flow.HCOEF[n] -= static_cast<Real>(1e4 * C);
+    held.push_back({n, n - plane, STIFF * C});
+    flow.HCOEF[n] -= static_cast<Real>(STIFF * C);
   }
   return held;
 }
@@ -86,7 +88,7 @@ std::vector<double> followedBy(const Answers& a, const Cells<double>& SNEW) {
   if (!a.sfr.empty())
     for (const FollowingLevel& l : a.levels)
       if (!l.lakes.empty()) all.push_back(l.change(SNEW));
-  for (const Answers::Held& h : a.held) all.push_back(1e4 * SNEW[h.cell]);
+  for (const Answers::Held& h : a.held) all.push_back(STIFF * SNEW[h.cell]);
   return all;
 }
 
@@ -161,7 +163,7 @@ void addAnswers(Run& r, bool first, Cells<Real>& rightSide) {
       ++below;
     }
   for (std::size_t i = 0; i < a.held.size(); ++i)
-    rightSide[a.held[i].above] -= a.held[i].stiffness / 1e4 * a.followed[a.followed.size() - a.held.size() + i];
+    rightSide[a.held[i].above] -= a.held[i].stiffness / STIFF * a.followed[a.followed.size() - a.held.size() + i];
   for (const FollowingLevel& l : a.levels) {
     const double rise = l.change(SNEW);
     for (const auto& f : l.faces) rightSide[f.cell] -= f.byLevel * rise - (f.byHead - f.inMatrix) * SNEW[f.cell];
@@ -189,4 +191,21 @@ void keepAnswers(Run& r, int IP) {
   if (p.lak && !p.time.steady()) levelOutChanges(*p.lak, past.stages);
   for (std::size_t i = 0; i < past.critical.size(); ++i)
     rememberCritical(p.ibs->layers[i], SNEW, r.grid, p.flow, past.critical[i]);
+}
+
+std::vector<OutsideFlow> changesOfWater(const Run& r) {
+  const Answers& a = *r.pass->answers;
+  const Cells<double>& SNEW = r.pass->sensitivities->SNEW;
+  std::vector<OutsideFlow> changes;
+  for (const std::vector<FollowingReach>* reaches : {&a.str, &a.sfr})
+    for (const FollowingReach& f : *reaches)
+      if (f.cell >= 0) changes.push_back({.cell = f.cell, .flow = f.change, .side = Side::Upper});
+  for (const FollowingLevel& l : a.levels) {
+    const double rise = l.change(SNEW);
+    for (const auto& f : l.faces) {
+      const double flow = f.byLevel * rise - f.byHead * SNEW[f.cell] + f.byConductivity * a.conductivities[f.cell];
+      changes.push_back({.cell = f.cell, .flow = flow, .side = f.side});
+    }
+  }
+  return changes;
 }

@@ -6,6 +6,7 @@
 #include "solvers/pcg.h"
 #include "state/followinglevel.h"
 #include "state/followingreach.h"
+#include "state/outside.h"
 #include "wells/fixedpoint.h"
 
 struct Run;
@@ -50,3 +51,5 @@ void addAnswers(Run& run, bool first, Cells<Real>& rightSide);
 bool answersAtRest(const Run& run, double HCLOSE);
 // With the sensitivities that were found.
 void keepAnswers(Run& run, int IP);
+// How much more of this water then comes into each cell.
+std::vector<OutsideFlow> changesOfWater(const Run& run);

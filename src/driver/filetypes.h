@@ -5,8 +5,8 @@
 
 // The types of files that packages and processes read, as name files list them, and what the driver must know of each.
 
-// A model has one package for the flow between cells, and a solver. Those with the role of Water bring it to cells from outside,
-// or take it.
+// A model has one package for the flow between cells, and a solver. Those with the role of Water bring it to cells from
+// outside, or take it.
 enum class FileRole { Other, LayerFlow, Solver, Water };
 
 struct FileTypeRow {

@@ -1,6 +1,5 @@
 #include "driver/namefile.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <optional>
 

@@ -91,7 +91,7 @@ bool showsPaths(const Run& r) { return r.pass->ITERP == 1 && (!r.pes || r.pes->I
 TrackedFlow trackedFlow(const Run& r) {
   const Pass& p = *r.pass;
   const bool byUnit = r.observations->paths->IADVHUF;
-  return {*p.flowPackage, p.flow, p.budget.water, byUnit ? unitsOf(*p.flowPackage) : nullptr};
+  return {*p.flowPackage, p.flow, p.budget.water, byUnit ? hufOf(*p.flowPackage) : nullptr};
 }
 
 }  // namespace
@@ -141,7 +141,7 @@ void observeSensitivities(Run& r, int IP) {
   if (!isTracked(r)) return;
   Cells<Real> byParameter = r.grid.cells<Real>();
   changeBoundaries(r, *sought.parameter, byParameter);
-  OBS1ADV2P(trackedFlow(r), now, r.parameters, byParameter, showsPaths(r), r.units);
+  OBS1ADV2P(trackedFlow(r), now, r.parameters, {byParameter, changesOfWater(r)}, showsPaths(r), r.units);
 }
 
 std::vector<double> showObservationSensitivities(Run& r, int ITERPE) {

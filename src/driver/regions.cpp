@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 namespace {
+
+constexpr int HIGHEST = 1024;  // depths above the land: what doesn't answer below that never will
 
 struct Region {
   std::vector<int> cells;
@@ -12,6 +15,7 @@ struct Region {
   double inflow = 0, largest = 0;  // what comes in at the heads of now; the sum of all flows, to tell rounding errors from them
   double outlets = 0;              // by how much less comes in when all heads are higher by 1
   double room = 0;                 // the largest distance up to the land
+  double depth = 0;                // the largest one from there down to the bottom of a cell
 };
 
 double land(int n, const Grid& grid) { return grid.top(1)[static_cast<std::size_t>(n % grid.plane())]; }
@@ -37,6 +41,7 @@ Region regionOf(int first, Cells<char>& seen, const Grid& grid, const Flow& flow
     region.inflow += gain, region.largest += std::abs(gain);
     region.outlets -= flow.HCOEF[n];
     region.room = std::max(region.room, land(n, grid) - flow.HNEW[n]);
+    region.depth = std::max(region.depth, land(n, grid) - grid.bottomOf(n));
   }
   return region;
 }
@@ -57,8 +62,9 @@ Cells<double> heldByLevels(const Grid& grid, const Flow& flow) {
 
 bool moveUnheld(Regions& regions, const Grid& grid, Flow& flow) {
   const auto active = static_cast<int>(std::ranges::count_if(flow.IBOUND.all(), [](int status) { return status > 0; }));
-  if (active == regions.active) return false;
+  if (active == regions.active && regions.above == 0) return false;
   regions.active = active;
+  const int above = std::exchange(regions.above, 0);
 
   const Cells<double> levels = flow.levels.empty() ? Cells<double>{} : heldByLevels(grid, flow);
   Cells<char> seen = grid.cells<char>();
@@ -69,10 +75,14 @@ bool moveUnheld(Regions& regions, const Grid& grid, Flow& flow) {
     if (region.given) continue;
     if (!levels.empty())
       for (const int n : region.cells) region.outlets -= levels[n];
-    const bool fills = region.inflow > std::max(region.room * region.outlets, 1e-9 * region.largest) && region.room > 0;
-    const bool overdrawn = region.outlets == 0 && region.inflow < -1e-9 * region.largest;
+    const double error = 1e-9 * region.largest;
+    const bool outOfTouch = region.outlets <= 0 && region.inflow > error;
+    const bool rises = region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
+    const bool fills = outOfTouch || (rises && above == 0);
+    if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);
+    const bool overdrawn = region.outlets == 0 && region.inflow < -error;
     for (const int n : region.cells) {
-      if (fills) flow.HNEW[n] = std::max(flow.HNEW[n], land(n, grid));
+      if (fills) flow.HNEW[n] = above == HIGHEST ? land(n, grid) : std::max(flow.HNEW[n], land(n, grid) + above * region.depth);
       if (overdrawn && flow.RIGHTSIDE[n] > 0) flow.HNEW[n] = std::min<double>(flow.HNEW[n], grid.bottomOf(n) - 1);
     }
     moved |= fills || overdrawn;

@@ -8,8 +8,11 @@
 // then, or one far above the land, and what comes back from there ends in any state.
 struct Regions {
   int active = -1;  // cells with variable heads when regions were looked at last: they stay as long as that does
+  int above = 0;    // how far above the land water is to rise next, in depths of the region
 };
 
-// Regions that nothing holds fill up to the land when more comes in than goes out: there all are in touch. When less comes in,
-// the cells that water is taken from run dry. Tells whether heads have moved: then the equations are to be made anew.
+// Regions that nothing holds fill up to the land when more comes in than goes out: there all are in touch. When less comes
+// in, the cells that water is taken from run dry. Tells whether heads have moved: then the equations are to be made anew.
+// With `above` they are to be looked at again: nothing answers even there, as in a confined aquifer whose drains stand above
+// its top.
 bool moveUnheld(Regions& regions, const Grid& grid, Flow& flow);

@@ -105,7 +105,8 @@ void startResults(const OutputControl& oc, const Grid& grid, const Time& time, U
     const bool always = sen->IPRINTS == 1;
     if (sen->ISENSU > 0)
       checkLayers("SENSITIVITIES", ".sensitivities", sen->ISENSU, oc.CHEDFM, always || saved.heads);
-    if (sen->ISENPU > 0) check({"PRINTED SENSITIVITIES", ".sensitivities", sen->ISENPU, Form::Formatted, true}, "", faults, units);
+    if (sen->ISENPU > 0)
+      check({"PRINTED SENSITIVITIES", ".sensitivities", sen->ISENPU, Form::Formatted, true}, "", faults, units);
   }
   for (const auto& [unit, results] : units.resultUnits) {
     const Form form = results.form.value_or(isBlank(oc.CHEDFM) ? Form::Binary : Form::Formatted);

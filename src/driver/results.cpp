@@ -11,5 +11,6 @@ void showResults(Run& r, const StepResult& result) {
   if (p.sub) GWF1SUB1OT(*p.sub, r.grid, p.time, r.units);
   if (p.swt) GWF1SWT1OT(*p.swt, r.grid, p.time, r.units);
   if (!result.converged || !result.equationPresent) return;
-  if (const Huf* huf = unitsOf(*p.flowPackage)) GWF1HUF2OT(*huf, {p.output.HEADPRFMT, p.output.CHEDFM}, p.time, p.flow, p.budget, r.units);
+  if (const Huf* huf = hufOf(*p.flowPackage))
+    GWF1HUF2OT(*huf, {p.output.HEADPRFMT, p.output.CHEDFM}, p.time, p.flow, p.budget, r.units);
 }

@@ -109,11 +109,10 @@ struct Pass {
 
   // What this simulation gives for the observations: in use when the run has them.
   std::unique_ptr<SimulatedValues> simulated;
-  std::unique_ptr<Residuals> residuals;  // after its last time step
+  std::unique_ptr<Residuals> residuals;              // after its last time step
   std::unique_ptr<HeadSensitivities> sensitivities;  // when the pass computes them
   std::unique_ptr<Answers> answers;                  // and what follows the heads then
   bool headsConverged = true;  // in all time steps so far; a run that estimates parameters goes on without
-
 };
 
 // Everything that belongs to one name file. A new Run for each, so that nothing reaches from one model into the next.
@@ -146,7 +145,7 @@ struct Run {
   std::unique_ptr<Pes> pes;  // when they are estimated
 
   std::unique_ptr<Pass> pass;  // the present one
-  bool severalPasses = false;
+  bool severalPasses = false;   // so what has been read has to be kept
 };
 
 // Runs the model that a name file describes, from its first line to the end of the last time step.

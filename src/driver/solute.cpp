@@ -49,7 +49,7 @@ std::vector<std::string_view> waterTypes(const NameFile& names) {
 }
 
 // How much water the cells hold, and the particles that carry solute in it.
-void takeWater(Run& r, Pass& p, Transport& t) {
+void fillCells(Run& r, Pass& p, Transport& t) {
   const bool first = p.time.KPER == t.options.IPERQSL;
   QSL1THCKAD(*p.flowPackage, p.time, p.flow, t.subgrid, t.water);
   if (p.time.KSTP == 1 && (first || p.time.steady())) {
@@ -159,7 +159,7 @@ void moveThroughStep(Run& r, bool converged) {
     r.units.writeFree(r.units.IOUTQSL, "*** FLOW MODEL FAILED TO CONVERGE; TRANSPORT MODEL NOT CALLED ***");
     return;
   }
-  takeWater(r, p, t);
+  fillCells(r, p, t);
   const DispersionLimit dispersion = takeFlows(r, p, t);
   divideStep(r, p, t, dispersion);
   for (t.moves.IMOV = 1; t.moves.IMOV <= t.moves.NMOV; ++t.moves.IMOV) {

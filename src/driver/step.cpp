@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "driver/phases.h"
 #include "driver/regions.h"
@@ -69,13 +68,20 @@ void formulate(Run& r, Pass& p) {
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
 }
 
-// A solution that can't be the last one is not reported.
-bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
+void makeEquations(Run& r, Pass& p, Regions& regions) {
+  formulate(r, p);
+  if (p.time.steady() && p.flow.MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) {
+    do formulate(r, p);
+    while (regions.above > 0 && moveUnheld(regions, r.grid, p.flow));
+  }
+  if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+}
+
+bool improveHeads(Run& r, Pass& p) {
   takeOutLoneCells(r.grid, p.flow, r.units);
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
-    const int IQUIET = mayBeLast ? s->IQUIET : 2;
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, IQUIET};
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};
     const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
     if (solved == Solved::Failed || r.units.ERRFLAG > 0) {
       explainFailure(r);
@@ -86,8 +92,20 @@ bool improveHeads(Run& r, Pass& p, bool mayBeLast) {
   return closed;
 }
 
+void reportSolution(Run& r, bool closed) {
+  const Pass& p = *r.pass;
+  for (const Solver* s : r.solvers) s->report(p.flow.KOUTER, s->IQUIET, closed, r.grid, p.time, r.units);
+}
+
 bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
+}
+
+// Everything but lakes. Water between layers and channels keep no time step from its end that has no iterations left.
+bool othersAtRest(const Pass& p, double HCLOSE) {
+  const Flow& flow = p.flow;
+  return wellsAtRest(p, HCLOSE) &&
+         (flow.KOUTER == flow.MXITER || (p.flowPackage->atRest(flow) && (!p.brq || atRest(*p.brq, HCLOSE))));
 }
 
 }  // namespace
@@ -98,30 +116,29 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  constexpr int patience = 20;
-  Swings swings(r.solvers.front()->solvesEachTime() ? patience : std::max(patience, MXITER / 2));
+  Swings swings(r.solvers.front()->solvesEachTime() ? Swings::PATIENCE : std::max(Swings::PATIENCE, MXITER / 2));
   Regions regions;
   bool closed = false;
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
-    formulate(r, p);
-    if (p.time.steady() && MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) formulate(r, p);
-    if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+    makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     swings.remember(p.flow);
-    closed = improveHeads(r, p, lakesRest || KOUTER == MXITER);
+    closed = improveHeads(r, p);
     p.flowPackage->learn(p.flow);
     if (!closed && KOUTER < MXITER) swings.calm(p.flow);
-    const bool groundRests = KOUTER == MXITER || !closed || p.flowPackage->atRest(p.flow);
-    const bool channelsRest = !p.brq || KOUTER == MXITER || atRest(*p.brq, HCLOSE);
-    if (closed && groundRests && lakesRest && channelsRest && wellsAtRest(p, HCLOSE)) return {.converged = true};
+    if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
+      reportSolution(r, closed);
+      return {.converged = true};
+    }
     if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
   }
+  KOUTER = MXITER;
+  reportSolution(r, closed);
   if (closed && !wellsAtRest(p, HCLOSE))
     r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT NOT THE FLOWS OF WELLS THROUGH SEVERAL LAYERS:',/,"
                                 "' THE SOLVER NEEDS MORE OUTER ITERATIONS. DE4 MAKES THEM WHEN IFREQ IS 3.')"_f);
-  KOUTER = MXITER;
   return {.converged = false};
 }

@@ -1,7 +1,6 @@
 #include "flow/bcf.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "flow/flowterms.h"
 #include "flow/interblock.h"

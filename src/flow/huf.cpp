@@ -1,7 +1,6 @@
 #include "flow/huf.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "util/arrays.h"
 #include "util/parameterarrays.h"
@@ -294,7 +293,8 @@ void readPrintCodes(Huf& huf, Units& units) {
     Words record(line, huf.IN, IOUT, units);
     if (record.keyword() != "PRINT") {
       if (!isBlank(line))
-        units.warn(IOUT, "('THE HUF2 FILE IS READ NO FURTHER THAN THIS LINE, WHICH DOES NOT BEGIN WITH PRINT:',/,1X,A)"_f, line);
+        units.warn(IOUT, "('THE HUF2 FILE IS READ NO FURTHER THAN THIS LINE, WHICH DOES NOT BEGIN WITH PRINT:',/,1X,A)"_f,
+                   line);
       break;
     }
     const std::string name = record.word();

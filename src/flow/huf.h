@@ -127,7 +127,7 @@ struct Huf final : FlowPackage {
 };
 
 // The flow package in use, when it is made of hydrogeologic units.
-inline const Huf* unitsOf(const FlowPackage& package) { return dynamic_cast<const Huf*>(&package); }
+inline const Huf* hufOf(const FlowPackage& package) { return dynamic_cast<const Huf*>(&package); }
 
 // The mean of 10^(−λ·d) over the depths from d1 to d2, the deeper one.
 double UHUF2KDEPF(double decay, double d1, double d2);

@@ -275,7 +275,8 @@ void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
     if (top == SaturatedLayer::NOTHING || lower == SaturatedLayer::NOTHING) continue;
     const auto downTo = [&](double end) {
       double R = 0;
-      forPartsBetween(huf, k, layer, t, end, [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
+      forPartsBetween(huf, k, layer, t, end,
+                      [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
       return R;
     };
     if (!held) {

@@ -62,7 +62,9 @@ inline double lowerEnd(const Huf& huf, int k, int t, double share) {
   const double between = huf.grid.bottom(k)[t];
   return between - share * (between - huf.grid.bottom(k + 1)[t]) / 2;
 }
-inline double lowerEnd(const Huf& huf, int k, int t) { return lowerEnd(huf, k, t, huf.upperHalves.share(huf.grid.cell(1, 1, k + 1) + t)); }
+inline double lowerEnd(const Huf& huf, int k, int t) {
+  return lowerEnd(huf, k, t, huf.upperHalves.share(huf.grid.cell(1, 1, k + 1) + t));
+}
 
 // Calls work(part, A, B) for what lies between layer k and the next at a spot, from the elevation A down to B: from the
 // middle of the water in the one to `lower` in the other.

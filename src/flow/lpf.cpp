@@ -37,7 +37,8 @@ Lpf::Lpf(const Grid& grid)
     : FlowPackage(grid, {"(1X,/1X,A,'   PERIOD ',I4,'   STEP ',I3)"_f,
                          "(1X,'LAYER ',I3,'   ROW ',I5,'   COL ',I5,'   RATE ',1P,G15.6)"_f}),
       LAYTYP(grid.NLAY), LAYAVG(grid.NLAY), LAYVKA(grid.NLAY), LAYWET(grid.NLAY), CHANI(grid.NLAY), HK(grid.NLAY),
-      HANI(grid.NLAY), VKA(grid.NLAY), VKCB(grid.NLAY), SSCAP(grid.NLAY), SYCAP(grid.NLAY), WETDRY(grid.NLAY), LPFPRINTCODE(grid.NLAY) {}
+      HANI(grid.NLAY), VKA(grid.NLAY), VKCB(grid.NLAY), SSCAP(grid.NLAY), SYCAP(grid.NLAY), WETDRY(grid.NLAY),
+      LPFPRINTCODE(grid.NLAY) {}
 
 // ---- Definition ----
 

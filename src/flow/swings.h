@@ -9,6 +9,7 @@
 // more when it goes on.
 class Swings {
  public:
+  static constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
   explicit Swings(int patience) : patience(patience) {}  // so many iterations are left to themselves
 
   void remember(const Flow& flow);  // before the solver moves the heads

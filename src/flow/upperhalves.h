@@ -58,6 +58,6 @@ class UpperHalves {
     double need = 0;       // inflow that would leave nothing to the spring
     double aim = 1;        // how much higher the upper head will be when that comes in, as a factor
   };
-  std::vector<Half> halves;      // by cell; empty until the first iteration, and where no other layer than the first has a water table
+  std::vector<Half> halves;       // by cell; empty until the first iteration, and where only the first layer has a water table
   std::map<int, Spring> springs;  // by cell; of those that were let go as well, should they have to be held again
 };

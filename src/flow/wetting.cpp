@@ -30,7 +30,8 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
 
 void Wetting::tellGivenUp(Units& units) {
   if (givenUp > 0)
-    units.write(units.LIST, "(1X,I8,' CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN',I3,' TIMES')"_f, givenUp, MOST);
+    units.write(units.LIST, "(1X,I8,' CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN',I3,' TIMES')"_f, givenUp,
+                MOST);
   givenUp = 0;
 }
 

@@ -239,7 +239,8 @@ class Network {
 bool atRest(const Brq& brq, double HCLOSE) {
   const Brq::Passage& p = brq.passage;
   const auto depth = [&](const Brq::ByNode& VSUB, int n) {
-    const double area = VSUB[n] / (brq.nodes[n + 1].XNODE - brq.nodes[n].XNODE), W = brq.nodes[n].width(brq.nodes[n].discharge(area));
+    const double area = VSUB[n] / (brq.nodes[n + 1].XNODE - brq.nodes[n].XNODE);
+    const double W = brq.nodes[n].width(brq.nodes[n].discharge(area));
     return W > 0 ? area / W : 0;
   };
   for (int k = 0; k < brq.NSUBSTEP(); ++k) {

@@ -73,7 +73,8 @@ void readNodes(Brq& brq, const Brq::Branch& b, Draft& draft, Units& units) {
   }
   const ChannelNodes nodes = brq.channel(b);
   for (std::size_t j = 0; j + 1 < nodes.size(); ++j) {
-    require(nodes[j].XNODE < nodes[j + 1].XNODE, "EACH NODE OF A BRANCH MUST HAVE A GREATER LOCATION THAN THE ONE BEFORE IT", units);
+    require(nodes[j].XNODE < nodes[j + 1].XNODE,
+            "EACH NODE OF A BRANCH MUST HAVE A GREATER LOCATION THAN THE ONE BEFORE IT", units);
     require(nodes[j].A1 > 0 && nodes[j].A2 > 0 && nodes[j].W1 > 0 && nodes[j].SLOPE > 0,
             "A1, A2, W1 AND THE SLOPE OF A NODE MUST BE ABOVE 0", units);
     require(nodes[j].AO >= 0 && draft.Q[b.first + j] >= 0, "AO AND THE DISCHARGE OF A NODE CANNOT BE BELOW 0", units);
@@ -83,7 +84,8 @@ void readNodes(Brq& brq, const Brq::Branch& b, Draft& draft, Units& units) {
 void readBranches(Brq& brq, Draft& draft, Units& units) {
   for (Brq::Branch& b : brq.branches) {
     require(units.tryRead(brq.IN, "(13X,I3,16X,F5.2,16X,I3,8X,I3)"_f, b.NNODE, b.FRACIN, b.IUPJ, b.IDNJ),
-            "NODES OF A BRANCH IN COLUMNS 14 TO 16, ITS PART OF THE INFLOW IN 33 TO 37, JUNCTIONS IN 54 TO 56 AND 65 TO 67", units);
+            "NODES OF A BRANCH IN COLUMNS 14 TO 16, ITS PART OF THE INFLOW IN 33 TO 37, JUNCTIONS IN 54 TO 56 AND 65 TO 67",
+            units);
     require(b.NNODE >= 2 && b.NNODE <= Brq::MXNODE, "A BRANCH HAS 2 TO 300 NODES", units);
     b.first = static_cast<int>(brq.nodes.size());
     const std::size_t count = brq.nodes.size() + static_cast<std::size_t>(b.NNODE);

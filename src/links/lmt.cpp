@@ -245,7 +245,8 @@ void GWF1LMT6FLOWS(const Lmt& lmt, const FlowPackage& package, const Time& time,
   begin(lmt, "CNH", grid, time, units, static_cast<int>(package.constantHeads.size()));
   for (const auto& [n, ignored] : package.constantHeads) {
     double Q = 0;
-    for (const Face face : FACES) Q += package.flowThrough(face, n, flow) - package.flowThrough(face, n - stepTo(face, grid), flow);
+    for (const Face face : FACES)
+      Q += package.flowThrough(face, n, flow) - package.flowThrough(face, n - stepTo(face, grid), flow);
     putEntry(lmt, n, Q, grid, units);
   }
 }
@@ -260,8 +261,8 @@ void writeWater(const Lmt& lmt, const std::vector<OutsideWater>& packages, const
 void warnOfMissingWater(const std::vector<OutsideWater>& packages, Units& units) {
   std::string_view last;
   for (const OutsideWater& water : packages) {
-    if (water.type == std::exchange(last, water.type) || std::ranges::find(WRITERS, water.type, &Writer::type) != std::end(WRITERS))
-      continue;
+    const bool told = water.type == std::exchange(last, water.type);  // a package can have several terms
+    if (told || std::ranges::find(WRITERS, water.type, &Writer::type) != std::end(WRITERS)) continue;
     units.warn(units.LIST, "('THE LINK-TRANSPORT FILE HAS NOTHING OF THE WATER THAT ',A,' BRINGS AND TAKES')"_f, water.type);
   }
 }

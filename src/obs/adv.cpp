@@ -188,11 +188,11 @@ void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, co
   });
 }
 
-void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters, const Cells<Real>& byParameter,
-               bool print, Units& units) {
+void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters,
+               const OutsideChanges& outside, bool print, Units& units) {
   const Paths& paths = *now.obs.paths;
   const VelocityField field(paths, water, now.grid, units);
-  const VelocityChanges changes(field, paths, water, now, parameters, byParameter);
+  const VelocityChanges changes(field, paths, water, now, parameters, outside);
   PathChange change(changes);
   PathTracker tracker(paths, field, water, now.grid, print, units, &change);
   const ShownSensitivities sensitivities{now, change};

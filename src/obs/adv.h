@@ -73,7 +73,12 @@ void OBS1ADV2RP(Observations& obs, const Huf* huf, const Grid& grid, const Time&
 // Follows all particles. `print` shows their paths.
 void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, const Parameters& parameters, bool print,
                SimulatedValues& simulated, Units& units);
+// What a parameter changes of the water from outside.
+struct OutsideChanges {
+  const Cells<Real>& byParameter;       // how much less comes into each cell while all heads stay
+  std::vector<OutsideFlow> following;  // how much more comes of that which also answers to other heads
+};
 // The same for what the places change with a parameter.
 struct SensitivityStep;
-void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters, const Cells<Real>& byParameter,
-               bool print, Units& units);
+void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Parameters& parameters,
+               const OutsideChanges& outside, bool print, Units& units);

@@ -1,7 +1,6 @@
 #include "obs/advcell.h"
 
 #include <algorithm>
-#include <cmath>
 
 VelocityField::VelocityField(const Paths& paths, const TrackedFlow& water, const Grid& grid, Units& units)
     : paths(paths), water(water), grid(grid), units(units) {
@@ -17,7 +16,7 @@ void VelocityField::addOutside() {
       Outside& to = others[f.cell];
       to.flow[wayOf(f)] += f.flow;
       to.slope[wayOf(f)] += f.slope;
-      if (f.follows) to.follows = wayOf(f);
+      to.follows |= f.follows;
     }
 }
 

@@ -35,7 +35,7 @@ class VelocityField {
   static constexpr std::size_t ALL = std::size(SIDES);
   struct Outside {
     std::array<double, ALL + 1> flow{}, slope{};  // see OutsideFlow
-    std::optional<std::size_t> follows;           // one of them also follows other heads
+    bool follows = false;                         // some of it also answers to other heads
     double net() const { return std::accumulate(flow.begin(), flow.end(), 0.); }
   };
   Outside outside(int cell) const;

@@ -1,16 +1,15 @@
 #include "obs/advchange.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "util/parameterarrays.h"
 
 VelocityChanges::VelocityChanges(const VelocityField& field, const Paths& paths, const TrackedFlow& water,
-                                 const SensitivityStep& now, const Parameters& parameters, const Cells<Real>& byParameter)
+                                 const SensitivityStep& now, const Parameters& parameters, const OutsideChanges& outside)
     : field(field), paths(paths), water(water), now(now), grid(now.grid) {
   if (water.huf) parts.emplace(*now.sought.parameter, parameters, *water.huf);
   findPorosity(parameters);
-  addOutside(byParameter);
+  addOutside(outside);
 }
 
 // ---- Porosity ----
@@ -40,12 +39,14 @@ double VelocityChanges::bedPorosityBelow(int cell, int particle) const {
 // ---- Water from outside ----
 
 // The flows of a package change with the value of its own parameters, too.
-void VelocityChanges::addOutside(const Cells<Real>& byParameter) {
+void VelocityChanges::addOutside(const OutsideChanges& changes) {
+  const Cells<Real>& byParameter = changes.byParameter;
   const std::string_view PARTYP = now.sought.parameter->PARTYP, type = PARTYP == "Q" ? "WEL" : PARTYP;
   for (const OutsideWater& package : water.water)
     if (package.type == type)
       for (const OutsideFlow& f : package.flows)
         if (f.cell >= 0 && byParameter[f.cell] != 0) others[f.cell][VelocityField::wayOf(f)] = -byParameter[f.cell];
+  for (const OutsideFlow& f : changes.following) others[f.cell][VelocityField::wayOf(f)] += f.flow;
 }
 
 VelocityChanges::Outside VelocityChanges::outside(int cell) const {
@@ -54,10 +55,10 @@ VelocityChanges::Outside VelocityChanges::outside(int cell) const {
   Outside change = found == others.end() ? Outside{} : found->second;
   for (std::size_t way = 0; way < change.size(); ++way) change[way] -= from.slope[way] * now.SNEW[cell];
   if (!from.follows) return change;
-  // What the cell stores stays the same in a steady state: the rest is what goes on to its neighbours.
+  // A cell stores nothing more in a steady state. So the rest is what drains take or bring back, from above.
   double rest = -std::accumulate(change.begin(), change.end(), 0.);
   for (const Face face : FACES) rest += throughFace(face, cell) - throughFace(face, cell - stepTo(face, grid));
-  change[*from.follows] += rest;
+  change[static_cast<std::size_t>(Side::Upper)] += rest;
   return change;
 }
 

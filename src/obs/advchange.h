@@ -15,12 +15,11 @@ struct VelocityChange {
   double thickness = 0;   // of the room that the particle is in
 };
 
-// What a parameter changes of the velocities in cells. `byParameter` has what less comes into each from outside while all heads
-// stay, as the right-hand side of the sensitivity equation has it.
+// What a parameter changes of the velocities in cells.
 class VelocityChanges {
  public:
   VelocityChanges(const VelocityField& field, const Paths& paths, const TrackedFlow& water, const SensitivityStep& now,
-                  const Parameters& parameters, const Cells<Real>& byParameter);
+                  const Parameters& parameters, const OutsideChanges& outside);
 
   VelocityChange SOBS1ADV2L(int cell, int unit, int particle, const CellVelocities& v) const;
   double thickness(int cell) const;                       // of the water
@@ -31,7 +30,7 @@ class VelocityChanges {
  private:
   void findPorosity(const Parameters& parameters);
   using Outside = std::array<double, VelocityField::ALL + 1>;  // of the water that VelocityField::Outside has
-  void addOutside(const Cells<Real>& byParameter);
+  void addOutside(const OutsideChanges& changes);
   Outside outside(int cell) const;
   double throughFace(Face face, int cell) const;
   double throughUnit(int unit, int cell, int next) const;
@@ -44,7 +43,7 @@ class VelocityChanges {
   const Grid& grid;
   std::optional<PartChange> parts;  // for particles that follow hydrogeologic units
   Planes PRST, PRCB;  // by layer or unit: what the value of a parameter of porosity is multiplied by
-  std::unordered_map<int, Outside> others;  // while all heads stay
+  std::unordered_map<int, Outside> others;  // as far as it doesn't follow from the cell's own head
 };
 
 // Goes along with a particle. The particle reaches a border at a time that changes, too: by `delay`, and at a place that

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "obs/flows.h"
 #include "obs/flowtexts.h"

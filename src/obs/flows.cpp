@@ -97,7 +97,8 @@ class GroupFlows {
     now.simulated.OBSSIM[k] += weight * sum;
     if (reported > 0) now.units.write(now.units.LIST, *texts.affected, reported, group.cells.size());
     if (constant > 0)
-      now.units.warn(now.units.LIST, "('OBS#',I5,', ID ',A,', HAS',I5,' CELLS WITH CONSTANT HEADS, TO WHICH THE PACKAGE BRINGS NO WATER')"_f,
+      now.units.warn(now.units.LIST, "('OBS#',I5,', ID ',A,', HAS',I5,' CELLS WITH CONSTANT HEADS, TO WHICH THE PACKAGE',"
+                                     "' BRINGS NO WATER')"_f,
                      k + 1, now.obs.list[k].OBSNAM, constant);
     if (inactive < group.cells.size()) return;
     now.simulated.omitted[k] = true;

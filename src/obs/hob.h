@@ -11,7 +11,8 @@ void OBS1BAS6HAL(int IN, Observations* obs, Space& space, Units& units);
 void OBS1BAS6HRP(Observations& obs, const Grid& grid, const Time& time, Units& units);
 
 // Before the first of these: heads beside cells that never have water are found without them.
-void leaveOutLand(const Observations& obs, const FlowPackage& package, const Flow& flow, SimulatedValues& simulated, Units& units);
+void leaveOutLand(const Observations& obs, const FlowPackage& package, const Flow& flow, SimulatedValues& simulated,
+                  Units& units);
 // What the heads at the end of a time step have in the observations; step 0 is the start of the simulation.
 void OBS1BAS6HFM(const Observations& obs, int step, const Grid& grid, const Flow& flow, SimulatedValues& simulated,
                  Units& units);

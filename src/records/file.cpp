@@ -105,8 +105,8 @@ std::string File::tail() {
 // Two runs at once would mix their results in one file. Where the system has no locks, nobody is kept out.
 const char* File::claim() {
   std::error_code error;
-  if (!fs::is_regular_file(path, error) || flock(fileno(stream), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return nullptr;
-  return "ANOTHER RUN IS WRITING THE FILE";
+  if (!fs::is_regular_file(path, error) || flock(fileno(stream), LOCK_EX | LOCK_NB) == 0) return nullptr;
+  return errno == EWOULDBLOCK ? "ANOTHER RUN IS WRITING THE FILE" : nullptr;
 }
 
 void File::cut(std::size_t size) {

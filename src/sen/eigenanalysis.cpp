@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <numeric>
 
 #include "obs/eigen.h"
 #include "sen/parametersummary.h"

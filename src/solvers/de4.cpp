@@ -344,27 +344,31 @@ Solved DE45AP(De4& de4, const SolveRequest& request, const Grid& grid, const Tim
     closed = std::abs(change.value) <= request.HCLOSE;
   }
 
-  if (!internal && de4.MXITER == 1) {
-    const Place at = change.place(grid);
-    if (request.IQUIET < 2)
-      units.write(units.LIST,
-                  "(/,1X,'MAXIMUM HEAD CHANGE IN TIME STEP ',I3,' OF STRESS PERIOD ',I4,' =',G15.5,' AT LAYER =',I3,"
-                  "', ROW =',I5,', COL=',I5)"_f,
-                  time.KSTP, time.KPER, change.value, at.layer, at.row, at.column);
-    return Solved::Closed;
-  }
-  if (closed || internal || request.KOUTER == de4.MXITER) {
-    if (request.IQUIET < 2)
-      reportIterations(static_cast<int>(de4.changes.size()),
-                       internal ? " INTERNAL ITERATIONS FOR TIME STEP" : " EXTERNAL ITERATIONS FOR TIME STEP", time,
-                       units);
-    if (tableWanted(de4, request.IQUIET, closed, time)) reportD4Changes(de4.changes, grid, units);
-  }
-  return closed ? Solved::Closed : Solved::Open;
+  const bool onlyOne = !internal && de4.MXITER == 1;
+  if (closed || internal || request.KOUTER == de4.MXITER) de4.report(request.KOUTER, request.IQUIET, closed, grid, time, units);
+  return closed || onlyOne ? Solved::Closed : Solved::Open;
 }
 
 }  // namespace
 
 Solved De4::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   return DE45AP(*this, request, grid, time, flow, units);
+}
+
+void De4::report(int, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const {
+  const bool internal = ITERINT() > 1;
+  if (!internal && MXITER == 1) {
+    const Largest change = lastChange();
+    const Place at = change.place(grid);
+    if (IQUIET < 2)
+      units.write(units.LIST,
+                  "(/,1X,'MAXIMUM HEAD CHANGE IN TIME STEP ',I3,' OF STRESS PERIOD ',I4,' =',G15.5,' AT LAYER =',I3,"
+                  "', ROW =',I5,', COL=',I5)"_f,
+                  time.KSTP, time.KPER, change.value, at.layer, at.row, at.column);
+    return;
+  }
+  if (IQUIET < 2)
+    reportIterations(static_cast<int>(changes.size()),
+                     internal ? " INTERNAL ITERATIONS FOR TIME STEP" : " EXTERNAL ITERATIONS FOR TIME STEP", time, units);
+  if (tableWanted(*this, IQUIET, closed, time)) reportD4Changes(changes, grid, units);
 }

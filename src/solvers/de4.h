@@ -36,6 +36,7 @@ struct De4 : Solver {
 
   void prepare(const Grid& grid);  // makes room, that of the matrix aside
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+  void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   Largest lastChange() const override { return latest(changes); }
 };
 

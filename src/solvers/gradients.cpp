@@ -39,9 +39,7 @@ void compare(Largest& largest, const Cells<double>& x, int n, int count) {
 }  // namespace
 
 Gradients::Gradients(const Grid& grid)
-    : NCOL(grid.NCOL), NROW(grid.NROW), plane(grid.plane()), nodes(grid.nodes()), r(grid.cells<double>()),
-      p(grid.cells<double>()), w(grid.cells<double>()), depth(std::clamp(4096 / NCOL, 1, NROW)),
-      slabs((NROW + depth - 1) / depth) {}
+    : Slabs(grid), r(grid.cells<double>()), p(grid.cells<double>()), w(grid.cells<double>()) {}
 
 void Gradients::findResidual(const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow) {
   for (int slab = 0; slab < slabs; ++slab)
@@ -116,7 +114,6 @@ bool CholeskyGradients::factor(Flow& flow) {
 // Pivots must all have the same sign and be more than the rounding errors of their parts. In a region without any given
 // head the last one isn't, unless the diagonal is raised.
 bool CholeskyGradients::factor(double raise, const Flow& flow) {
-  const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
   constexpr double rounding = 100 * std::numeric_limits<double>::epsilon();
   double sign = 0;
   bool sound = true;
@@ -127,17 +124,11 @@ bool CholeskyGradients::factor(double raise, const Flow& flow) {
         last = PIVOT[n] = 0;
         continue;
       }
-      const int a = n - 1, b = n - NCOL, c = n - plane;
-      const double A = CONDROW[a], B = CONDCOL[b], C = CONDVERT[c];
-      const double diagonal = flow.HCOEF[n] - (A + B + C + CONDROW[n] + CONDCOL[n] + CONDVERT[n]);
-      // Eliminating a neighbour changes the diagonal and couples this cell to the neighbour's two other later
-      // neighbours.
-      const double fromA = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
-      const double fromB = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
-      const double fromC = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
-      const double pivot = (1 + raise) * diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * last;
+      const Elimination e(n, *this, RELAXFAC, flow);
+      const double pivot =
+          (1 + raise) * e.diagonal - e.fromLayer * PIVOT[n - plane] - e.fromRow * PIVOT[n - NCOL] - e.fromColumn * last;
       if (sign == 0) sign = std::copysign(1, pivot);
-      sound = pivot * sign > rounding * std::abs(diagonal);
+      sound = pivot * sign > rounding * std::abs(e.diagonal);
       last = PIVOT[n] = 1 / pivot;
     }
   };

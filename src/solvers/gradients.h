@@ -1,10 +1,9 @@
 #pragma once
-#include <algorithm>
 #include <vector>
 
 #include "solvers/largest.h"
+#include "solvers/slabs.h"
 #include "state/flow.h"
-#include "state/grid.h"
 
 // Conjugate gradients on the equations A·h = b of one outer iteration. With r = b − A·h, an inner iteration is
 //
@@ -19,7 +18,7 @@
 // sums over all cells, are what separates the sweeps. The second one runs backwards and finds in the cache what the
 // first one left there. The matrix is that of the flow equation, without a copy. Cells that aren't solved for have
 // zeros in all vectors, so no loop asks for them.
-class Gradients {
+class Gradients : protected Slabs {
  public:
   struct Step {
     double rz = 0;
@@ -46,29 +45,27 @@ class Gradients {
   void findResidual(const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
   void subtractRow(int n, const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
 
-  const int NCOL, NROW, plane, nodes;
   Cells<double> r, p, w;
+};
 
-  // The grid is taken slab by slab. A slab is a few rows next to each other, in all layers: small enough to stay in the
-  // cache until its neighbour is done, and with long enough runs of cells for memory to be read ahead.
-  const int depth;  // rows of a slab
-  const int slabs;
-  template <class Work>
-  void forRows(int slab, Work work) const {  // calls work(first cell) for each row of each layer
-    const int first = slab * depth, end = std::min(first + depth, NROW);
-    for (int layer = 0; layer < nodes; layer += plane)
-      for (int i = first; i < end; ++i) work(layer + i * NCOL);
-  }
-  template <class Work>
-  void forRowsBackwards(int slab, Work work) const {
-    const int first = slab * depth, end = std::min(first + depth, NROW);
-    for (int layer = nodes - plane; layer >= 0; layer -= plane)
-      for (int i = end; i-- > first;) work(layer + i * NCOL);
+// What eliminating its neighbours before it takes from the diagonal of a cell, for each unit of their PIVOT. It couples the
+// cell to the two other later neighbours of each, too: RELAXFAC times these couplings go from the diagonal.
+struct Elimination {
+  double diagonal, fromColumn, fromRow, fromLayer;
+
+  Elimination(int n, const Slabs& grid, double RELAXFAC, const Flow& flow) {
+    const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
+    const int a = n - 1, b = n - grid.NCOL, c = n - grid.plane;
+    const double A = CONDROW[a], B = CONDCOL[b], C = CONDVERT[c];
+    diagonal = flow.HCOEF[n] - (A + B + C + CONDROW[n] + CONDCOL[n] + CONDVERT[n]);
+    fromColumn = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
+    fromRow = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
+    fromLayer = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
   }
 };
 
 // M is the modified incomplete Cholesky factor: M = (D + L)·D⁻¹·(D + Lᵀ), with L the part of A before the diagonal. The
-// product couples cells that A doesn't couple; RELAXFAC times these couplings is taken from the diagonal D.
+// product couples cells that A doesn't couple.
 // z has no storage of its own: w holds it, and what the first substitution made of r, until A·p takes its place.
 class CholeskyGradients : public Gradients {
  public:

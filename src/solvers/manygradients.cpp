@@ -1,8 +1,8 @@
 #include "solvers/manygradients.h"
 
-#include <algorithm>
 #include <cmath>
 
+#include "solvers/gradients.h"
 #include "solvers/wide.h"
 
 bool ManyGradients::worthwhile() {
@@ -14,8 +14,7 @@ bool ManyGradients::worthwhile() {
 }
 
 ManyGradients::ManyGradients(const Grid& grid, double RELAXFAC)
-    : NCOL(grid.NCOL), NROW(grid.NROW), plane(grid.plane()), nodes(grid.nodes()), RELAXFAC(RELAXFAC),
-      depth(std::clamp(4096 / NCOL / (LANES / 2), 1, NROW)), slabs((NROW + depth - 1) / depth), PIVOT(grid.cells<double>()) {
+    : Slabs(grid, LANES / 2), RELAXFAC(RELAXFAC), PIVOT(grid.cells<double>()) {
   Stored** const vectors[] = {&h, &r, &p, &w};
   for (int i = 0; i < 4; ++i) {
     memory[i].resize(LANES * (static_cast<std::size_t>(nodes) + 2 * static_cast<std::size_t>(plane)));
@@ -24,17 +23,12 @@ ManyGradients::ManyGradients(const Grid& grid, double RELAXFAC)
 }
 
 void ManyGradients::factor(const Flow& flow) {
-  const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;
   for (int n = 0; n < nodes; ++n) {
     PIVOT[n] = 0;
     if (flow.IBOUND[n] <= 0) continue;
-    const int a = n - 1, b = n - NCOL, c = n - plane;
-    const double A = CONDROW[a], B = CONDCOL[b], C = CONDVERT[c];
-    const double diagonal = flow.HCOEF[n] - (A + B + C + CONDROW[n] + CONDCOL[n] + CONDVERT[n]);
-    const double fromA = A * (A + RELAXFAC * (0. + CONDCOL[a] + CONDVERT[a]));
-    const double fromB = B * (B + RELAXFAC * (0. + CONDROW[b] + CONDVERT[b]));
-    const double fromC = C * (C + RELAXFAC * (0. + CONDROW[c] + CONDCOL[c]));
-    PIVOT[n] = 1 / (diagonal - fromC * PIVOT[c] - fromB * PIVOT[b] - fromA * PIVOT[a]);
+    const Elimination e(n, *this, RELAXFAC, flow);
+    PIVOT[n] =
+        1 / (e.diagonal - e.fromLayer * PIVOT[n - plane] - e.fromRow * PIVOT[n - NCOL] - e.fromColumn * PIVOT[n - 1]);
   }
 }
 

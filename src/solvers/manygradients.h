@@ -2,13 +2,14 @@
 #include <span>
 #include <vector>
 
+#include "solvers/slabs.h"
 #include "state/cells.h"
 #include "state/flow.h"
-#include "state/grid.h"
 
 // Conjugate gradients for several right-hand sides of the same matrix, with its incomplete Cholesky factor (see gradients.h).
-// Matrix and factor are read once for all of them, and their numbers lie side by side in a register. Shared levels don't follow.
-class ManyGradients {
+// Matrix and factor are read once for all of them, and their numbers lie side by side in a register. Shared levels don't
+// follow.
+class ManyGradients : Slabs {
  public:
   static constexpr int LANES = 4;
   struct System {
@@ -34,23 +35,8 @@ class ManyGradients {
   void substituteBackward(int n, const Lanes& beta, const Flow& flow);
   void multiply(int n, const Flow& flow, Lanes& pw);
 
-  template <class Work>
-  void forRows(int slab, Work work) const {
-    const int first = slab * depth, end = std::min(first + depth, NROW);
-    for (int layer = 0; layer < nodes; layer += plane)
-      for (int i = first; i < end; ++i) work(layer + i * NCOL);
-  }
-  template <class Work>
-  void forRowsBackwards(int slab, Work work) const {
-    const int first = slab * depth, end = std::min(first + depth, NROW);
-    for (int layer = nodes - plane; layer >= 0; layer -= plane)
-      for (int i = end; i-- > first;) work(layer + i * NCOL);
-  }
-
-  const int NCOL, NROW, plane, nodes;
   const double RELAXFAC;
-  const int depth, slabs;  // rows of a slab, and their number: a slab stays in the cache
-  Cells<double> PIVOT;     // 1/D, 0 in cells that aren't solved for
+  Cells<double> PIVOT;  // 1/D, 0 in cells that aren't solved for
   // A plane of zeros lies before the first layer and after the last one, as in Cells.
   std::vector<double> memory[4];
   Stored *h, *r, *p, *w;

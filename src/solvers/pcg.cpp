@@ -120,17 +120,6 @@ void SPCG2PR(const Pcg& pcg, int IQUIET, const Grid& grid, Units& units) {
   units.write(IOUT, "(/)"_f);
 }
 
-void report(const Pcg& pcg, const SolveRequest& request, bool closed, const Grid& grid, const Time& time,
-            Units& units) {
-  if (request.IQUIET < 2) {
-    if (time.KSTP == 1) units.write(units.LIST, "(/)"_f);
-    units.write(units.LIST,
-                "(I6,' CALLS TO PCG ROUTINE FOR TIME STEP',I4,' IN STRESS PERIOD ',I4,/,I6,' TOTAL ITERATIONS')"_f,
-                request.KOUTER, time.KSTP, time.KPER, static_cast<int>(pcg.history.size()));
-  }
-  if (tableWanted(pcg, request.IQUIET, closed, time)) SPCG2PR(pcg, request.IQUIET, grid, units);
-}
-
 Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& flow, Units& units) {
   Cells<double>& HNEW = request.unknown;
   Gradients& cg = *pcg.gradients;
@@ -181,7 +170,7 @@ Solved PCG2AP(Pcg& pcg, const SolveRequest& request, const Grid& grid, const Tim
     for (int n = 0; n < grid.nodes(); ++n)
       if (flow.IBOUND[n] > 0) HNEW[n] = (1 - pcg.DAMPFAC) * pcg.HSAVE[n] + pcg.DAMPFAC * HNEW[n];
   if (solved == Solved::Closed || request.KOUTER == pcg.MXITER)
-    report(pcg, request, solved == Solved::Closed, grid, time, units);
+    pcg.report(request.KOUTER, request.IQUIET, solved == Solved::Closed, grid, time, units);
   return solved;
 }
 
@@ -189,4 +178,14 @@ Solved PCG2AP(Pcg& pcg, const SolveRequest& request, const Grid& grid, const Tim
 
 Solved Pcg::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   return PCG2AP(*this, request, grid, time, flow, units);
+}
+
+void Pcg::report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const {
+  if (IQUIET < 2) {
+    if (time.KSTP == 1) units.write(units.LIST, "(/)"_f);
+    units.write(units.LIST,
+                "(I6,' CALLS TO PCG ROUTINE FOR TIME STEP',I4,' IN STRESS PERIOD ',I4,/,I6,' TOTAL ITERATIONS')"_f, KOUTER,
+                time.KSTP, time.KPER, static_cast<int>(history.size()));
+  }
+  if (tableWanted(*this, IQUIET, closed, time)) SPCG2PR(*this, IQUIET, grid, units);
 }

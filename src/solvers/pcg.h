@@ -28,6 +28,7 @@ struct Pcg : Solver {
   // Once the settings above are complete.
   void prepare(const Grid& grid);
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+  void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   bool followsLevels() const override { return true; }
   Largest lastChange() const override { return decidingIteration().change; }
   Largest lastResidual() const override { return decidingIteration().residual; }

@@ -60,15 +60,18 @@ void reportSettings(const Solver& solver, double ACCEL, std::string_view interva
   units.write(IOUT, "(1X,A47,I9)"_f, interval, solver.IPRTINT);
 }
 
+void reportStep(const std::vector<Largest>& changes, const Solver& solver, int IQUIET, bool closed, const Grid& grid,
+                const Time& time, Units& units) {
+  if (IQUIET < 2) reportIterations(static_cast<int>(changes.size()), " ITERATIONS FOR TIME STEP", time, units);
+  if (tableWanted(solver, IQUIET, closed, time)) reportChanges(changes, grid, units);
+}
+
 Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,
                     const SolveRequest& request, const Grid& grid, const Time& time, Units& units) {
   changes.resize(static_cast<std::size_t>(request.KOUTER - 1));
   changes.push_back(change);
   const bool closed = std::abs(change.value) <= request.HCLOSE;
-  if (closed || request.KOUTER == solver.MXITER) {
-    if (request.IQUIET < 2) reportIterations(request.KOUTER, " ITERATIONS FOR TIME STEP", time, units);
-    if (tableWanted(solver, request.IQUIET, closed, time)) reportChanges(changes, grid, units);
-  }
+  if (closed || request.KOUTER == solver.MXITER) solver.report(request.KOUTER, request.IQUIET, closed, grid, time, units);
   return closed ? Solved::Closed : Solved::Open;
 }
 

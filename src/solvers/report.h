@@ -24,6 +24,10 @@ std::string whatIsOpen(const Solver& solver, const Grid& grid);
 // The settings that SIP and SOR have in common; `interval` names the last one.
 void reportSettings(const Solver& solver, double ACCEL, std::string_view interval, Units& units);
 
+// What SIP and SOR report.
+void reportStep(const std::vector<Largest>& changes, const Solver& solver, int IQUIET, bool closed, const Grid& grid,
+                const Time& time, Units& units);
+
 // Ends an outer iteration of SIP or SOR: keeps its largest change in the history of the time step, tells whether the
 // unknown has closed, and reports when the step is over.
 Solved endIteration(const Largest& change, std::vector<Largest>& changes, const Solver& solver,

@@ -236,3 +236,7 @@ Solved SIP5AP(Sip& sip, const SolveRequest& request, const Grid& grid, const Tim
 Solved Sip::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   return SIP5AP(*this, request, grid, time, flow, units);
 }
+
+void Sip::report(int, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const {
+  reportStep(changes, *this, IQUIET, closed, grid, time, units);
+}

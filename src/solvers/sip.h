@@ -26,6 +26,7 @@ struct Sip : Solver {
 
   void prepare(const Grid& grid);  // makes room
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+  void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   bool solvesEachTime() const override { return false; }
   Largest lastChange() const override { return latest(changes); }
   const Cells<double>* lastHeadChange() const override { return &VRES; }

@@ -41,7 +41,11 @@ struct Solver {
   // Makes one outer iteration, on equations that takeOutLoneCells has seen.
   virtual Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) = 0;
 
-  // Whether an outer iteration solves its equations, or is but a step on the way to their solution, on which heads swing anyway.
+  // Tells the listing about a time step that is over: how many iterations it took, and the largest changes. `solve` does so
+  // itself when the unknown has closed; who may need more iterations all the same asks it for nothing, and reports at the end.
+  virtual void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const = 0;
+
+  // Whether an outer iteration solves its equations, or is but a step on the way there, on which heads swing anyway.
   virtual bool solvesEachTime() const { return true; }
 
   // Whether the levels that cells share follow their heads while the equations are solved.

@@ -182,3 +182,7 @@ Solved SOR5AP(Sor& sor, const SolveRequest& request, const Grid& grid, const Tim
 Solved Sor::solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   return SOR5AP(*this, request, grid, time, flow, units);
 }
+
+void Sor::report(int, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const {
+  reportStep(changes, *this, IQUIET, closed, grid, time, units);
+}

@@ -32,6 +32,7 @@ struct Sor : Solver {
   // Makes room; `kept` is the most numbers that kept factors may take, half a gigabyte.
   void prepare(const Grid& grid, std::size_t kept = std::size_t{1} << 26);
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
+  void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   bool solvesEachTime() const override { return false; }
   Largest lastChange() const override { return latest(changes); }
 };

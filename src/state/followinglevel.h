@@ -1,7 +1,9 @@
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "state/cells.h"
+#include "state/sides.h"
 
 // One number for each conductivity of a cell that a package may ask its flow package for.
 struct Conductivities {
@@ -18,6 +20,7 @@ inline double operator*(const Conductivities& a, const Conductivities& b) {
 struct FollowingLevel {
   struct Face {
     int cell;
+    std::optional<Side> side{};      // through which it comes; none when it comes to all of the cell, as from a well
     double byLevel = 0;              // what the cell gets more for each unit that the level rises, length²/time
     double byOldLevel = 0;           // and for each unit that it stood higher at the start of the time step
     double byHead = 0;               // what it gets less for each unit that its own head rises

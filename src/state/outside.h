@@ -9,9 +9,9 @@
 #include "state/real.h"
 #include "state/sides.h"
 
-// What a package brings to cells of the aquifer from outside in a time step, or takes from them. Each package that has a term in
-// the budget leaves it there in this one form, and whoever follows the water takes it from there: the files of flows, the link
-// file, the paths of particles, solute. So nobody has to know which packages there are.
+// What a package brings to cells of the aquifer from outside in a time step, or takes from them. Each package that has a term
+// in the budget leaves it there in this one form, and whoever follows the water takes it from there: the files of flows, the
+// link file, the paths of particles, solute. So nobody has to know which packages there are.
 struct OutsideFlow {
   int cell;                    // -1 for none: an entry that the user gave no layer
   int by = 0;                  // the number of the well, or of the cell, that it has come through

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "stress/swings.h"
+#include "stress/streamleaps.h"
 
 namespace {
 
@@ -428,7 +428,8 @@ void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, 
   Rates rates;
   route(str, flow, keepDecisions, [&](int cell, const Inflow& lost) { rates.add(lost.at(flow.HNEW[cell])); });
   OutsideWater water{texts.package, texts.BUDNAM};
-  for (const StreamReach& r : str.active) water.flows.push_back({.cell = r.cell, .flow = r.leakage, .side = Side::Upper, .follows = true});
+  for (const StreamReach& r : str.active)
+    water.flows.push_back({.cell = r.cell, .flow = r.leakage, .side = Side::Upper, .follows = true});
   noteSwings(str, NOTICECOUNT, units);
   if (budget.saving.ICBCFL != 0 && str.CBUNIT > 0 && !str.active.empty())
     saveByCell(water, str.CBUNIT, grid, time, units);
@@ -468,7 +469,7 @@ void SEN1STR6FM(const Str& str, const Parameters::Parameter& parameter, const Fl
     const StreamReach& r = str.active[n];
     double& own = reaches[n].own = 0;
     const int source = parameter.PARTYP == "STR" ? str.sourceOf(n, parameter) : -1;
-    if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;  // all of its water: a better bed takes no more
+    if (source < 0 || flow.IBOUND[r.cell] <= 0 || r.leakage >= r.inflow) continue;  // a better bed takes no more than all
     const double h = flow.HNEW[r.cell], stage = stageOf(r, r.inflow);
     const bool falls = !str.ISTRSTAGE && r.inflow > 0 && stage < r.stage;  // with a better bed, too
     own = throughBed(str.defined[source].conductance, falls ? double{r.top} : stage, r.bottom, h).at(h);

@@ -120,7 +120,8 @@ namespace {
 
 // What a system releases while the effective stress changes. The geostatic stress is that of the last heads, the storage that
 // of the stress at the start of the time step.
-inline Inflow released(const Swt& swt, const Swt::System& s, int t, int n, double TOP, double BOT, const Time& time, const Flow& flow) {
+inline Inflow released(const Swt& swt, const Swt::System& s, int t, int n, double TOP, double BOT, const Time& time,
+                       const Flow& flow) {
   if (!swt.known[n]) return {};
   const double h = flow.HNEW[n], start = swt.EFFSTRESSOLD[n], P = swt.PCSTRESS[n];
   const double center = atCenter(start, swt.CENTERELEV[n], BOT, swt.SGSAT[t]);

@@ -62,17 +62,6 @@ void print(const Interface& f, int number, const Grid& grid, const Time& time, U
               BUDNAM, time.KPER, time.KSTP, number, p.layer, p.row, p.column, f.seepage);
 }
 
-// The side of a cell from which a lake reaches it.
-Side sideOf(const Interface& f) {
-  switch (f.type) {
-    case Lak::COLUMN_BEFORE: return Side::Left;
-    case Lak::NEXT_COLUMN: return Side::Right;
-    case Lak::NEXT_ROW: return Side::Front;
-    case Lak::ROW_BEFORE: return Side::Back;
-    default: return Side::Upper;
-  }
-}
-
 OutsideWater waterOf(const Lak& lak, const Flow& flow) {
   OutsideWater water{"LAK", BUDNAM, {}, {"IFACE"}};
   for (const Interface& f : lak.interfaces) {

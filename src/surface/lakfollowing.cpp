@@ -1,7 +1,7 @@
 #include <cmath>
 #include <utility>
 
-#include "surface/lakwater.h"
+#include "surface/lakbalance.h"
 
 using Interface = Lak::Interface;
 using Lake = Lak::Lake;
@@ -12,7 +12,7 @@ FollowingLevel::Face follow(const Interface& f, const Lake& lake, double weight,
   const auto through = [&](const Interface& face) { return seepage(face, lake.LAKSTAGE, lake, weight, lak); };
   const Inflow q = through(f);
   const double pressing = weightedStage(lake.LAKSTAGE, lake, weight), e = 1e-5;
-  FollowingLevel::Face face{.cell = f.ground, .inMatrix = q.slope};
+  FollowingLevel::Face face{.cell = f.ground, .side = sideOf(f), .inMatrix = q.slope};
   if ((f.isBed() ? lake.LAKSTAGE : pressing) > f.bottom) face.byLevel = weight * f.C;
   if ((f.isBed() ? lake.LAKSTGOLD : pressing) > f.bottom) face.byOldLevel = (1 - weight) * f.C;
   if (f.ground == f.cell) {  // a rising head can reach more of the lakebed
@@ -37,13 +37,9 @@ void join(int number, bool stays, const Lak& lak, const Sfr* sfr, const Time& ti
     if (!time.steady()) level.byOldLevel -= face.byOldLevel;
   }
   if (stays) return;
-  const LakeWater water = waterAt(lake.LAKSTAGE, lake, weight, lak);
   level.lakes.push_back(number);
-  level.stiffness += outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).slope - water.slope;
-  if (!time.steady()) {
-    level.stiffness += water.area / time.DELT;
-    level.byOldLevel += waterAt(lake.LAKSTGOLD, lake, weight, lak).area / time.DELT;
-  }
+  level.stiffness += LakeBalance(lake, lak, sfr, time).at(lake.LAKSTAGE).slope;
+  if (!time.steady()) level.byOldLevel += waterAt(lake.LAKSTGOLD, lake, weight, lak).area / time.DELT;
   if (lake.isDry() || lake.violations > 0) level.stiffness = INFINITY;
   for (const int s : lake.LAKSEGOUT)
     if (const Sfr::Segment& outlet = sfr->segments[s]; outlet.LAKSPECOUT == 0)

@@ -108,9 +108,7 @@ void overflow(const Lake& lake, Sfr& sfr) {
 // Adds what the level of a lake does to that which it has in common with others.
 void join(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& time, const Flow& flow, Lak::Level& level) {
   const double weight = lak.weight(time), pressing = weightedStage(lake.LAKSTAGE, lake, weight);
-  const LakeWater w = waterAt(lake.LAKSTAGE, lake, weight, lak);
-  level.stiffness += outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).slope - w.slope;
-  if (!time.steady()) level.stiffness += w.area / time.DELT;
+  level.stiffness += LakeBalance(lake, lak, sfr, time).at(lake.LAKSTAGE).slope;
   for (const int n : lake.interfaces) {
     const Interface& f = lak.interfaces[n];
     if (f.C == 0 || flow.IBOUND[f.ground] <= 0 || (f.isBed() ? lake.LAKSTAGE : pressing) <= f.bottom) continue;

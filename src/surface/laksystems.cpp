@@ -113,7 +113,8 @@ void connectLakes(Lak& lak, const Time& time, Units& units) {
   }
 }
 
-void levelOut(const std::vector<int>& lakes, const std::vector<LakeBalance>& balances, Lak& lak, std::vector<StageSearch>& found) {
+void levelOut(const std::vector<int>& lakes, const std::vector<LakeBalance>& balances, Lak& lak,
+              std::vector<StageSearch>& found) {
   const auto system = std::ranges::find(lak.systems, lakes.front(), &Lak::System::center);
   std::vector<Member> members = membersOf(*system, lak);
   for (std::size_t i = 0; i < members.size(); ++i) members[i].stage = found[i].stage;

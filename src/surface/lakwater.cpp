@@ -95,6 +95,16 @@ Interface withHead(Interface f, double h) {
   return f;
 }
 
+Side sideOf(const Lak::Interface& f) {
+  switch (f.type) {
+    case Lak::COLUMN_BEFORE: return Side::Left;
+    case Lak::NEXT_COLUMN: return Side::Right;
+    case Lak::NEXT_ROW: return Side::Front;
+    case Lak::ROW_BEFORE: return Side::Back;
+    default: return Side::Upper;
+  }
+}
+
 void lookAtAquifer(Lak& lak, const Grid& grid, const Flow& flow) {
   for (Interface& f : lak.interfaces) f.isBed() ? lookBelow(f, grid, flow) : lookBeside(f, flow);
 }

@@ -17,6 +17,7 @@ double weightedStage(double stage, const Lak::Lake& lake, double weight);
 
 // Finds for every face what lies behind it.
 void lookAtAquifer(Lak& lak, const Grid& grid, const Flow& flow);
+Side sideOf(const Lak::Interface& face);  // of the cell, from which the lake reaches it
 Lak::Interface withHead(Lak::Interface face, double h);  // the face, if the water behind it stood at h
 
 // What seeps out of a lake through a face while the lake stands at `stage`, and how it depends on the head. `weight` is

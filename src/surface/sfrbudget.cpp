@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "stress/swings.h"
+#include "stress/streamleaps.h"
 #include "surface/sfrground.h"
 #include "surface/sfrlisting.h"
 #include "surface/sfrreach.h"

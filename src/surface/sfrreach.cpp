@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "stress/swings.h"
+#include "stress/streamleaps.h"
 #include "surface/sfrground.h"
 
 using Reach = Sfr::Reach;
@@ -91,7 +91,9 @@ Search crossing(Try tried, Trial b, double step, double DLEAK) {
     const double xi = (b.y - a.y) / (c.y - a.y), phi = (b.beyond - a.beyond) / (c.beyond - a.beyond);
     const bool straight = phi * phi < xi && (1 - phi) * (1 - phi) < 1 - xi;
     const double ba = b.beyond / (a.beyond - b.beyond), bc = b.beyond / (c.beyond - b.beyond);
-    part = straight ? ba * c.beyond / (a.beyond - c.beyond) + (c.y - b.y) / (a.y - b.y) * bc * a.beyond / (c.beyond - a.beyond) : 0.5;
+    part = !straight ? 0.5
+                     : ba * c.beyond / (a.beyond - c.beyond) +
+                           (c.y - b.y) / (a.y - b.y) * bc * a.beyond / (c.beyond - a.beyond);
     const double least = std::min(std::max(DLEAK / apart, 1e-15 / way) / 2, 0.5);
     part = std::clamp(part, least, 1 - least);
   }

@@ -140,7 +140,8 @@ void printFlowTables(const Records& records, int IOUT, Units& units) {
 void printConcentrations(const Records& records, Units& units) {
   const int IOUT = units.IOUTQSL;
   units.write(IOUT, "(/,' DATA FOR EACH STREAM SEGMENT:',' SOLUTE No. ',I2,/,/,"
-                    "4X,'SEGMENT          SOLUTE CONCENTRATION IN:    ',/,4X,'NUMBER       SEGMENT INFLOW   OVERLAND FLOW  PRECIPITATION')"_f, 1);
+                    "4X,'SEGMENT          SOLUTE CONCENTRATION IN:    ',/,"
+                    "4X,'NUMBER       SEGMENT INFLOW   OVERLAND FLOW  PRECIPITATION')"_f, 1);
   for (const Record* s : records) {
     if (s->SEGDIVFROM == 0)
       units.write(IOUT, "(1X,/,4X,I6,9X,1PE10.3,6X,E10.3,6X,E10.3)"_f, s->NSEG, s->SEGCONCIN, s->SEGCONCRUN,

@@ -1,6 +1,7 @@
 #include "surface/sfrrouting.h"
 
-#include "stress/swings.h"
+#include "flow/swings.h"
+#include "stress/streamleaps.h"
 #include "surface/sfrground.h"
 #include "surface/sfrreach.h"
 
@@ -51,7 +52,6 @@ bool isLike(double slope, double other) { return std::abs(slope - other) < 0.05 
 
 // Where a bed gets its first water, the leakage can answer to the head faster than the slope at either state says. What was
 // seen between the last two iterations leads on then, and is forgotten by halves.
-constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
 double steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
   const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
   const double most = std::max(mostSteepness * r.conductance, (r.dried > MXSWINGS ? 2 : 1) * before.slope);
@@ -73,7 +73,7 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units&
     if (!search.closed) warnUnclosed(r, search, flow.KOUTER, units);
     if (wasWet && r.stage <= r.top) ++r.dried;
     Inflow lost = follow(r, s, below, sfr);
-    if (flow.KOUTER > PATIENCE) lost.slope = steepened(lost, r.lost, r);
+    if (flow.KOUTER > Swings::PATIENCE) lost.slope = steepened(lost, r.lost, r);
     else if (isLike(r.lost.slope, lost.slope)) lost.slope = r.lost.slope;
     r.lost = lost;
     if (!below.leaks) return;

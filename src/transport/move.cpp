@@ -39,7 +39,7 @@ void MVOTSTART(const Time& time, Moves& moves, Solute& solute, Particles& partic
 // What sources, reactions and dispersion change, with each in its own way from the mean concentrations. Weighted
 // particles have the water of sources already.
 void changeExplicitly(Transport& t) {
-  if (!t.weighted) SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, t.budget);
+  if (!t.weighted) SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.solute, t.budget);
   if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
   if (!t.options.disperses()) return;
@@ -66,7 +66,7 @@ void changeImplicitly(Transport& t, Units& units) {
   if (t.weighted)
     implicit.IMPEXPL.fill(0);
   else
-    SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.solute, implicit, t.budget);
+    SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);

@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -59,14 +60,13 @@ struct Mnw1 {
   double REFHEADMAX = 0;  // the largest of them, whatever its sign
   FixedPoint levels;
 
-  // What the files of sites will hold, well by well as it was written.
-  struct Record {
-    std::string site;
-    double TOTIM, hwell, quality;
-    std::vector<int> cells;
-    std::vector<double> flows;
+  // What the file of a site will hold. It lasts through the whole run, so it is no more than numbers.
+  struct History {
+    std::vector<int> cells;       // of the well that was there first
+    std::vector<double> records;  // one after another: how many nodes, time, level, quality, the flow of each node
   };
-  std::vector<Record> history;
+  std::map<std::string, History> sites;
+  bool writesSites() const { return BYNODE.unit != 0 && QSUM.unit != 0; }
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }
   std::span<const WellNode> nodesOf(const Well& w) const { return ::nodesOf(w, nodes); }

@@ -65,6 +65,17 @@ void printNode(const Mnw1& mnw1, const Mnw1::Well& w, const WellNode& n, int k, 
               flow.HNEW[n.cell], w.hwell - w.HREF, row.quality, loss - nonlinear, nonlinear);
 }
 
+void remember(Mnw1& mnw1, const Mnw1::Well& w, double TOTIM) {
+  const auto nodes = mnw1.nodesOf(w);
+  const Mnw1::Row& row = mnw1.rowOf(nodes[0]);
+  if (row.site == "NO-PRINT") return;
+  auto& [cells, records] = mnw1.sites[row.site];
+  if (records.empty())
+    for (const WellNode& n : nodes) cells.push_back(n.cell);
+  records.insert(records.end(), {double(w.NNODES), TOTIM, w.hwell, w.NNODES > 1 ? w.quality : row.quality});
+  for (const WellNode& n : nodes) records.push_back(n.QNODE);
+}
+
 }  // namespace
 
 void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,
@@ -100,12 +111,7 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
         units.write(WEL1, "(I9,2I10,1X,G10.4,I10,2X,6(1X,G10.4))"_f, n.place.layer, n.place.row, n.place.column,
                     n.QNODE, 0, &n == &nodes.back() ? w.Qdes : 0, w.hwell, h, w.hwell - w.HREF, w.HREF, row.quality);
     }
-    if (writes(mnw1.BYNODE)) {
-      const Mnw1::Row& row = mnw1.rowOf(nodes[0]);
-      Mnw1::Record record{row.site, TOTIM, w.hwell, w.NNODES > 1 ? w.quality : row.quality, {}, {}};
-      for (const WellNode& n : nodes) record.cells.push_back(n.cell), record.flows.push_back(n.QNODE);
-      if (record.site != "NO-PRINT") mnw1.history.push_back(std::move(record));
-    }
+    if (writes(mnw1.BYNODE) && mnw1.writesSites()) remember(mnw1, w, TOTIM);
   }
 
   const bool several = std::ranges::any_of(mnw1.wells, [](const Mnw1::Well& w) { return w.NNODES > 1; });
@@ -133,33 +139,32 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
 // ---- A file for each site ----
 
 void GWF1MNW1SITEOT(const Mnw1& mnw1, Units& units) {
-  if (mnw1.BYNODE.unit == 0 || mnw1.QSUM.unit == 0) return;
+  if (!mnw1.writesSites()) return;
   for (const int unit : {mnw1.BYNODE.unit, mnw1.QSUM.unit})
     units.write(unit, "(A32)"_f, "EndOfFile__EndOfFile__EndOfFile_");
 
-  std::map<std::string, std::vector<const Mnw1::Record*>> sites;
-  for (const Mnw1::Record& record : mnw1.history) sites[record.site].push_back(&record);
-  for (const auto& [site, records] : sites) {
+  for (const auto& [site, history] : mnw1.sites) {
     const int unit = units.firstFree(1001);
     std::string name = site;
     std::ranges::replace(name, '/', '_');  // it would name a folder
-    while (name != site && sites.contains(name)) name += '_';
+    while (name != site && mnw1.sites.contains(name)) name += '_';
     units.open(unit, mnw1.MNW1PREFIX + "." + name + ".txt", Form::Formatted, Status::Replace, Action::ReadWrite);
     std::string heading = "TIME\tDischarge\tH-Well\tConcentration";
-    const std::vector<int>& cells = records[0]->cells;
-    if (cells.size() > 1) {
+    if (history.cells.size() > 1) {
       heading += "\tNet-Inflow\tNet-Outflow";
-      for (const int cell : cells) heading += formatText("(A,'Node',I7.7)"_f, "\t", cell + 1);
+      for (const int cell : history.cells) heading += formatText("(A,'Node',I7.7)"_f, "\t", cell + 1);
     }
     units.write(unit, "(A)"_f, heading);
-    for (const Mnw1::Record* r : records) {
+    for (std::span<const double> left = history.records; !left.empty();) {
+      const auto flows = left.subspan(4, static_cast<std::size_t>(left[0]));
       double in = 0, out = 0;
-      for (const double Q : r->flows) (Q > 0 ? out : in) += Q;
-      std::vector<double> values = {r->TOTIM, in + out, r->hwell, r->quality};
-      if (r->flows.size() > 1) {
+      for (const double Q : flows) (Q > 0 ? out : in) += Q;
+      std::vector<double> values = {left[1], in + out, left[2], left[3]};
+      if (flows.size() > 1) {
         values.insert(values.end(), {in, out});
-        values.insert(values.end(), r->flows.begin(), r->flows.end());
+        values.insert(values.end(), flows.begin(), flows.end());
       }
+      left = left.subspan(4 + flows.size());
       std::string line;
       for (const double value : values) line += formatText("(A,G15.8)"_f, line.empty() ? "" : "\t", value);
       units.write(unit, "(A)"_f, line);

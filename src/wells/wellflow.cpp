@@ -78,7 +78,8 @@ std::vector<Corner> pumpCurve(const WellFlow& w) {
 
 // The part where the pump takes what the well gives while the heads are as they are.
 int partFor(const std::vector<Corner>& curve, const Borehole& hole) {
-  return static_cast<int>(std::ranges::count_if(curve, [&](const Corner& c) { return c.discharge + hole.discharge(c.hw) < 0; }));
+  const auto isBelow = [&](const Corner& c) { return c.discharge + hole.discharge(c.hw) < 0; };
+  return static_cast<int>(std::ranges::count_if(curve, isBelow));
 }
 
 // What the well is to take: discharge Q − slope · hw, which it gives at the level hw.
@@ -100,8 +101,9 @@ Take wantedOfPump(const WellFlow& w, const Borehole& hole) {
   return pumpLine(curve, partFor(curve, hole), hole);
 }
 
-// The heads have answered to the line of a part. Where the pump would now work on another one, what it needs lies further on in
-// this direction: at the end of the part, where the line and the curve meet, the well gives too much for the pump, or too little.
+// The heads have answered to the line of a part. Where the pump would now work on another one, what it needs lies further on
+// in this direction: at the end of the part, where the line and the curve meet, the well gives too much for the pump, or too
+// little.
 int nextPart(WellFlow& w, const std::vector<Corner>& curve, const Borehole& hole) {
   const int now = partFor(curve, hole);
   const bool answered = w.part >= 0 && (w.stiffness > 0 || !hole.several() || w.slope == INFINITY);

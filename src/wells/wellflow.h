@@ -142,8 +142,8 @@ void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flo
 // Adds what the wells of a package bring into their cells to the flow equation.
 void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& nodes, FixedPoint& levels,
                     const FlowPackage& aquifer, Flow& flow);
-// How far the level of a well is from the one that belongs to the heads, in which case its flows aren't right yet. A solver that
-// looks at the heads alone can close before that.
+// How far the level of a well is from the one that belongs to the heads, in which case its flows aren't right yet. A solver
+// that looks at the heads alone can close before that.
 double toGo(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow);
 template <class Package>
 bool atRest(const Package& package, const Flow& flow, double HCLOSE) {

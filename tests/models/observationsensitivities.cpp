@@ -361,6 +361,14 @@ TEST(ObservationSensitivities, ParticleInConfiningBed) {
   }
 }
 
+// The x of the last place in a table of paths, which has more digits than the data sets.
+double placeIn(const std::string& paths) {
+  std::istringstream line(paths.substr(paths.rfind("X ") + 1));
+  double layer, row, column, x;
+  line >> layer >> row >> column >> x;
+  return x;
+}
+
 // The water table falls from 10 to 4. A particle in the upper body of rock, which ends at 6, comes near to where only the lower one
 // is: as much of that takes its place as there is water.
 TEST(ObservationSensitivities, PathOutOfAUnitWithAWaterTable) {
@@ -380,12 +388,29 @@ TEST(ObservationSensitivities, PathOutOfAUnitWithAWaterTable) {
   };
   const std::vector<double> S = sensitivities(run(1, 20, 5)).at(0);
   const auto place = [&](double upper, double lower) {
-    const std::string paths = run(-1, upper, lower).read("paths.txt");
-    std::istringstream line(paths.substr(paths.rfind("X ") + 1));
-    double layer, row, column, x;
-    line >> layer >> row >> column >> x;
-    return x;
+    return placeIn(run(-1, upper, lower).read("paths.txt"));
   };
   EXPECT_NEAR(S.at(0), (place(20.2, 5) - place(19.8, 5)) / .4, 1e-3);
   EXPECT_NEAR(S.at(1), (place(20, 5.02) - place(20, 4.98)) / .04, 1e-3);
+}
+
+// The last reach of a river lies beside the lake that it has fed: the aquifer gets water from above and from the side, and both
+// follow the heads in their own way.
+TEST(ObservationSensitivities, PathBetweenARiverAndALake) {
+  const auto run = [](int ISENALL, double HK) {
+    Model m("river-beside-lake-sensitivities");
+    m.package("DIS", "1 1 7 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 60\nCONSTANT 40\n1E5 1 1 SS\n");
+    m.package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1 0 1 1 -1\n-999\nINTERNAL 1 (FREE) -1\n58 3*57 55 54 53\n");
+    m.package("LPF", "0 -999 1\n0\n0\n1\n0\n0\nK HK 10 1\n1 NONE ALL\n0\nCONSTANT 1\n");
+    m.package("PCG", "500 100 1\n1e-10 1e-8 1 2 0 0 1\n");
+    m.package("LAK", "1 0\n1 100 1e-11\n56 -1e4 1e4\n1 1 0\nINTERNAL 1 (FREE) -1\n0 0 0 1 0 0 0\nCONSTANT .02\n0\n.001 .002 0 0\n");
+    m.package("SFR", "1 1 0 0 86400 1e-9 0 0\n1 1 3 1 1 100\n1 1 1\n1 1 0 0 300 0 0 0 .03\n.05 .5 56.5 3\n.05 .5 56 3\n");
+    m.package("SEN", senFile({{"K", HK}}, ISENALL)).package("OBS", "out 0 ALLFILES\n");
+    m.entry("DATA 60 paths.txt REPLACE");
+    m.package("ADV2", "1 1 60 1 1 0 0\nCONSTANT .2\n1 1 1 3 0 0 -.2\nX 1 1 3 0 0 0 1 1 1 1 1 1 300 1\n0\n");
+    EXPECT_EQ(m.run(), 0) << m.screen;
+    return m;
+  };
+  const auto place = [&](double HK) { return placeIn(run(-1, HK).read("paths.txt")); };
+  EXPECT_NEAR(sensitivities(run(1, 10)).at(0).at(0), (place(10.02) - place(9.98)) / .04, 1e-3);
 }

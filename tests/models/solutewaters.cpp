@@ -72,15 +72,15 @@ TEST(SoluteWaters, LakeIsDiluted) {
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
     const auto gage = numbersOf(m.read("lake.txt"));
     ASSERT_EQ(gage.size(), 11u);
-    for (std::size_t n = 0; n <= 10; ++n) EXPECT_NEAR(gage[n][3], 1 - std::exp(-.01 * n), 1e-6) << rates;
+    for (int n = 0; n <= 10; ++n) EXPECT_NEAR(gage[n][3], 1 - std::exp(-.01 * n), 1e-6) << rates;
   }
 
   // A pond of 100 through which ten times as much runs in each move.
   Model m = pond("solute-in-a-pond", "10 10 1 TR", "11", ".02", "1\n11 0\n|10 0 0 1000\n1 0\n");
   Plume plume(m, twoLayers());
   ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
-  for (std::size_t n = 0; n <= 10; ++n)
-    EXPECT_NEAR(numbersOf(m.read("lake.txt"))[n][3], 1 - std::exp(-10. * n), 2e-6);
+  const auto gage = numbersOf(m.read("lake.txt"));
+  for (int n = 0; n <= 10; ++n) EXPECT_NEAR(gage.at(n).at(3), 1 - std::exp(-10. * n), 2e-6);
 }
 
 // A salt lake dries, and its salt stays. When rain comes, it is there again.

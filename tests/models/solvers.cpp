@@ -2,6 +2,7 @@
 
 #include <iomanip>
 #include <regex>
+#include <set>
 
 #include "models/model.h"
 
@@ -53,6 +54,19 @@ TEST(SolversOfModels, Examples) {
       EXPECT_LT(largestDifference(found, expected), 1e-6);
     }
   }
+}
+
+// The heads of the ground close before those of the channels, which then ask for one more iteration after the other.
+TEST(SolversOfModels, EachStepIsReportedOnce) {
+  Model m = Model::example("freshet");
+  const std::string names = std::regex_replace(m.read("freshet.nam"), std::regex("\\nPCG +(\\d+).*"), "\nDE4 $1 solver.txt");
+  ASSERT_EQ(m.file("all.nam", names).file("solver.txt", choices[3].input).command("all.nam"), 0) << m.screen;
+  const std::string listing = m.read("freshet.lst");
+  std::set<std::string> steps;
+  const std::regex report("ITERATIONS FOR TIME STEP.*");
+  for (std::sregex_iterator at(listing.begin(), listing.end(), report), end; at != end; ++at)
+    EXPECT_TRUE(steps.insert(at->str()).second) << at->str();
+  EXPECT_GT(steps.size(), 5u);
 }
 
 // What the guide tells about its examples of solvers.
@@ -181,6 +195,25 @@ TEST(SolversOfModels, NothingHoldsTheStartingHeads) {
       EXPECT_EQ(heads[7], -888);
       EXPECT_EQ(heads[8], -999);
       EXPECT_LT(m.worstBalance(), 1e-5);
+    }
+}
+
+// Where an aquifer is confined, its users needn't care for the top, and drains can stand far above it. Rain brings 10 a day to
+// each of four cells, which conduct 50. All leaves by the lower drain: 100 + 40/50 there, and 0.6, 0.4 and 0.2 on the way.
+TEST(SolversOfModels, DrainsAboveAConfinedAquifer) {
+  for (const Choice& solver : choices)
+    for (const double start : {-10, 0, 50, 150}) {
+      Model m("artesian-drains");
+      m.package("DIS", "1 1 4 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -50\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT " + std::to_string(start) + "\n")
+          .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+          .package("DRN", "2 51\n2\n1 1 1 103 50\n1 1 4 100 50\n")
+          .package("RCH", "1 51\n0\nCONSTANT 1e-3\n")
+          .package(solver.type, solver.input)
+          .saveAll();
+      ASSERT_EQ(m.run(), 0) << solver.type << start << m.screen;
+      const std::vector<double> heads = m.heads(), expected{102, 101.8, 101.4, 100.8};
+      for (std::size_t n = 0; n < 4; ++n) EXPECT_NEAR(heads[n], expected[n], 1e-5) << solver.type << start;
     }
 }
 

@@ -208,6 +208,47 @@ TEST(Transport, DecaysEverywhereOrByCell) {
   EXPECT_NEAR(C[0][99], std::exp(-0.02 * 50), 1e-6);
 }
 
+// Solute comes in with a constant concentration and decays on its way. As long as none has come to the other end, what is
+// there follows from that alone, wherever the rate of decay stands.
+TEST(Transport, InflowDecays) {
+  const double rate = 0.02, right = (1 - std::exp(-rate * 50)) / rate;  // in cells full of it
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const bool inside : {true, false})
+      for (const bool byCell : {false, true}) {
+        Model m = column("inflow-decays");
+        MainInput input = front(method);
+        if (inside) input.subgrid = "1 1 1 1 1 102", input.boundary = "", input.zones = "1\n-1 1";
+        if (!byCell) input.reactions = "0 .02 0";
+        Plume plume(m, input);
+        if (byCell) plume.file("DK", "0 0 1 0 0 0\nCONSTANT .02\n");
+        ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+        double there = 0;
+        for (double C : plume.last()) there += C;
+        EXPECT_NEAR(there, right, 0.005 * right) << method << inside << byCell;
+      }
+}
+
+// A well puts solute into clean water that flows by. What passes its cell in a move thins it at once: neither too much of it
+// flows on, nor too little.
+TEST(Transport, WellInWaterThatFlowsBy) {
+  for (const std::string method : {"MOC", "MOCIMP"}) {
+    Model m("well-in-passing-water");
+    m.package("DIS", "1 1 30 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n200 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n29*1 -1\n-999\nCONSTANT 10\n")
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+        .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n")
+        .package("WEL", "2 0 CBC AUX CONC\n2\n1 1 1 10 0\n1 1 10 10 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 30", .reactions = "0 0 0", .moves = "0.9 0.05 1",
+                    .dispersivities = "CONSTANT .001\nCONSTANT 0\nCONSTANT 0"});
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    const std::vector<double> C = plume.last();
+    double there = 0;
+    for (double c : C) there += 250 * c;  // m³ of water in a cell
+    EXPECT_NEAR(there - plume.budget("CONSTANT HEAD").at(1), 2000, 40) << method;
+    EXPECT_NEAR((C[10] + C[11] + C[12] + C[13]) / 4, 0.5, 0.02) << method;
+  }
+}
+
 // Wherever water with solute comes in, the solute budget adds up without flags: a well pours it into still ground (its
 // particles must find their way to all cells around), a weak one into a stream, rain into layers of unequal thickness, from
 // where a well takes it.

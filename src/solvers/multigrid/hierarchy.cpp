@@ -1,6 +1,5 @@
 #include "solvers/multigrid/hierarchy.h"
 
-#include <algorithm>
 #include <limits>
 
 #include "solvers/multigrid/transfer.h"

@@ -8,7 +8,7 @@
 // ELLAM has a node in the middle of each cell, and an equation for it.
 
 // A node and those around it: 27 places, or 9 or 3 where the subgrid has a single column, row or layer. The node itself
-// is the middle one, and a place and its opposite are as far from the ends of the list.
+// is the middle one.
 class Around {
  public:
   struct NodePlace {
@@ -33,7 +33,6 @@ class Around {
 
   int size() const { return static_cast<int>(places.size()); }
   int middle() const { return size() / 2; }
-  int opposite(int place) const { return size() - 1 - place; }
   const NodePlace& operator[](int place) const { return places[place]; }
   int at(const std::array<int, 3>& d) const {
     return middle() + d[COLUMN] * stride[COLUMN] + d[ROW] * stride[ROW] + d[LAYER] * stride[LAYER];

@@ -1,7 +1,5 @@
 #include "transport/flowstep/barriers.h"
 
-#include <algorithm>
-
 void QSL1CHFBAL(const Hfb& hfb, const QslFiles& files, const Subgrid& subgrid, Space& space, Units& units) {
   if (!files.has("CHFB")) return;
   const long barriers = hfb.MXHFBACT(), RX = 4 * barriers, IR = 2L * subgrid.nodes() + barriers;

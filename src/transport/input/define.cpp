@@ -160,7 +160,8 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
 
 }  // namespace
 
-std::unique_ptr<Qsl> QSL1BASDF(int IN, const std::vector<std::string_view>& waterTypes, const Grid& grid, const Time& time, Units& units) {
+std::unique_ptr<Qsl> QSL1BASDF(int IN, const std::vector<std::string_view>& waterTypes, const Grid& grid, const Time& time,
+                               Units& units) {
   const ReadingPhase reading(units);
   auto qsl = std::make_unique<Qsl>();
   QslFiles& files = qsl->files;

@@ -10,7 +10,8 @@
 // Solute transport is switched on by the file type QSL, a name file of its own.
 
 // Reads it, opens what it lists, and reads the first records of the main input and of the option files.
-std::unique_ptr<Qsl> QSL1BASDF(int IN, const std::vector<std::string_view>& waterTypes, const Grid& grid, const Time& time, Units& units);
+std::unique_ptr<Qsl> QSL1BASDF(int IN, const std::vector<std::string_view>& waterTypes, const Grid& grid, const Time& time,
+                               Units& units);
 
 // Counts the room for its arrays.
 void QSL1BASAL(const Qsl& qsl, const Grid& grid, Space& space, Units& units);

@@ -1,6 +1,5 @@
 #include "transport/input/prepare.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "transport/input/maininput.h"

@@ -11,12 +11,11 @@
 struct BoundaryWater {
   double Q = 0, mass = 0;  // length³/time, and its solute
   bool alone = false;      // it drives the particles
-  Side main{};             // where most of it enters
 };
 
 inline BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, const Water& water, const Sources& sources) {
   BoundaryWater b;
-  double others = sources.SRCFLO[cell], goesOn = 0, largest = 0;
+  double others = sources.SRCFLO[cell], goesOn = 0;
   for (Side side : SIDES) {
     const double Q = water.inflow(cell, side);
     if (Q <= 0) {
@@ -27,7 +26,6 @@ inline BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, const Water
     else if (subgrid.opensTo(side)) {
       b.Q += Q;
       b.mass += Q * sources.CPRIME(cell, side, subgrid);
-      if (Q > largest) largest = Q, b.main = side;
     }
   }
   b.alone = others < 0.1 * b.Q && goesOn > 0.9 * b.Q;

@@ -9,6 +9,29 @@
 #include "transport/particles/track.h"
 #include "transport/reactions/age.h"
 
+namespace {
+
+// Finds Particles::whole. Bilinear interpolation has nothing like it.
+void findWholeMoves(const TransportOptions& options, const Water& water, const Moves& moves, Particles& particles) {
+  if (options.INTRPL == 2) return;
+  particles.whole.resize(static_cast<std::size_t>(particles.S.size()));
+  for (int n = 0; n < particles.S.size(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    Particles::WholeMove& m = particles.whole[n];
+    double farthest = 0;
+    for (Axis axis : AXES) {
+      const Through& q = water.flows[n][axis];
+      const double T = particles.S[n] * moves.TIMV, A = (q.high - q.low) * T;
+      m.stretch[axis] = std::exp(A);
+      m.shift[axis] = q.low * T * (A == 0 ? 1 : std::expm1(A) / A);
+      farthest = std::max({farthest, std::abs(q.low) * T, std::abs(q.high) * T});
+    }
+    m.margin = 2e-4 * (1 + farthest);  // twice the way that counts as crossed
+  }
+}
+
+}  // namespace
+
 void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                   const Dk* dk, const Solute& solute, Particles& particles) {
   const bool varies = options.DECAY == 0 && dk != nullptr && dk->decays();
@@ -83,6 +106,8 @@ class Advection {
     const int NP = particles.NP();
     for (int ip = 0; ip < NP; ++ip)
       if (!particles.table[ip].vacant()) carry(ip);
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      if (water.IBOUND[n] != 0 && particles.exchange[n].comes > 0) particles.exchange[n].replaces = meanOfMove(n);
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0 || particles.exchange[n].comes <= 0 || bring(n)) continue;
       units.write(units.IOUTQSL, fullText, moves.IMOV, particles.NP());
@@ -143,7 +168,7 @@ class Advection {
     const BoundaryWater boundary = boundaryWater(n, subgrid, water, sources);
     const double REMAINS = particles.REMAINS[n];
     const double PCONC = boundary.alone ? std::sqrt(REMAINS) * boundary.mass / boundary.Q + agedOnEntry(options, moves)
-                                        : REMAINS * solute.CONC[n];
+                                        : e.replaces;
     for (; number <= e.born; ++number) {
       if (!append(n, places.at(number), PCONC)) return false;
       Particle& particle = particles.table.back();
@@ -152,6 +177,19 @@ class Advection {
       else particles.table.pop_back();
     }
     return true;
+  }
+
+  // The mean concentration of a source's cell in the course of a move, with which its water leaves. What the source puts in
+  // place of that must have the same one (changeBySources), or solute is lost or made. The implicit method also counts a
+  // part of the change in this move, which is much like that in the last one.
+  double meanOfMove(int n) const {
+    const double before = solute.CONC[n], there = SUMWT[n];
+    const double comes = particles.exchange[n].comes / (particles.S[n] * particles.startsWith(n));
+    const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
+    const double C = (before + after) / 2;
+    if (options.method != Method::MOCIMP) return C;
+    const double changed = C + options.FDTMTH * solute.DCONC[n];
+    return C > 0 ? std::max(changed, 0.0) : changed;
   }
 
   void fill(int n) {
@@ -207,13 +245,14 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
 // across the boundary of the subgrid is a source where particles don't bring its solute.
 template <class Change>
 void changeBySources(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-                     const Sources& sources, const Moves& moves, const Solute& solute, SoluteBudget& budget,
-                     Change change) {
-  const double A = std::exp(-0.5 * options.DECAY * moves.TIMV);  // for half of the move, on average
+                     const Sources& sources, const Moves& moves, const Solute& solute, const Particles& particles,
+                     SoluteBudget& budget, Change change) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
     const double ET = sources.ETFLOW[n], SNKFLO = sources.SNKFLO[n];
     double SRCFLO = sources.SRCFLO[n], SRCMASS = sources.SRCMASS[n];
-    if (water.IBOUND[n] != 0 && subgrid.atBoundary(n)) {
+    if (subgrid.atBoundary(n)) {
       const BoundaryWater inflow = boundaryWater(n, subgrid, water, sources);
       if (inflow.alone) {  // particles have brought it
         budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;
@@ -222,7 +261,7 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
         SRCFLO += inflow.Q, SRCMASS += inflow.mass;
       }
     }
-    if (water.IBOUND[n] == 0 || (SRCFLO == 0 && SNKFLO == 0 && ET == 0)) continue;
+    if (SRCFLO == 0 && SNKFLO == 0 && ET == 0) continue;
     const double CAVG = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
     const double net = SRCFLO + SNKFLO + ET;
     double C = CAVG;
@@ -254,9 +293,9 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 }
 
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-              const Moves& moves, Solute& solute, SoluteBudget& budget) {
+              const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
-  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
+  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
     budget.SRCTERMAGE += aged * dilution * moves.TIMV;
     const double change = (mass + aged * dilution) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
     solute.DCONC[n] += std::max(change, -std::max(double{solute.CONC[n]}, 0.0));  // clean water takes no more than is there
@@ -264,9 +303,10 @@ void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Wat
 }
 
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                const Moves& moves, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
+                const Moves& moves, const Particles& particles, const Solute& solute, ImplicitDispersion& implicit,
+                SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
-  changeBySources(subgrid, options, water, sources, moves, solute, budget, [&](int n, double mass, double dilution) {
+  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
     implicit.IMPEXPL[n] = mass * TIMV;
     if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * std::max(dilution, 0.0);

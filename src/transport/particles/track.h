@@ -38,25 +38,6 @@ inline Motion PTWT1TEXIT(double V1, double V2, double X, double S, double THR, d
   return {v, uniform ? way / speed : std::log(end / v) / A, A};
 }
 
-// Finds Particles::whole. Bilinear interpolation has nothing like it.
-inline void findWholeMoves(const TransportOptions& options, const Water& water, const Moves& moves, Particles& particles) {
-  if (options.INTRPL == 2) return;
-  particles.whole.resize(static_cast<std::size_t>(particles.S.size()));
-  for (int n = 0; n < particles.S.size(); ++n) {
-    if (water.IBOUND[n] == 0) continue;
-    Particles::WholeMove& m = particles.whole[n];
-    double farthest = 0;
-    for (Axis axis : AXES) {
-      const Through& q = water.flows[n][axis];
-      const double T = particles.S[n] * moves.TIMV, A = (q.high - q.low) * T;
-      m.stretch[axis] = std::exp(A);
-      m.shift[axis] = q.low * T * (A == 0 ? 1 : std::expm1(A) / A);
-      farthest = std::max({farthest, std::abs(q.low) * T, std::abs(q.high) * T});
-    }
-    m.margin = 2e-4 * (1 + farthest);  // twice the way that counts as crossed
-  }
-}
-
 // The way of particles through the water of a flow time step.
 class Tracker {
  public:

@@ -218,7 +218,8 @@ Balance balanceOf(const Transport& t) {
 
 void warnOfBudget(const Transport& t, Units& units) {
   const Balance sum = balanceOf(t);
-  const double most = std::max({std::abs(sum.in), std::abs(sum.out), sum.initial}), percent = 100 * std::abs(sum.residual) / most;
+  const double most = std::max({std::abs(sum.in), std::abs(sum.out), sum.initial});
+  const double percent = 100 * std::abs(sum.residual) / most;
   if (!(percent > 10)) return;
   const bool equalParts = t.options.particles() && !t.weighted;
   units.warn(units.IOUTQSL, "('THE SOLUTE BUDGET OF THIS RUN IS OFF BY',F8.1,' PERCENT',/,1X,A)"_f, percent,

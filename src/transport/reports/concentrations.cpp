@@ -1,6 +1,5 @@
 #include "transport/reports/concentrations.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "transport/reports/budget.h"

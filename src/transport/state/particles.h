@@ -73,6 +73,7 @@ struct Particles {
     double goes = 0;     // part of those in the cell that it takes along in a move
     bool mixes = false;  // all particles of the cell have the same concentration
 
+    double replaces = 0;  // the concentration of the water that leaves for new one, in this move
     double born = 0.5, taken = 0;  // so many until now
   };
   std::vector<Exchange> exchange;

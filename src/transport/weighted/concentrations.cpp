@@ -1,5 +1,4 @@
 // Concentrations of cells and particles at the end of a move.
-#include <cmath>
 
 #include "transport/weighted/mover.h"
 #include "transport/weighted/weightedmove.h"

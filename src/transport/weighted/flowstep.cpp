@@ -1,7 +1,6 @@
 #include "transport/weighted/flowstep.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "transport/weighted/volumes.h"
 #include "transport/weighted/weighted.h"

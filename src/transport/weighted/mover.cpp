@@ -1,7 +1,5 @@
 #include "transport/weighted/mover.h"
 
-#include <cmath>
-
 #include "transport/particles/mover.h"
 #include "transport/reports/observedparticles.h"
 #include "transport/weighted/seeding.h"

@@ -1,5 +1,4 @@
 // The way of weighted particles, and those that take their place.
-#include <cmath>
 
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weightedmove.h"

@@ -1,7 +1,6 @@
 #include "transport/weighted/volumes.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weighted.h"

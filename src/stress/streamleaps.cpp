@@ -1,4 +1,4 @@
-#include "stress/swings.h"
+#include "stress/streamleaps.h"
 
 void noteRefusal(int segment, int& NOTICECOUNT, Units& units) {
   ++NOTICECOUNT;
