@@ -58,12 +58,26 @@ Cells<double> heldByLevels(const Grid& grid, const Flow& flow) {
   return held;
 }
 
+// Lowers the heads of those cells in a region so far that their wells are at their limits. False when there is none.
+bool lowerToLimits(Region& region, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow) {
+  if (!limits.empty()) std::ranges::sort(region.cells);
+  bool any = false;
+  for (const auto& [cell, limit] : limits) {
+    if (!std::ranges::binary_search(region.cells, cell)) continue;
+    const double bottom = grid.bottomOf(cell), lowest = std::max(limit, bottom) + 1e-3 * (grid.topOf(cell) - bottom);
+    flow.HNEW[cell] = std::min(flow.HNEW[cell], lowest);
+    any = true;
+  }
+  return any;
+}
+
 }  // namespace
 
-bool moveUnheld(Regions& regions, const Grid& grid, Flow& flow) {
+bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow) {
   const auto active = static_cast<int>(std::ranges::count_if(flow.IBOUND.all(), [](int status) { return status > 0; }));
-  if (active == regions.active && regions.above == 0) return false;
+  if (active == regions.active && flow.levels.size() == regions.levels && regions.above == 0) return false;
   regions.active = active;
+  regions.levels = flow.levels.size();
   const int above = std::exchange(regions.above, 0);
 
   const Cells<double> levels = flow.levels.empty() ? Cells<double>{} : heldByLevels(grid, flow);
@@ -73,19 +87,23 @@ bool moveUnheld(Regions& regions, const Grid& grid, Flow& flow) {
     if (flow.IBOUND[first] <= 0 || seen[first]) continue;
     Region region = regionOf(first, seen, grid, flow);
     if (region.given) continue;
-    if (!levels.empty())
+    if (!levels.empty()) {
+      const double rounding = 1e-6 * region.outlets;
       for (const int n : region.cells) region.outlets -= levels[n];
+      if (region.outlets < rounding) region.outlets = 0;
+    }
     const double error = 1e-9 * region.largest;
     const bool outOfTouch = region.outlets <= 0 && region.inflow > error;
     const bool rises = region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
     const bool fills = outOfTouch || (rises && above == 0);
     if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);
     const bool overdrawn = region.outlets == 0 && region.inflow < -error;
+    moved |= fills || overdrawn;
+    if (overdrawn && lowerToLimits(region, limits, grid, flow)) continue;
     for (const int n : region.cells) {
       if (fills) flow.HNEW[n] = above == HIGHEST ? land(n, grid) : std::max(flow.HNEW[n], land(n, grid) + above * region.depth);
       if (overdrawn && flow.RIGHTSIDE[n] > 0) flow.HNEW[n] = std::min<double>(flow.HNEW[n], grid.bottomOf(n) - 1);
     }
-    moved |= fills || overdrawn;
   }
   return moved;
 }

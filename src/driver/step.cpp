@@ -68,12 +68,26 @@ void formulate(Run& r, Pass& p) {
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
 }
 
+template <class Package>
+void addLimits(const Package& package, std::vector<LimitedCell>& limits) {
+  for (const auto& w : package.wells)
+    if (w.active && w.limited && w.Qdes < 0)
+      for (const WellNode& n : package.nodesOf(w)) limits.push_back({n.cell, w.Hlim});
+}
+
+// In steady state.
+void holdRegions(Run& r, Pass& p, Regions& regions) {
+  std::vector<LimitedCell> limits;
+  if (p.mnw1) addLimits(*p.mnw1, limits);
+  if (p.mnw2) addLimits(*p.mnw2, limits);
+  if (!moveUnheld(regions, limits, r.grid, p.flow)) return;
+  do formulate(r, p);
+  while (regions.above > 0 && moveUnheld(regions, limits, r.grid, p.flow));
+}
+
 void makeEquations(Run& r, Pass& p, Regions& regions) {
   formulate(r, p);
-  if (p.time.steady() && p.flow.MXITER > 1 && moveUnheld(regions, r.grid, p.flow)) {
-    do formulate(r, p);
-    while (regions.above > 0 && moveUnheld(regions, r.grid, p.flow));
-  }
+  if (p.time.steady() && p.flow.MXITER > 1) holdRegions(r, p, regions);
   if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
 }
 

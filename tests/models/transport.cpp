@@ -249,6 +249,25 @@ TEST(Transport, WellInWaterThatFlowsBy) {
   }
 }
 
+// The last cells are dry when transport begins, and get water later: it has the concentration of all other water.
+TEST(Transport, DryCellsGetWater) {
+  for (const std::string method : {"MOC", "MOCIMP"}) {
+    Model m("dry-cells-get-water");
+    m.package("DIS", "1 1 10 2 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n60 6 1 TR\n200 10 1 TR\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 9*1\n-999\nINTERNAL 1 (FREE) -1\n9 9*5\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n1\n1 1 0\nCONSTANT 2\nCONSTANT 1\nCONSTANT 1E-5\nCONSTANT .25\n"
+                        "CONSTANT 1\n")
+        .package("PCG", "200 80 1\n1E-10 1E-8 1 2 1 1 1\n")
+        .package("WEL", "2 0 CBC AUX CONC\n2\n1 1 9 -30 0\n1 1 10 -20 0\n0\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 10", .reactions = "0 0 0", .reports = "-1 0 0 0 0 0 0",
+                    .inactive = "-999", .concentrations = "CONSTANT 1", .zones = "1\n-1 1",
+                    .dispersivities = "CONSTANT 1\nCONSTANT 0\nCONSTANT 0"});
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    EXPECT_EQ(plume.records()[1].values.back(), -999);
+    for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-10) << method;
+  }
+}
+
 // Wherever water with solute comes in, the solute budget adds up without flags: a well pours it into still ground (its
 // particles must find their way to all cells around), a weak one into a stream, rain into layers of unequal thickness, from
 // where a well takes it.

@@ -316,6 +316,29 @@ TEST(MultiNodeWells, CellsWithLittleWater) {
   }
 }
 
+// Rain brings 10 a day to each of four cells, and a well wants 100. It gets 40 with its level at the limit of 5: 20 through
+// each of its two cells, which conduct 50, and half of that comes from the cell beside, through 20 or less. Nothing else says
+// how high the water stands.
+TEST(MultiNodeWells, AWellThatTakesAllTheRain) {
+  for (const std::string type : {"0", "1"})
+    for (const std::string start : {"18", "8", "3"})
+      for (const std::string program : {"simulator", "simulator-r4"}) {
+        Model m("all-the-rain");
+        m.package("DIS", "1 1 4 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+            .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT " + start + "\n")
+            .package("LPF", "51 -888 0\n" + type + "\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+            .package("PCG", "100 30 1\n1e-5 1e-3 1 0 0 1 1\n")
+            .package("RCH", "1 51\n0\nCONSTANT 1e-3\n")
+            .package("MNW2", "1 51 0\nW 2\nSPECIFYCWC 0 1 0 0\n50\n1 1 2\n1 1 3\n5 0\n1\nW -100\n")
+            .saveAll();
+        ASSERT_EQ(m.run(program), 0) << type << start << m.screen;
+        const std::vector<double> heads = m.heads();
+        EXPECT_NEAR(heads[1], 5.4, 1e-3) << type << start << program;
+        const double b = type == "0" ? 20 : 2 * heads[0] * heads[1] / (heads[0] + heads[1]);  // thickness on the way
+        EXPECT_NEAR(heads[0], heads[1] + 10 / b, 1e-3) << type << start << program;
+      }
+}
+
 // A steady state doesn't know where it began: the screen is the lower half of the water that is there in the end.
 TEST(MultiNodeWells, ScreensOfASteadyState) {
   std::vector<double> levels;

@@ -45,6 +45,7 @@ std::vector<int> findExchange(const Subgrid& subgrid, const Water& water, const 
   particles.exchange.resize(static_cast<std::size_t>(subgrid.nodes()));
   std::vector<int> turned;
   for (int n = 0; n < subgrid.nodes(); ++n) {
+    particles.exchange[n].hasWater = water.IBOUND[n] != 0;
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
     double others = 0;

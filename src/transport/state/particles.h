@@ -72,6 +72,7 @@ struct Particles {
     double comes = 0;    // particles that it brings in a move
     double goes = 0;     // part of those in the cell that it takes along in a move
     bool mixes = false;  // all particles of the cell have the same concentration
+    bool hasWater = false;
 
     double replaces = 0;  // the concentration of the water that leaves for new one, in this move
     double born = 0.5, taken = 0;  // so many until now
