@@ -247,8 +247,10 @@ bool isBeyondBounds(const Lak& lak) {
 
 void requireBounds(const Lak& lak, Units& units) {
   for (int n = 1; n <= lak.NLAKES; ++n) {
-    if (lak.lakes[n].violations < Lake::mostViolations) continue;
-    units.write(units.LIST, "(1X,'LAKE',I3,3X,'STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION')"_f, n);
+    const Lake& lake = lak.lakes[n];
+    if (lake.violations < Lake::mostViolations) continue;
+    units.write(units.LIST, "(/,1X,'LAKE',I3,3X,'STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION',/,"
+                            "1X,'ITS WATER BALANCES AT NO STAGE BETWEEN',G13.6,' AND',G13.6)"_f, n, lake.LAKSSMIN, lake.LAKSSMAX);
     USTOP();
   }
 }
