@@ -82,11 +82,19 @@ class Format {
   std::size_t again = 0;  // the step to go on from when the items outlast the format: its last group
 };
 
+// Clang before 17 forgets in templates that nothing is left to call of a consteval function: it gets a constexpr one, and there a
+// wrong format is found when it is first used.
+#if defined(__clang__) && __clang_major__ < 17
+#define AQUILEX_CONSTEVAL constexpr
+#else
+#define AQUILEX_CONSTEVAL consteval
+#endif
+
 // The text of a format in the source: a value, since a type for each would cost the compiler dearly. One that isn't right does
 // not compile, and the message of the compiler has the reason.
 class FormatText {
  public:
-  consteval FormatText(const char* text, std::size_t size) : text(text), size(size) {
+  AQUILEX_CONSTEVAL FormatText(const char* text, std::size_t size) : text(text), size(size) {
     FormatReader reader(std::string_view(text, size), [](const Edit&) {});
     reader.read();
     if (reader.end() != size) throw "something follows the last parenthesis";
@@ -97,7 +105,7 @@ class FormatText {
   const char* text;
   std::size_t size;
 };
-consteval FormatText operator""_f(const char* text, std::size_t size) { return {text, size}; }
+AQUILEX_CONSTEVAL FormatText operator""_f(const char* text, std::size_t size) { return {text, size}; }
 
 // Records on texts instead of files. Several records are joined by '\n'.
 std::string formatText(const Format& f, std::span<const OutItem> items);
