@@ -40,7 +40,7 @@ Inflow inflow(const Drain& drain, double h) {
 
 void GWF1DRN6FM(const Drn& drn, Flow& flow) { formulate(drn, flow); }
 
-void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+void GWF1DRN6BD(const Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountFlows(drn, grid, time, flow, budget, units);
 }
 

@@ -8,7 +8,6 @@ struct Drain {
   int cell;
   Real elevation;
   Real conductance;  // length²/time
-  Real flow;         // into the cell in this time step: 0 or below
   static constexpr Real Drain::* VALUES[] = {&Drain::elevation, &Drain::conductance};
 };
 struct Drn : StressList<Drain> {
@@ -22,5 +21,5 @@ std::unique_ptr<Drn> GWF1DRN6AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1DRN6RPPA(Drn& drn, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1DRN6RPSS(Drn& drn, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1DRN6FM(const Drn& drn, Flow& flow);
-void GWF1DRN6BD(Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
+void GWF1DRN6BD(const Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1DRN6FM(const Drn& drn, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);

@@ -43,7 +43,7 @@ std::optional<Side> sideOf(const Boundary& boundary, const Grid& grid) {
 
 void GWF1GHB6FM(const Ghb& ghb, Flow& flow) { formulate(ghb, flow); }
 
-void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+void GWF1GHB6BD(const Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountFlows(ghb, grid, time, flow, budget, units);
 }
 

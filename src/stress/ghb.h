@@ -9,7 +9,6 @@ struct Boundary {
   int cell;
   Real head;
   Real conductance;  // length²/time
-  Real flow;         // into the cell in this time step
   static constexpr Real Boundary::* VALUES[] = {&Boundary::head, &Boundary::conductance};
 };
 struct Ghb : StressList<Boundary> {
@@ -23,5 +22,5 @@ std::unique_ptr<Ghb> GWF1GHB6AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1GHB6RPPA(Ghb& ghb, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1GHB6RPSS(Ghb& ghb, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1GHB6FM(const Ghb& ghb, Flow& flow);
-void GWF1GHB6BD(Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
+void GWF1GHB6BD(const Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1GHB6FM(const Ghb& ghb, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);

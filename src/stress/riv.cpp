@@ -38,7 +38,7 @@ Inflow inflow(const RiverReach& reach, double h) { return throughBed(reach.condu
 
 void GWF1RIV6FM(const Riv& riv, Flow& flow) { formulate(riv, flow); }
 
-void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
+void GWF1RIV6BD(const Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountFlows(riv, grid, time, flow, budget, units);
 }
 

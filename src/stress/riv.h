@@ -10,7 +10,6 @@ struct RiverReach {
   Real stage;
   Real conductance;  // of the bed, length²/time
   Real bottom;       // elevation of the bed's bottom
-  Real flow;         // into the cell in this time step
   static constexpr Real RiverReach::* VALUES[] = {&RiverReach::stage, &RiverReach::conductance, &RiverReach::bottom};
 };
 struct Riv : StressList<RiverReach> {
@@ -24,5 +23,5 @@ std::unique_ptr<Riv> GWF1RIV6AL(int IN, bool FREEFLAG, Space& space, Units& unit
 void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1RIV6FM(const Riv& riv, Flow& flow);
-void GWF1RIV6BD(Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
+void GWF1RIV6BD(const Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1RIV6FM(const Riv& riv, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);

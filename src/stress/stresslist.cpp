@@ -117,3 +117,16 @@ void printFlow(const ListTexts& texts, int number, std::string_view LAYER, const
   units.write(units.LIST, "(1X,A,I6,A,I3,'   ROW ',I5,'   COL ',I5,A,1P,G15.6)"_f, texts.entry, number, LAYER,
               place.layer, place.row, place.column, texts.rate, flow);
 }
+
+void printFlows(const ListTexts& texts, const OutsideWater& water, const Grid& grid, const Time& time, const Flow& flow,
+                Units& units) {
+  bool first = true;
+  int number = 0;
+  for (const OutsideFlow& f : water.flows) {
+    ++number;
+    if (flow.IBOUND[f.cell] <= 0) continue;
+    if (first) printFlowsHeading(texts.BUDNAM, time, units);
+    first = false;
+    printFlow(texts, number, "   LAYER ", grid.place(f.cell), static_cast<Real>(f.flow), units);
+  }
+}

@@ -94,13 +94,12 @@ class Entries {
 };
 
 // The lists of a package. An entry has a cell, the package's values, a table of these in the order in which they are
-// read, and the flow that it brings into its cell in this time step, which the function inflow(entry, h) knows. The side of
-// the cell that this water passes is that of sideOf(entry, grid):
+// read. What flows into its cell is known by the function inflow(entry, h), and the side of the cell that this water passes by
+// sideOf(entry, grid):
 //
 //   struct Drain {
 //     int cell;
 //     Real elevation, conductance;
-//     Real flow;
 //     static constexpr Real Drain::* VALUES[] = {&Drain::elevation, &Drain::conductance};
 //   };
 template <class Entry>
@@ -216,33 +215,23 @@ void printFlow(const ListTexts& texts, int number, std::string_view LAYER, const
 inline OutsideWater waterOf(const ListPackage& list) {
   return {list.texts.package, list.texts.BUDNAM, {}, list.AUXNAMES, {}, list.CBCALLOC, list.NOPRINT};
 }
-
-template <class Entry>
-void printFlows(const StressList<Entry>& list, const Grid& grid, const Time& time, const Flow& flow, Units& units) {
-  bool first = true;
-  for (int n = 0; n < list.active.size(); ++n) {
-    const Entry& e = list.active[n];
-    if (flow.IBOUND[e.cell] <= 0) continue;
-    if (first) printFlowsHeading(list.texts.BUDNAM, time, units);
-    first = false;
-    printFlow(list.texts, n + 1, "   LAYER ", grid.place(e.cell), e.flow, units);
-  }
-}
+void printFlows(const ListTexts& texts, const OutsideWater& water, const Grid& grid, const Time& time, const Flow& flow,
+                Units& units);
 
 // Finds the flow of every entry and accounts for it: entry by entry, cell by cell, and as a term of the budget.
 template <class Entry>
-void accountFlows(StressList<Entry>& list, const Grid& grid, const Time& time, const Flow& flow,
+void accountFlows(const StressList<Entry>& list, const Grid& grid, const Time& time, const Flow& flow,
                   Budget& budget, Units& units) {
   OutsideWater water = waterOf(list);
   water.values = list.active.auxiliaries();
-  for (Entry& e : list.active) {
+  for (const Entry& e : list.active) {
     const double h = flow.HNEW[e.cell];
     const Inflow Q = flow.IBOUND[e.cell] > 0 ? inflow(e, h) : Inflow{};
-    e.flow = Q.at(h);
-    water.flows.push_back({.cell = e.cell, .flow = e.flow, .slope = Q.slope, .side = sideOf(e, grid)});
+    const Real rate = Q.at(h);  // as it is saved
+    water.flows.push_back({.cell = e.cell, .flow = rate, .slope = Q.slope, .side = sideOf(e, grid)});
   }
   const FlowOutput output(list.CBUNIT, budget.saving);
-  if (output.print) printFlows(list, grid, time, flow, units);
+  if (output.print) printFlows(list.texts, water, grid, time, flow, units);
   if (output.saveList) saveList(water, list.CBUNIT, budget.saving.AUXSAVEFLAG, grid, time, units);
   if (output.saveArray && list.active.size() > 0) saveByCell(water, list.CBUNIT, grid, time, units);
   budget.add(std::move(water), time.DELT);

@@ -8,7 +8,6 @@
 struct Well {
   int cell;
   Real rate;  // length³/time
-  Real flow;  // into the cell in this time step: 0 when its head isn't variable
   static constexpr Real Well::* VALUES[] = {&Well::rate};
 };
 struct Wel : StressList<Well> {

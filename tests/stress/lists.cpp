@@ -36,7 +36,7 @@ std::function<void(const Case&)> check(AL define, RPSS readPeriod, FM formulate,
     const std::string what = std::string(c.package) + " " + c.values + " at " + std::to_string(c.head);
     EXPECT_EQ(m.flow.HCOEF[1], c.HCOEF) << what;
     EXPECT_EQ(m.flow.RIGHTSIDE[1], c.RIGHTSIDE) << what;
-    EXPECT_EQ(package->active[0].flow, c.flow) << what;
+    EXPECT_EQ(m.budget.water.back().flows[0].flow, c.flow) << what;
     EXPECT_EQ(m.budget.BUDVAL[0].rateIn - m.budget.BUDVAL[0].rateOut, c.flow) << what;
   };
 }
