@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <iomanip>
 #include <sstream>
 
@@ -93,6 +94,11 @@ void requireEstimates(Run& r) {
   if (!estimates(r) || r.pes->IYCFLG >= 1) return;
   const std::string missing = whatIsMissing(r);
   if (missing.empty()) return;
+  if (r.pes->IFO < 1 && r.observations->writesDataSets())
+    for (const char* suffix : {"._pc", "._mv", "._mc", "._rs", "._b1", "._y0"}) {  // they would be those of an earlier run
+      std::error_code none;
+      std::filesystem::remove(r.observations->OUTBASE + suffix, none);
+    }
   if (r.units.ERRFLAG != 0) errorFileReport(r.units);
   else UERRFILEDEL(r.units);
   r.units.write(0, "(/,A,' All results are kept: those of the last simulation.')"_f, missing);

@@ -87,6 +87,7 @@ void readAquifer(Run& r, Pass& p) {
   const ReadingPhase reading(r.units);
   GWF1BAS6RP(p.basic, r.names, r.grid, p.time, p.flow, p.output, r.units);
   p.hasVariableHeads = p.flow.anyVariableHead();
+  r.units.forgetLastRead();  // what is amiss in arrays made from parameters is no fault of the output control
   p.flowPackage->prepare(p.time, r.parameters, p.ITERP, p.flow, r.units);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -73,9 +74,9 @@ bool lowerToLimits(Region& region, const std::vector<LimitedCell>& limits, const
 
 }  // namespace
 
-bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow) {
+bool moveUnheld(Regions& regions, bool eachTime, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow) {
   const auto active = static_cast<int>(std::ranges::count_if(flow.IBOUND.all(), [](int status) { return status > 0; }));
-  if (active == regions.active && flow.levels.size() == regions.levels && regions.above == 0) return false;
+  if (!eachTime && active == regions.active && flow.levels.size() == regions.levels && regions.above == 0) return false;
   regions.active = active;
   regions.levels = flow.levels.size();
   const int above = std::exchange(regions.above, 0);
@@ -92,7 +93,7 @@ bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const 
       for (const int n : region.cells) region.outlets -= levels[n];
       if (region.outlets < rounding) region.outlets = 0;
     }
-    const double error = 1e-9 * region.largest;
+    const double error = std::max(1e-9, 10. * std::numeric_limits<Real>::epsilon()) * region.largest;
     const bool outOfTouch = region.outlets <= 0 && region.inflow > error;
     const bool rises = region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
     const bool fills = outOfTouch || (rises && above == 0);
@@ -106,4 +107,15 @@ bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const 
     }
   }
   return moved;
+}
+
+void fillDryColumns(const FlowPackage& package, Flow& flow) {
+  const Grid& grid = package.grid;
+  Cells<char> wet(grid.plane(), 1);
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const bool canBeDry = flow.IBOUND[n] > 0 && package.LAYFLOWTYPE(grid.layerOf(n));
+    if (flow.IBOUND[n] != 0 && (!canBeDry || flow.HNEW[n] > grid.bottomOf(n))) wet[n % grid.plane()] = true;
+  }
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0 && !wet[n % grid.plane()]) flow.HNEW[n] = land(n, grid);
 }

@@ -2,6 +2,8 @@
 
 #include "driver/phases.h"
 #include "driver/regions.h"
+#include "flow/backwater.h"
+#include "flow/perched.h"
 #include "flow/swings.h"
 #include "links/brq.h"
 #include "stress/chd.h"
@@ -80,9 +82,7 @@ void holdRegions(Run& r, Pass& p, Regions& regions) {
   std::vector<LimitedCell> limits;
   if (p.mnw1) addLimits(*p.mnw1, limits);
   if (p.mnw2) addLimits(*p.mnw2, limits);
-  if (!moveUnheld(regions, limits, r.grid, p.flow)) return;
-  do formulate(r, p);
-  while (regions.above > 0 && moveUnheld(regions, limits, r.grid, p.flow));
+  for (int looks = 0; looks < 20 && moveUnheld(regions, r.solvers.front()->solvesEachTime(), limits, r.grid, p.flow); ++looks) formulate(r, p);
 }
 
 void makeEquations(Run& r, Pass& p, Regions& regions) {
@@ -130,19 +130,31 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  Swings swings(r.solvers.front()->solvesEachTime() ? Swings::PATIENCE : std::max(Swings::PATIENCE, MXITER / 2));
+  Swings swings(r.solvers.front()->patience());
   Regions regions;
+  PerchedWater perched;
+  Cells<double> before;  // heads that an iteration begins with
   bool closed = false;
+  if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
-    swings.remember(p.flow);
+    before = p.flow.HNEW;
+    perched.hold(*p.flowPackage, p.flow);
     closed = improveHeads(r, p);
+    perched.release(*p.flowPackage, p.flow);
+    if (p.lak && !p.lak->levels.empty() && sankBelowBed(*p.lak, p.flow)) {
+      p.flow.HNEW = before;
+      closed = false;
+      continue;
+    }
+    const bool goesOn = !closed && KOUTER < MXITER;
+    if (goesOn && r.solvers.front()->solvesEachTime()) followSlopes(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);
-    if (!closed && KOUTER < MXITER) swings.calm(p.flow);
-    if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
+    if (goesOn) swings.calm(before, p.flow);
+    if (closed && lakesRest && perched.atRest() && othersAtRest(p, HCLOSE)) {
       reportSolution(r, closed);
       return {.converged = true};
     }

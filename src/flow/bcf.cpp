@@ -239,7 +239,7 @@ void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, U
       conversions.add("WET", n);
     }
     const double b = saturatedThickness(bcf, k, n, t, grid, flow, units);
-    if (!isDry(b, double{grid.top(k)[t]} - grid.bottom(k)[t])) {
+    if (!isDry(b, double{grid.top(k)[t]} - grid.bottom(k)[t], flow.IBOUND[n + grid.plane()])) {
       const double K = std::max(0.0, double{bcf.HYDCONDR[k][t]});
       bcf.thickness[t] = b;
       bcf.conducted[t] = unconfinedMean ? K : K * b;

@@ -41,6 +41,7 @@ struct Bcf final : FlowPackage {
 
   bool LAYFLOWTYPE(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
   bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
+  bool hasHarmonicMean(int layer) const override { return LAVBCF[layer] == 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
   std::optional<Horizontal> conductivity(int cell) const override;  // not in types 0 and 2

@@ -74,6 +74,8 @@ class FlowPackage {
   virtual bool LAYFLOWTYPE(int layer) const = 0;       // the layer conducts less as its head sinks
   virtual bool headLimitedByTop(int layer) const = 0;  // storage changes at the top; a head below it draws no more
                                                        // water from the layer above
+  // What the layer conducts between two cells is the harmonic mean of their transmissivities.
+  virtual bool hasHarmonicMean(int /*layer*/) const { return true; }
   // The layer's horizontal conductances were made anew in this iteration: what others had done to them is gone.
   virtual bool rebuiltConductances(int layer) const { return LAYFLOWTYPE(layer); }
 

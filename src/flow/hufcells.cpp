@@ -199,7 +199,7 @@ void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     if (flow.IBOUND[n] == 0) continue;
     const double top = layer.top(t), b = layer.thickness(t);
-    if (!isDry(b, double{layer.TOP[t]} - layer.BOT[t])) continue;
+    if (!isDry(b, double{layer.TOP[t]} - layer.BOT[t], flow.IBOUND[n + grid.plane()])) continue;
     conversions.add("DRY", n);
     if (flow.IBOUND[n] < 0) {
       const Place at = grid.place(n);

@@ -301,7 +301,7 @@ void saturate(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, C
       stopAtThickness(first + t, "Negative cell thickness at (layer,row,col)", TOP[t], BOT[t], grid, units);
     const double top = convertible && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t];
     const double b = top - BOT[t];
-    if (!isDry(b, double{TOP[t]} - BOT[t])) {
+    if (!isDry(b, double{TOP[t]} - BOT[t], flow.IBOUND[first + t + grid.plane()])) {
       lpf.thickness[t] = b;
       continue;
     }
@@ -480,7 +480,15 @@ std::optional<double> Lpf::specificYield(int cell) const {
 
 bool Lpf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
+bool Lpf::atRest(const Flow& flow) const {
+  if (wetting.due)
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0 && canBecomeWet(n)) return false;
+  return upperHalves.atRest(*this, flow);
+}
+
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  if (lpf.wetting.tried(flow.KOUTER)) lpf.wetting.due = false;
   for (int k = 1; k <= grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0) SGWF1LPF1HCOND(lpf, k, grid, time, flow, units);
   lpf.upperHalves.follow(lpf, flow);

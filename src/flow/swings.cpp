@@ -2,11 +2,7 @@
 
 #include <algorithm>
 
-void Swings::remember(const Flow& flow) {
-  if (flow.KOUTER > patience) before = flow.HNEW;
-}
-
-void Swings::calm(Flow& flow) {
+void Swings::calm(const Cells<double>& before, Flow& flow) {
   if (flow.KOUTER <= patience) return;
   const std::size_t nodes = flow.HNEW.all().size();
   way.resize(nodes), part.resize(nodes, 1);

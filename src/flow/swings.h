@@ -12,11 +12,9 @@ class Swings {
   static constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
   explicit Swings(int patience) : patience(patience) {}  // so many iterations are left to themselves
 
-  void remember(const Flow& flow);  // before the solver moves the heads
-  void calm(Flow& flow);            // after it
+  void calm(const Cells<double>& before, Flow& flow);  // once the solver has moved the heads
 
  private:
   int patience;
-  Cells<double> before;
   std::vector<float> way, part;  // by cell: the last one that the solver wanted, and the part of it that was gone
 };

@@ -51,6 +51,7 @@ void readWetting(Wetting& w, int layers, int IN, Units& units) {
 
 void startFromBottom(Wetting& wetting, const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow) {
   wetting.times.clear();
+  wetting.due = wetting.WETINTERVAL > 1;
   if (time.steady()) return;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const auto BOT = grid.bottom(k);
@@ -68,6 +69,7 @@ void wetCells(Wetting& wetting, const std::vector<Real>& WETDRY, int k, const Gr
     const auto head = wetting.newHead(n, WETDRY[t], grid, flow);
     if (!head) continue;
     conversions.add("WET", n);
+    wetting.due = wetting.WETINTERVAL > 1;
     flow.HNEW[n] = *head;
     flow.IBOUND[n] = Wetting::JUST_WET;
   }

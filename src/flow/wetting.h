@@ -27,6 +27,9 @@ struct Wetting {
 
   bool tried(int KOUTER) const { return KOUTER % WETINTERVAL == 0; }
 
+  // Dry cells are to be tried before a time step ends: since its start, or since some became wet, that hasn't happened.
+  bool due = false;
+
   // The head with which a dry cell becomes wet; nothing when it stays dry.
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow);
   void tellGivenUp(Units& units);
@@ -42,8 +45,12 @@ inline bool isWettable(const Planes& WETDRY, int cell, const Grid& grid) {
 }
 
 // A cell is dry when its water, b high, is a negligible part of the cell's height. If it had to be none at all, a cell that
-// drains would go on to conduct downwards better and better, until rounding swallows what flows.
-inline bool isDry(double b, double height) { return b <= 1e-5 * std::max(height, 0.0); }
+// drains would go on to conduct downwards better and better, until rounding swallows what flows. Where no cell lies below that
+// takes it, water runs down the slope in a film, which may be thinner.
+constexpr double THINNEST_FILM = 1e-7;
+inline bool isDry(double b, double height, int IBOUNDbelow) {
+  return b <= (IBOUNDbelow != 0 ? 1e-5 : THINNEST_FILM) * std::max(height, 0.0);
+}
 
 class Conversions;
 

@@ -335,6 +335,10 @@ Residuals OBS1BAS6OT(const Observations& obs, const SimulatedValues& simulated, 
   Residuals all = SOBS1BAS6OH(obs, simulated, prior, print, units);
   requireFinite(obs, all, units);
   if (screen) units.write(0, "(/,'   TOTAL SUM OF SQUARED, WEIGHTED RESIDUALS:',G10.3,/)"_f, all.SSWR.withPrior);
+  if (const int omitted = obs.ND() + static_cast<int>(prior.size()) - static_cast<int>(all.weighted.size()); omitted > 0 && screen && print) {
+    units.warn(units.LIST, "(I5,' OF',I5,' OBSERVATIONS DON''T COUNT: THEIR CELLS ARE DRY')"_f, omitted, obs.ND());
+    units.write(0, "('   WITHOUT',I5,' OF',I5,' OBSERVATIONS, WHOSE CELLS ARE DRY')"_f, omitted, obs.ND());
+  }
   return all;
 }
 

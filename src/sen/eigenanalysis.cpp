@@ -11,7 +11,7 @@ namespace {
 std::vector<double> scaleFactors(const Sen& sen, int ITERCONV, const Parameters& parameters, Units& units) {
   std::vector<double> factors;
   for (const int p : sen.IESTLIST) {
-    double s = ITERCONV <= 1 ? sen.list[p].BSTART : double{parameters.table[p].B};
+    double s = sen.list[p].LN > 0 ? 1 : ITERCONV <= 1 ? sen.list[p].BSTART : double{parameters.table[p].B};
     if (s == 0) {
       s = 1;
       units.write(units.GLOBAL, "(/,' THE SCALE OF PARAMETER \"',A,'\" WOULD BE 0: 1 IS USED')"_f,

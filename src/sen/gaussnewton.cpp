@@ -136,7 +136,7 @@ void report(const Control& c, const Pes& pes, const Parameters& parameters, int 
 // Values that have become unreasonable start anew from a small one.
 void PES1GAU1CN(const Pes& pes, const Sen& sen, Parameters& parameters, Units& units) {
   constexpr std::array positive{"HK",  "SS",  "SY",  "VK",  "HANI", "DRN",  "DRT",
-                                "ETS", "EVT", "GHB", "RIV", "STR",  "VANI", "VKCB"};
+                                "ETS", "EVT", "GHB", "RIV", "STR",  "VANI", "VKCB", "PRST", "PRCB"};
   for (const int i : sen.IESTLIST) {
     Parameters::Parameter& p = parameters.table[i];
     const Sen::Listed& listed = sen.list[i];

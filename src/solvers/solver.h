@@ -45,7 +45,10 @@ struct Solver {
   // itself when the unknown has closed; who may need more iterations all the same asks it for nothing, and reports at the end.
   virtual void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const = 0;
 
-  // Whether an outer iteration solves its equations, or is but a step on the way there, on which heads swing anyway.
+  // After how many outer iterations swinging heads are calmed: see Swings. Steps on the way to a solution swing by nature.
+  virtual int patience() const { return 20; }
+
+  // Whether an outer iteration solves its equations, or is but a step on the way there.
   virtual bool solvesEachTime() const { return true; }
 
   // Whether the levels that cells share follow their heads while the equations are solved.

@@ -10,6 +10,7 @@ struct Inflow {
   double slope = 0;  // length²/time
   double level = 0;  // a head
   double at(double h) const { return rate + slope * (level - h); }
+  bool operator==(const Inflow&) const = default;
 };
 
 inline void addInflow(const Inflow& q, int cell, Flow& flow) {

@@ -1,7 +1,9 @@
 #pragma once
+#include <cmath>
 #include <initializer_list>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "records/units.h"
@@ -96,6 +98,15 @@ struct ArealRates : ArealPackage {
   bool FREEFLAG;  // its records are in free form
   int NPAR = 0;   // parameters
   int PRCODE;     // print code of rates that come from parameters; the records that name these can change it
+
+  // How the head of a spot's cell moves from one outer iteration to the next: see formulateUptake.
+  struct Course {
+    double last = 0, way = 0;  // the last head, and how far it had come
+    double aim = NAN;          // where it comes to rest if it goes on as it did
+    double slope = 0;          // of the last equation
+    bool settled = false;      // it comes to rest on the piece of the curve that it stands on
+  };
+  std::vector<Course> courses;
 };
 
 void announceSaving(const ArealRates& package, Units& units);
@@ -141,15 +152,31 @@ void differentiate(const Package& package, const Parameters::Parameter& paramete
 // fall as if they went on drinking for ever: cells fall dry, or the heads jump to and fro. So the equation follows the steepest
 // line from the present head down to a corner of the curve, lineDown(package, spot, h). No lower head takes less than the line
 // says, and so the heads come down to the answer without passing it. Equations that are made only once need the curve itself.
+//
+// But if the answer lies on the very piece of the curve that the head stands on, the line is too steep, and the head only creeps.
+// There the equation follows the curve itself.
 template <class Package>
-Inflow uptake(const Package& package, int spot, double h, const Flow& flow) {
-  return flow.MXITER == 1 ? inflow(package, spot, h) : lineDown(package, spot, h);
+bool staysOnPiece(Package& package, int spot, double h, const Inflow& piece, int KOUTER) {
+  auto& c = package.courses[spot];
+  if (KOUTER == 1) c = {};
+  const double last = std::exchange(c.last, h), way = h - last, ratio = way / std::exchange(c.way, way);
+  const double aim = ratio > 0 && ratio < 1 ? h + way * ratio / (1 - ratio) : NAN, aimBefore = std::exchange(c.aim, aim);
+  if (KOUTER < 3 || inflow(package, spot, last) != piece) return c.settled = false;
+  const double lowest = aim - 5 * std::abs(aim - aimBefore);  // as the aim itself still moves
+  if (KOUTER > 4 && std::isfinite(lowest) && inflow(package, spot, lowest) == piece) c.settled = true;
+  return way > 0 || c.settled;
 }
 
 template <class Package>
-void formulateUptake(const Package& package, const Grid& grid, Flow& flow) {
+void formulateUptake(Package& package, const Grid& grid, Flow& flow) {
+  package.courses.resize(grid.plane());
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    addInflow(uptake(package, spot, flow.HNEW[cell], flow), cell, flow);
+    const double h = flow.HNEW[cell];
+    const Inflow curve = inflow(package, spot, h);
+    const bool itself = staysOnPiece(package, spot, h, curve, flow.KOUTER) || flow.MXITER == 1;
+    const Inflow Q = itself ? curve : lineDown(package, spot, h);
+    package.courses[spot].slope = Q.slope;
+    addInflow(Q, cell, flow);
   });
 }
 
@@ -157,8 +184,7 @@ void formulateUptake(const Package& package, const Grid& grid, Flow& flow) {
 template <class Package>
 void takeSlopes(const Package& package, const Grid& grid, Flow& flow) {
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
-    const double h = flow.HNEW[cell];
-    flow.HCOEF[cell] += uptake(package, spot, h, flow).slope - inflow(package, spot, h).slope;
+    flow.HCOEF[cell] += package.courses[spot].slope - inflow(package, spot, flow.HNEW[cell]).slope;
   });
 }
 

@@ -107,7 +107,7 @@ Inflow lineDown(const Ets& ets, int spot, double h) {
   return {-Q, slope, h};
 }
 
-void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow) { formulateUptake(ets, grid, flow); }
+void GWF1ETS1FM(Ets& ets, const Grid& grid, Flow& flow) { formulateUptake(ets, grid, flow); }
 
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountEvapotranspiration(ets, grid, time, flow, budget, units);

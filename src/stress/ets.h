@@ -23,7 +23,7 @@ std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space&
 void GWF1ETS1RPPA(const Ets& ets, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
                   Units& units);
-void GWF1ETS1FM(const Ets& ets, const Grid& grid, Flow& flow);
+void GWF1ETS1FM(Ets& ets, const Grid& grid, Flow& flow);
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1ETS1FM(const Ets& ets, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
                 const Flow& flow, Cells<Real>& rightSide);

@@ -63,7 +63,7 @@ Inflow lineDown(const Evt& evt, int spot, double h) {
   return {-R, R / (h - S + X), h};
 }
 
-void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow) { formulateUptake(evt, grid, flow); }
+void GWF1EVT6FM(Evt& evt, const Grid& grid, Flow& flow) { formulateUptake(evt, grid, flow); }
 
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountEvapotranspiration(evt, grid, time, flow, budget, units);

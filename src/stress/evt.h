@@ -20,7 +20,7 @@ std::unique_ptr<Evt> GWF1EVT6AL(int IN, bool FREEFLAG, const Grid& grid, Space& 
 void GWF1EVT6RPPA(const Evt& evt, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, const Cells<int>& IBOUND,
                   Units& units);
-void GWF1EVT6FM(const Evt& evt, const Grid& grid, Flow& flow);
+void GWF1EVT6FM(Evt& evt, const Grid& grid, Flow& flow);
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1EVT6FM(const Evt& evt, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
                 const Flow& flow, Cells<Real>& rightSide);

@@ -162,6 +162,7 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
 std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, const Flow& flow);
 // And what becomes of that, by lake, when water runs over the sills at the end of a transient time step.
 void levelOutChanges(const Lak& lak, std::vector<double>& changes);
+bool sankBelowBed(Lak& lak, const Flow& flow);
 // Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
 // A steady-state lake still finds no stage within its bounds, though the heads have come to rest. Stops a run for it.

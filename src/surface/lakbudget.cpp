@@ -32,7 +32,7 @@ void account(Lake& lake, Lak& lak, const Sfr* sfr, const Time& time) {
   const double weight = lak.weight(time);
   const LakeWater water = waterAt(lake.LAKSTAGE, lake, weight, lak);
   lake.rates = water.rates;
-  if (time.steady()) lake.rates.fromLakes = lake.spilled;
+  lake.rates.fromLakes = lake.spilled;
   askStreams(lake.rates, lake, sfr);
   const double held = time.steady() ? 0 : lake.LAKVOLOLD / time.DELT;
   const double share = lake.isDry() ? ration(lake.rates, held) : 1;

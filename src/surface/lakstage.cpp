@@ -164,7 +164,7 @@ std::vector<int> lakesWith(int number, const Lak& lak, const Time& time) {
   for (const Lak::System& system : lak.systems) {
     std::vector<int> all = {system.center};
     for (const Lak::System::Sublake& s : system.sublakes) all.push_back(s.lake);
-    if (time.steady() && std::ranges::count(all, number) > 0 && std::ranges::all_of(all, exists)) return all;
+    if (std::ranges::count(all, number) > 0 && std::ranges::all_of(all, exists)) return all;
   }
   return {number};
 }
@@ -209,6 +209,23 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
     addInflow(q, f.ground, flow);
   }
   shareLevels(lak, sfr, time, flow);
+}
+
+// A lake that followed the heads below its own bed would have drawn them after it, where in truth it falls dry. Such lakes
+// follow no more in this time step. False when there is none.
+bool sankBelowBed(Lak& lak, const Flow& flow) {
+  bool any = false;
+  for (const Lak::Level& level : lak.levels) {
+    double gain = 0;
+    for (const auto& [face, C] : level.faces) gain += C * (flow.HNEW[lak.interfaces[face].ground] - lak.interfaces[face].h);
+    for (const int n : level.lakes) {
+      Lake& lake = lak.lakes[n];
+      if (lake.LAKSTAGE + gain / level.stiffness >= lake.LAKBOTTOM) continue;
+      lake.setbacks = Lake::mostSetbacks;
+      any = true;
+    }
+  }
+  return any;
 }
 
 void followLast(Lak& lak, const Flow& flow) {

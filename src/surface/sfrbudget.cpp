@@ -24,14 +24,14 @@ bool isAtRest(const Reach& r, const Below& below) {
 
 // Moves the water in the ground beneath a reach through the time step.
 void SGWF1SFR2UZBD(Sfr& sfr, Reach& r, const Below& below, Real DELT, Rates& rates) {
-  const bool atRest = isAtRest(r, below);
+
   const double sinking = below.unsaturated ? r.leakage : 0, direct = r.leakage - sinking, before = r.storage();
   const double recharge = SGWF1SFR2UZCELL(r.subcells, r, sinking, below.h, DELT, sfr.NTRAILWAVES) / DELT;
   for (Reach::Subcell& c : r.subcells) c.storage = storedWater(c.waves, r.soil) * c.width * r.length;
   r.intoCell = recharge + direct;
   rates.add(recharge);
   rates.add(direct);
-  if (atRest) return;  // the budget of the ground is about what changes in it
+
   r.recharge = recharge;
   const double change = r.storage() - before;
   r.storageChange = std::abs(change) > 1e-12 * before ? change / DELT : 0;  // what is less are rounding errors

@@ -164,7 +164,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   const Channel& c = s.channel;
   if (c.ICALC == 0) return giveStage(r, s), Search{};
   const double K = manning(r, sfr);
-  if (c.ICALC == 1 && findWideStage(r, s, below, K, sfr.DLEAK)) return {};
+  if (c.ICALC == 1 && findWideStage(r, s, below, K, 1e-4 * sfr.DLEAK)) return {};
   const double guess = r.stage > r.top ? r.stage - r.top : 1;
   // Where a trickle would dry up, more water may still find enough that comes out of the ground.
   constexpr double trickle = 1e-9;
@@ -178,7 +178,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   // The flow grows faster than the depth: so far away, in parts of the guess, is the depth that is sought.
   const Trial first = tried(std::log(guess));
   const double spread = std::min(2 * std::abs(first.beyond) / (r.inflow + r.outflow), 10.);
-  const Search search = crossing(tried, first, std::log1p(spread), sfr.DLEAK);
+  const Search search = crossing(tried, first, std::log1p(spread), 1e-4 * sfr.DLEAK);
   if (r.depth < 1e-30) {  // all that comes out of the ground is taken out of the last trickle
     excess(r, s, below, K, trickle);
     fill(r, 0, r.width, r.width);

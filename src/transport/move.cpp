@@ -49,14 +49,14 @@ void changeExplicitly(Transport& t) {
   else SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
 }
 
-// With weighted particles solute spreads only between the cells that have some. When these come and go, the equations change.
+// With weighted particles solute spreads only between the cells that have some, and changes as much as they weigh.
 Dispersion& spreadBetweenPresentCells(Transport& t) {
   ImplicitDispersion& implicit = *t.implicit;
   Dispersion& dispersion = presentCells(t);
-  const bool partial = &dispersion != &t.dispersion;
-  if (partial || implicit.partial)
-    QSL1MOCIMPFM(t.subgrid, t.options, t.water, dispersion, t.moves, t.solute, implicit);
-  implicit.partial = partial;
+  QSL1MOCIMPFM(t.subgrid, t.options, t.water, dispersion, t.moves, t.solute, implicit);
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (t.water.IBOUND[n] != 0 && t.weighted->SUMWT[n] > 0)
+      implicit.IMPDIAG[n] += (t.weighted->SUMWT[n] - t.weighted->CELVOL[n]) / t.subgrid.areaOf(n);
   return dispersion;
 }
 
@@ -71,6 +71,9 @@ void changeImplicitly(Transport& t, Units& units) {
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
+  if (!t.weighted) return;
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (t.water.IBOUND[n] != 0 && t.weighted->SUMWT[n] > 0) t.solute.DCONC[n] *= t.weighted->SUMWT[n] / t.weighted->CELVOL[n];
 }
 
 void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {

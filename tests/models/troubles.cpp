@@ -151,12 +151,12 @@ TEST(Troubles, HillsideThatGoesDryByMistake) {
   }
 }
 
-// Wetting is tried in iterations that are a multiple of WETINTERVAL: with 20 there is none before the step closes.
-TEST(Troubles, ClosedBeforeWettingIsTried) {
-  for (const char* WETINTERVAL : {"5", "20"}) {
-    Model m = changed("ridge", {{"ridge.lpf", "0\\.5 1 0", WETINTERVAL == std::string("5") ? "0.5 5 0" : "0.5 20 0"}});
+// Wetting is tried in iterations that are a multiple of WETINTERVAL: a step whose heads close before goes on until then.
+TEST(Troubles, NoStepEndsBeforeWettingIsTried) {
+  for (const char* WETINTERVAL : {"0.5 5 0", "0.5 20 0"}) {
+    Model m = changed("ridge", {{"ridge.lpf", "0\\.5 1 0", WETINTERVAL}});
     ASSERT_EQ(m.command("ridge"), 0) << m.screen;
-    EXPECT_EQ(m.headRecords("ridge.hds").at(0).values[8] == -888, WETINTERVAL == std::string("20"));
+    EXPECT_NE(m.headRecords("ridge.hds").at(0).values[8], -888);
   }
 }
 

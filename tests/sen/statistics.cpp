@@ -95,7 +95,7 @@ TEST(Statistics, CriticalValues) {
   for (const auto& [DOF, t] : cases) EXPECT_NEAR(studentsT(DOF), t, 1e-9);
 }
 
-// Of ((2, 1), (1, 2)), for parameters that start with 1 and with the logarithm of 1, which can't scale anything.
+// Of ((2, 1), (1, 2)), for parameters that start with 1 and with the logarithm of 1: logarithms have the scale 1.
 TEST(Statistics, Eigenvectors) {
   Regression r({}, 1);
   r.parameter("A", "HK", 1, 0);
@@ -103,7 +103,7 @@ TEST(Statistics, Eigenvectors) {
   r.pes.VCOVMAT = SquareMatrix(2);
   r.pes.VCOVMAT.values = {2, 1, 1, 2};
   SPES1BAS6EIG(r.pes, r.sen, 1, r.parameters, r.files.units);
-  EXPECT_TRUE(r.files.lists("THE SCALE OF PARAMETER \"B         \" WOULD BE 0")) << r.files.listing();
+  EXPECT_FALSE(r.files.lists("THE SCALE OF PARAMETER")) << r.files.listing();
   EXPECT_TRUE(r.files.lists("EIGENVALUES\n\n       1.0000E+00   3.0000E+00\n"));
   EXPECT_TRUE(r.files.lists("  0.70711      2.1213      3.0000") || r.files.lists(" -0.70711     -2.1213      3.0000"));
 }

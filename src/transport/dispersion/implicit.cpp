@@ -17,10 +17,10 @@ void addFluxes(const Subgrid& subgrid, const Dispersion& dispersion, double TIMV
 }
 
 void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-                  const Cells<Real>& C, const Solute& solute, Dispersion& dispersion, ImplicitDispersion& implicit) {
+                  const Solute& solute, Dispersion& dispersion, ImplicitDispersion& implicit) {
   implicit.IMPRHS = implicit.IMPEXPL;
   if (!implicit.crossed) return;
-  for (int n = 0; n < subgrid.nodes(); ++n) implicit.changed[n] = double{C[n]} + solute.DCONC[n];
+  for (int n = 0; n < subgrid.nodes(); ++n) implicit.changed[n] = double{solute.CAVG[n]} + options.FDTMTH * solute.DCONC[n];
   for (Cells<double>& flux : dispersion.flux) flux.fill(0);
   addCrossFluxes(subgrid, options, water, implicit.changed, dispersion);
   addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPRHS);
@@ -89,7 +89,7 @@ void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, co
   addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPEXPL);
   // Cross terms follow the concentrations of the solution before; without them the first one is good.
   for (int n = implicit.crossed ? 1 : options.NCXIT; n <= options.NCXIT; ++n) {
-    MOCIMPMATVEC(subgrid, options, water, moves, n == 1 ? solute.CAVG : solute.CONC, solute, dispersion, implicit);
+    MOCIMPMATVEC(subgrid, options, water, moves, solute, dispersion, implicit);
     MOCIMPAP(options, n == options.NCXIT, implicit, solute, units);
   }
 }

@@ -14,12 +14,25 @@ struct Shortest {
   Place place(const Subgrid& subgrid) const { return cell < 0 ? Place{} : subgrid.place(cell); }
 };
 
-// How long sources need to replace the water of their cell, and the solute that clings to the rock there.
+// What explicit dispersion exchanges with the cells around, length³/time.
+double spreads(int n, const Transport& t) {
+  double D = 0;
+  for (Axis axis : AXES) {
+    const Cells<Real>& principal = t.dispersion.DISP[axis][axis];
+    D += double{principal[n]} + principal[n - t.subgrid.step(highSide(axis))];
+  }
+  return D * t.subgrid.areaOf(n);
+}
+
+// How long sources need to replace the water of their cell, and the solute that clings to the rock there. Explicit
+// dispersion changes the same concentration: both together must not overshoot, or it swings from move to move.
 Shortest injection(const Time& time, const Transport& t) {
+  const bool both = t.options.QSLMETHOD() == 1 && !t.weighted && t.options.disperses();
   Shortest result{1e5 * time.DELT};
   for (int n = 0; n < t.subgrid.nodes(); ++n)
     if (const double Q = t.sources.SRCFLO[n]; Q > 0)
-      result.look(n, t.water.poreVolume(n, t.subgrid) * t.solute.RF[n] / Q);
+      result.look(n, t.water.poreVolume(n, t.subgrid) * t.solute.RF[n] /
+                         (both ? std::max(Q, (Q + spreads(n, t)) / 1.5) : Q));
   return result;
 }
 

@@ -186,8 +186,21 @@ class LakesInMove {
 void releaseFromLakes(const Grid& grid, const Time& time, Transport& t) {
   if (!t.others.lak) return;
   const LakesInMove lakes(grid, time, t);
-  for (Lake& lake : t.others.lak->lakes) lake.released = lake.LAKCONC;
-  for (Lake& lake : t.others.lak->lakes) lakes.release(lake);
+  std::vector<Lake*> open;
+  for (Lake& lake : t.others.lak->lakes) {
+    lake.released = lake.LAKCONC;
+    open.push_back(&lake);
+  }
+  const auto released = [&](Lake& lake) {
+    if (const auto found = std::ranges::find(open, &lake); found != open.end()) {
+      *found = nullptr;
+      lakes.release(lake);
+    }
+    return double{lake.released};
+  };
+  // Rivers that begin in a lake have what it releases, and bring that to the next one.
+  if (t.others.sfr) routeSolute(*t.others.sfr, [&](int n) { return released(t.others.lak->lakes[n]); }, grid, t);
+  for (Lake& lake : t.others.lak->lakes) released(lake);
 }
 
 void QSL1LAKSFR(const Grid& grid, const Time& time, Transport& t, Units& units) {
@@ -199,9 +212,13 @@ void QSL1LAKSFR(const Grid& grid, const Time& time, Transport& t, Units& units) 
   if (sfr) {
     const auto lakeConcentration = [&](int lake) {
       lakes->QSL1LAKSETS(lake);
-      return lak->lakes[lake].LAKCONC;
+      return lak->lakes[lake].released;
     };
     routeSolute(*sfr, lakeConcentration, grid, t);
+    if (lak) {
+      lakes->QSL1LAKSET();
+      routeSolute(*sfr, [&](int lake) { return lak->lakes[lake].LAKCONC; }, grid, t);  // as it is when the move ends
+    }
     if (isDue && sfr->SFRCBCUNIT != 0 && sfr->OUTPRTFLG <= 0) printStreams(*sfr, grid, units);
   }
   if (!lak) return;

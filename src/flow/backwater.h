@@ -1,0 +1,18 @@
+#pragma once
+#include "flow/flowpackage.h"
+
+// How high the water table has to stand on a slope, so that each cell passes on what it gets.
+//
+// An outer iteration solves its equations with the thickness of water that the heads before it have left. On slopes the flows
+// come out right, but not the heads: a cell that is too thick passes its water with too little gradient, and heads uphill come
+// out below the bottoms of their cells, as if these were dry. So the flows are kept, and the heads found anew, in the way that
+// the backwater curve of a river is found: from the lowest cell upwards, in each the head with which it passes on what the
+// solver has let it pass, while its lower neighbours stand at their new heads. Thickness and gradient belong together then.
+//
+// Where water runs down a slope in a thin film, the ground says how it parts between the lower neighbours. The solver sees the
+// thickness instead, and would find the way there in a hundred iterations. So the water is passed once more, from the highest
+// cell downwards, along the new heads, and these are found again for it.
+//
+// This concerns the lowest cells of columns, in layers with a water table, where the head falls by a good part of the thickness
+// from a cell to the next. Where nothing changes any more, heads stay as the solver has left them.
+void followSlopes(const FlowPackage& package, const Cells<double>& before, Flow& flow);
