@@ -48,8 +48,11 @@ std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units) {
                     "1X,'NUMBER OF STREAM TRIBUTARIES IS ',I6)"_f,
               str->MXACT, texts.maximum, str->NSTRSEG, str->NSTRTRIB);
   if (str->ISTRDIV) units.write(IOUT, "(1X,'DIVERSIONS FROM STREAMS HAVE BEEN SPECIFIED')"_f);
-  if (str->ISTRSTAGE)
-    units.write(IOUT, "(1X,'STREAM STAGES WILL BE CALCULATED USING A CONSTANT OF ',F10.4)"_f, str->STRMANNING);
+  if (str->ISTRSTAGE) {
+    const std::string constant = formatText("(F11.4)"_f, str->STRMANNING);  // feet and days need the first column, too
+    units.write(IOUT, "(1X,'STREAM STAGES WILL BE CALCULATED USING A CONSTANT OF ',A)"_f,
+                constant.substr(constant.starts_with(' ')));
+  }
   units.flowUnits.insert(str->CBUNIT);
   if (str->CBUNIT > 0) units.flowUnits.insert(str->OUTUNIT);
   if (str->CBUNIT > 0)

@@ -14,24 +14,14 @@ namespace {
 
 constexpr std::string_view LEAKAGE = "  STREAM LEAKAGE", OUTFLOW = "STREAMFLOW OUT  ";
 
-// Nothing has happened in the ground since the last time step: the leakage runs through it.
-bool isAtRest(const Reach& r, const Below& below) {
-  const auto isEven = [](const Reach::Subcell& c) { return c.waves.size() == 1; };
-  const double sunk = r.bottom() - below.h - r.subcells.front().waves.front().depth;
-  return below.unsaturated && std::abs(sunk) < 0.0002 && std::abs(r.leakage - below.before) <= below.unchanged &&
-         std::ranges::all_of(r.subcells, isEven);
-}
-
 // Moves the water in the ground beneath a reach through the time step.
 void SGWF1SFR2UZBD(Sfr& sfr, Reach& r, const Below& below, Real DELT, Rates& rates) {
-
   const double sinking = below.unsaturated ? r.leakage : 0, direct = r.leakage - sinking, before = r.storage();
   const double recharge = SGWF1SFR2UZCELL(r.subcells, r, sinking, below.h, DELT, sfr.NTRAILWAVES) / DELT;
   for (Reach::Subcell& c : r.subcells) c.storage = storedWater(c.waves, r.soil) * c.width * r.length;
   r.intoCell = recharge + direct;
   rates.add(recharge);
   rates.add(direct);
-
   r.recharge = recharge;
   const double change = r.storage() - before;
   r.storageChange = std::abs(change) > 1e-12 * before ? change / DELT : 0;  // what is less are rounding errors

@@ -63,6 +63,12 @@ void shareWaterAtLast(Reach& r, const Segment& s, const Below& b) {
 
 namespace {
 
+// How exactly the leakage is found. DLEAK is a length, and says so for depths. As a flow it may be next to nothing or a whole
+// brook, which hangs on the units, and heads never come to rest above leakages that jump: these follow what flows in the reach.
+double leakageError(double DLEAK, double inflow, double leakage) {
+  return std::min(DLEAK, 1e-9 * (inflow + std::abs(leakage)));
+}
+
 // A depth that was tried: its logarithm, since depths can lie far from each other, and what flows beyond what comes.
 struct Trial { double y, beyond, depth, leakage; };
 
@@ -70,7 +76,7 @@ struct Trial { double y, beyond, depth, leakage; };
 // the other side, with a first step of `step`. Then a parabola through three places tells where to look next as long as they
 // bend little, otherwise the middle (Chandrupatla's method). Both sides have to come close, in depth and leakage.
 template <class Try>
-Search crossing(Try tried, Trial b, double step, double DLEAK) {
+Search crossing(Try tried, Trial b, double step, double inflow, double DLEAK) {
   Trial a = b;
   for (; (b.beyond > 0) == (a.beyond > 0); step = std::clamp(4 * step, 0.01, 3.)) {
     a = b;
@@ -86,15 +92,16 @@ Search crossing(Try tried, Trial b, double step, double DLEAK) {
     b = tried(b.y + part * (a.y - b.y));
     if ((b.beyond > 0) != (c.beyond > 0)) std::swap(a, c);
     s.previous = s.step, s.step = b.depth - a.depth;
-    const double way = std::abs(a.y - b.y), apart = std::max(std::abs(s.step), std::abs(a.leakage - b.leakage));
-    if (b.beyond == 0 || apart <= DLEAK || way < 1e-15 * (1 + std::abs(b.y))) return s;
+    const double way = std::abs(a.y - b.y), error = leakageError(DLEAK, inflow, b.leakage);
+    const double apart = std::max(std::abs(s.step) / DLEAK, std::abs(a.leakage - b.leakage) / error);  // in errors
+    if (b.beyond == 0 || apart <= 1 || way < 1e-15 * (1 + std::abs(b.y))) return s;
     const double xi = (b.y - a.y) / (c.y - a.y), phi = (b.beyond - a.beyond) / (c.beyond - a.beyond);
     const bool straight = phi * phi < xi && (1 - phi) * (1 - phi) < 1 - xi;
     const double ba = b.beyond / (a.beyond - b.beyond), bc = b.beyond / (c.beyond - b.beyond);
     part = !straight ? 0.5
                      : ba * c.beyond / (a.beyond - c.beyond) +
                            (c.y - b.y) / (a.y - b.y) * bc * a.beyond / (c.beyond - a.beyond);
-    const double least = std::min(std::max(DLEAK / apart, 1e-15 / way) / 2, 0.5);
+    const double least = std::min(std::max(1 / apart, 1e-15 / way) / 2, 0.5);
     part = std::clamp(part, least, 1 - least);
   }
   s.closed = false;
@@ -125,9 +132,9 @@ bool findWideStage(Reach& r, const Segment& s, const Below& below, double K, dou
     const double y2 = y * y, step = (mean - (M * y2 + C / 2) * y2 * y) / ((5 * M * y2 + 1.5 * C) * y2);
     y += step;
     if (!(y > 0)) return false;
-    if (6 * y * step * step * std::max(C, 1.) > DLEAK) continue;  // what the curve leaves of a step
-    const double depth = y * y * y;
-    if (supply <= C * (depth - level)) return false;
+    const double depth = y * y * y, leakage = C * (depth - level), left = 6 * y * step * step;  // by the curve of a step
+    if (left > DLEAK || C * left > leakageError(DLEAK, r.inflow, leakage)) continue;
+    if (supply <= leakage) return false;
     r.root = y;
     r.depth = depth, r.width = r.WIDTH, r.stage = r.top + depth, r.conductance = bed;
     return true;
@@ -164,7 +171,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   const Channel& c = s.channel;
   if (c.ICALC == 0) return giveStage(r, s), Search{};
   const double K = manning(r, sfr);
-  if (c.ICALC == 1 && findWideStage(r, s, below, K, 1e-4 * sfr.DLEAK)) return {};
+  if (c.ICALC == 1 && findWideStage(r, s, below, K, sfr.DLEAK)) return {};
   const double guess = r.stage > r.top ? r.stage - r.top : 1;
   // Where a trickle would dry up, more water may still find enough that comes out of the ground.
   constexpr double trickle = 1e-9;
@@ -178,7 +185,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   // The flow grows faster than the depth: so far away, in parts of the guess, is the depth that is sought.
   const Trial first = tried(std::log(guess));
   const double spread = std::min(2 * std::abs(first.beyond) / (r.inflow + r.outflow), 10.);
-  const Search search = crossing(tried, first, std::log1p(spread), 1e-4 * sfr.DLEAK);
+  const Search search = crossing(tried, first, std::log1p(spread), r.inflow, sfr.DLEAK);
   if (r.depth < 1e-30) {  // all that comes out of the ground is taken out of the last trickle
     excess(r, s, below, K, trickle);
     fill(r, 0, r.width, r.width);

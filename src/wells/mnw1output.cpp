@@ -17,6 +17,7 @@ void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const 
   for (Mnw1::Well& w : mnw1.wells) {
     settleWell(w, mnw1.nodesOf(w), aquifer, flow);
     warnOfDryWell(w, mnw1.nodesOf(w), mnw1.nameOf(w), units);
+    warnOfOverdrawnWell(w, mnw1.nodesOf(w), mnw1.nameOf(w), grid, units);
     for (const WellNode& n : mnw1.nodesOf(w))
       water.flows.push_back({.cell = n.cell, .by = w.WELLNUM, .flow = intoAquifer(n, flow), .follows = true});
   }

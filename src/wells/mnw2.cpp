@@ -151,6 +151,7 @@ std::vector<WellFlow*> activeWells(Mnw2& mnw2) {
 
 void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
   SGWF1MNW2CWC(mnw2, 0, aquifer, time, flow, units);
+  mnw2.toTell = true;
   for (WellFlow* w : activeWells(mnw2)) {
     if (!w->limited || w->partOff == -INFINITY || w->Qdes == 0) continue;
     const double share = shareAtLimit(*w, Borehole(nodesOf(*w, mnw2.nodes), flow));

@@ -113,6 +113,7 @@ struct Mnw2 {
   std::vector<Opening> openings;                        // of each node
   std::vector<Interval> intervals;
   FixedPoint levels;  // water levels of the wells, from one outer iteration to the next
+  bool toTell = false;  // the listing is still to say how the wells are connected in this time step
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }
   std::span<const WellNode> nodesOf(const Well& w) const { return ::nodesOf(w, nodes); }

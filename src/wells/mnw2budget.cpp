@@ -7,34 +7,12 @@ namespace {
 
 constexpr std::string_view BUDNAM = "            MNW2";
 
-// A well in a single cell takes what it is asked to, and has the level that this would need.
-void warnOfDeepWell(const Mnw2& mnw2, Mnw2::Well& w, const Grid& grid, Units& units) {
-  const WellNode& n = mnw2.nodesOf(w)[0];
-  const double bottom = grid.bottomOf(n.cell);
-  if (w.toldDeep || w.NNODES > 1 || w.limited || w.LOSSTYPE == Mnw2::NONE || n.QNODE >= 0 || w.hwell >= bottom) return;
-  w.toldDeep = true;
-  units.warn(units.LIST, "('WELL ',A,' TAKES MORE THAN IT CAN GET: ITS WATER WOULD STAND AT',1P,G13.5,/,"
-                         "' AND ITS CELL ENDS AT',G13.5,'. A LIMIT OF THE LEVEL (Qlimit) KEEPS IT FROM THAT')"_f,
-             mnw2.nameOf(w), w.hwell, bottom);
-}
-
-// All that its cells can give runs in, and it is not enough.
-void warnOfShortWell(const Mnw2& mnw2, Mnw2::Well& w, Units& units) {
-  if (w.toldDeep || w.toldDry || w.off || w.rule != Mnw2::Well::Wanted || w.CAPCONSTR) return;
-  if (w.Qdes >= 0 || w.Qact <= 0.99 * w.Qdes) return;
-  w.toldDeep = true;
-  units.warn(units.LIST, "('WELL ',A,' GETS ONLY',1P,G13.5,' OF ITS RATE OF',G13.5,':',/,"
-                         "' ITS CELLS GIVE NO MORE, HOWEVER LOW ITS WATER STANDS')"_f,
-             mnw2.nameOf(w), w.Qact, w.Qdes);
-}
-
 // The flows of the nodes as the solved heads have them.
 void settle(Mnw2& mnw2, Mnw2::Well& w, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   const auto nodes = mnw2.nodesOf(w);
   settleWell(w, nodes, aquifer, flow);
   warnOfDryWell(w, nodes, mnw2.nameOf(w), units);
-  warnOfDeepWell(mnw2, w, aquifer.grid, units);
-  warnOfShortWell(mnw2, w, units);
+  if (w.LOSSTYPE != Mnw2::NONE) warnOfOverdrawnWell(w, nodes, mnw2.nameOf(w), aquifer.grid, units);
   if (mnw2.MNWPRNT <= 1) return;
   for (const WellNode& n : nodes) {
     if (!isDry(n.cell, aquifer, flow)) continue;

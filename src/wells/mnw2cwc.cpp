@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "wells/cwc.h"
 #include "wells/followingwell.h"
@@ -99,7 +100,7 @@ void placeScreen(const Mnw2& mnw2, const WellNode& n, Mnw2::OpenPart& open, cons
 
 // What a unit of flow loses on its way to a screen that opens a part of its cell.
 double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const WellNode& n, Mnw2::OpenPart& open,
-                       const Surroundings& cell, double fraction, int KITER, Units& units) {
+                       const Surroundings& cell, double fraction, bool tell, Units& units) {
   const double b = cell.b();
   if (std::abs(b - open.b) > 1e-4 * b) {
     const Mnw2::Opening& opening = mnw2.openingOf(n);
@@ -114,7 +115,7 @@ double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const 
     open.b = b, open.loss = loss.perFlow, open.converged = loss.converged;
   }
   const double Q = n.QNODE, dpp = -open.loss * Q;
-  const bool tell = KITER == 1 && Q != 0;
+  tell = tell && Q != 0;
   if (tell && std::abs(dpp) < 0.001)
     units.writeFree(units.LIST, "Partial penetration effect negligible  for node ", number, " of well ", w.WELLID,
                     ".  No PP effect for this node");
@@ -141,7 +142,7 @@ struct NodeRow {
   double screenTop, screenBottom;
 };
 
-NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode& n, const Surroundings& cell, int KITER,
+NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode& n, const Surroundings& cell, bool tell,
                     const FlowPackage& aquifer, Units& units) {
   NodeRow row{{}, 1, cell.top, cell.bottom};
   double& CWC = row.connection.CWC;
@@ -154,7 +155,7 @@ NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode&
     L = all.length;
     if (open) row.fraction = L / cell.b();
     if (row.fraction > 0.99 && row.fraction < 1) {
-      if (mnw2.MNWPRNT > 1 && KITER == 1) {
+      if (mnw2.MNWPRNT > 1 && tell) {
         units.writeFree(units.LIST, "Penetration fraction > 0.99 for node ", number, " of well ", w.WELLID);
         units.writeFree(units.LIST, "Value reset to 1.0 for this well");
       }
@@ -178,7 +179,7 @@ NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode&
   row.screenTop = open->PPZTOP, row.screenBottom = open->PPZBOT;
   if (!w.byIntervals) CWC *= std::clamp((std::min(cell.top, open->PPZTOP) - open->PPZBOT) / cell.b(), 0., 1.);
   if (CWC > 0)
-    CWC = 1 / (1 / CWC + penetrationLoss(mnw2, w, number, n, *open, cell, row.fraction, KITER, units));
+    CWC = 1 / (1 / CWC + penetrationLoss(mnw2, w, number, n, *open, cell, row.fraction, tell, units));
   return row;
 }
 
@@ -194,16 +195,18 @@ void printConductance(const Mnw2& mnw2, const Mnw2::Well& w, int number, const W
                 row.screenTop, row.screenBottom, row.fraction, "     N/A    ", "     N/A    ", composite);
 }
 
-void connectWell(Mnw2& mnw2, Mnw2::Well& w, int KITER, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units) {
+// `anew` finds those that stay through a time step, too. `tell` lets the listing say what is special, `print` has their rows.
+void connectWell(Mnw2& mnw2, Mnw2::Well& w, bool anew, bool tell, bool print, const FlowPackage& aquifer, const Flow& flow,
+                 Units& units) {
   if (!w.vertical()) return SGWF1MNW2SLANT(mnw2, w, print, aquifer, flow, units);
   int number = 0;
   for (WellNode& n : mnw2.nodesOf(w)) {
     ++number;
-    const bool changes = KITER <= 1 || w.nonlinear || aquifer.LAYFLOWTYPE(n.place.layer);
+    const bool changes = anew || w.nonlinear || aquifer.LAYFLOWTYPE(n.place.layer);
     if (!print && (n.lasting || !changes || flow.IBOUND[n.cell] == 0)) continue;
     const Surroundings cell = surroundings(n.cell, aquifer, flow);
     NodeRow row{{.CWC = n.CWC}, 1, cell.top, cell.bottom};
-    if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, KITER, aquifer, units);
+    if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, tell, aquifer, units);
     n.CWC = row.connection.CWC;
     const bool given = w.LOSSTYPE == Mnw2::SPECIFYCWC && !w.byIntervals;
     n.lasting = flow.IBOUND[n.cell] != 0 && !w.nonlinear && !w.PPFLAG && (given || !aquifer.LAYFLOWTYPE(n.place.layer));
@@ -228,8 +231,9 @@ double largestP(const Mnw2& mnw2, const Mnw2::Well& w) {
 }  // namespace
 
 void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
+  const bool tell = KITER == 1 && std::exchange(mnw2.toTell, false);
   const bool print =
-      mnw2.MNWPRNT != 0 && KITER == 1 && (!time.steady() || time.KSTP == 1) && (time.KPER == 1 || mnw2.MNWPRNT >= 2);
+      tell && mnw2.MNWPRNT != 0 && (!time.steady() || time.KSTP == 1) && (time.KPER == 1 || mnw2.MNWPRNT >= 2);
   if (print)
     units.write(units.LIST,
                 "(/,'MNW2 Well Conductance and Screen (Open Interval) Data',/,"
@@ -246,8 +250,8 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Time&
     }
     if (w.nonlinear)
       findFlows(w, mnw2.nodesOf(w), largestP(mnw2, w), flow,
-                [&] { connectWell(mnw2, w, KITER, false, aquifer, flow, units); });
-    connectWell(mnw2, w, KITER, print, aquifer, flow, units);
+                [&] { connectWell(mnw2, w, KITER <= 1, false, false, aquifer, flow, units); });
+    connectWell(mnw2, w, KITER <= 1, tell, print, aquifer, flow, units);
   }
   if (print)
     units.write(units.LIST,
@@ -275,7 +279,7 @@ double changedCWC(Mnw2& mnw2, const Mnw2::Well& well, int i, const NodeChange& c
   const double Q = std::exchange(nodes[i].QNODE, nodes[i].QNODE * (1 + change.flow));
   double CWC;
   if (w.vertical()) {
-    CWC = connectNode(mnw2, w, i + 1, nodes[i], changed(i), 2, aquifer, units).connection.CWC;
+    CWC = connectNode(mnw2, w, i + 1, nodes[i], changed(i), false, aquifer, units).connection.CWC;
   } else {
     std::vector<Surroundings> cells;
     for (int k = 0; k < static_cast<int>(nodes.size()); ++k) cells.push_back(changed(k));

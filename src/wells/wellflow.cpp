@@ -338,6 +338,24 @@ void warnOfDryWell(WellFlow& w, std::span<const WellNode> nodes, std::string_vie
              name, w.Qdes);
 }
 
+void warnOfOverdrawnWell(WellFlow& w, std::span<const WellNode> nodes, std::string_view name, const Grid& grid, Units& units) {
+  if (w.toldOverdrawn || w.off || w.Qdes >= 0 || w.Qact == 0 || w.rule != WellFlow::Wanted || w.CAPCONSTR) return;
+  const auto givesMore = [](const WellNode& n) { return n.QNODE != 0 && n.HNODE > n.bottom; };  // to a lower level
+  const bool gives = std::ranges::any_of(nodes, givesMore);
+  double end = INFINITY;
+  for (const WellNode& n : nodes) end = std::min(end, grid.bottomOf(n.cell));
+  if (gives && (w.limited || w.hwell >= end)) return;
+  w.toldOverdrawn = true;
+  if (gives)
+    units.warn(units.LIST, "('WELL ',A,' TAKES MORE THAN IT CAN GET: ITS WATER WOULD STAND AT',1P,G13.5,/,"
+                           "' AND ITS LOWEST CELL ENDS AT',G13.5,'. A LIMIT OF ITS LEVEL KEEPS IT FROM THAT')"_f,
+               name, w.hwell, end);
+  else
+    units.warn(units.LIST, "('WELL ',A,' GETS ONLY',1P,G13.5,' OF ITS RATE OF',G13.5,':',/,"
+                           "' ITS CELLS GIVE NO MORE, HOWEVER LOW ITS WATER STANDS')"_f,
+               name, w.Qact, w.Qdes);
+}
+
 WellTotals totalsOf(std::span<const WellNode> nodes) {
   WellTotals t;
   for (const WellNode& n : nodes) (n.QNODE > 0 ? t.Qout : t.Qin) += n.QNODE;

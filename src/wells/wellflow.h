@@ -77,7 +77,7 @@ struct WellFlow {
   double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
   double weighted = 0;         // from where the sum of CWC · head was this
 
-  bool toldDry = false, toldDeep = false;  // warnings that the listing has
+  bool toldDry = false, toldOverdrawn = false;  // warnings that the listing has
 
   double underway = 0;  // solute that has come into the borehole and is still to leave it
 };
@@ -166,6 +166,9 @@ void settleWell(WellFlow& well, std::span<WellNode> nodes, const FlowPackage& aq
 
 // Warns once of a well that is wanted to take or bring water, and can't because its cells have none.
 void warnOfDryWell(WellFlow& well, std::span<const WellNode> nodes, std::string_view name, Units& units);
+// Warns once of a well that is wanted to take more than its cells have. Some wells get only what runs in, others take all the
+// same, with their water deeper than any pump. What the user limits is as it was meant.
+void warnOfOverdrawnWell(WellFlow& well, std::span<const WellNode> nodes, std::string_view name, const Grid& grid, Units& units);
 
 // Whether a cell has gone dry.
 inline bool isDry(int cell, const FlowPackage& aquifer, const Flow& flow) {
