@@ -125,8 +125,8 @@ bool findWideStage(Reach& r, const Segment& s, const Below& below, double K, dou
   if (below.unsaturated || r.stage <= r.top) return false;
   const double M = K / s.channel.ROUGHCHAN * r.WIDTH, bed = r.K * r.length * r.WIDTH / r.thickness;
   const double C = below.leaks ? bed : 0, level = std::max(below.h, r.bottom()) - r.top;
-  const double supply = r.inflow + runoffInto(r, s) + (double{s.QPPTSTREAM} - s.QETSTREAM) * r.length * r.WIDTH;
-  const double mean = (r.inflow + supply + C * level) / 2;  // of inflow and outflow, but for the leakage of the depth
+  const double runoff = runoffInto(r, s), rain = (double{s.QPPTSTREAM} - s.QETSTREAM) * r.length * r.WIDTH;
+  const double mean = r.inflow + (std::max(runoff, 0.) + rain + C * level) / 2;  // but for the leakage of the depth
   double y = r.root;
   for (int pass = 1; pass <= 20; ++pass) {
     const double y2 = y * y, step = (mean - (M * y2 + C / 2) * y2 * y) / ((5 * M * y2 + 1.5 * C) * y2);
@@ -134,7 +134,7 @@ bool findWideStage(Reach& r, const Segment& s, const Below& below, double K, dou
     if (!(y > 0)) return false;
     const double depth = y * y * y, leakage = C * (depth - level), left = 6 * y * step * step;  // by the curve of a step
     if (left > DLEAK || C * left > leakageError(DLEAK, r.inflow, leakage)) continue;
-    if (supply <= leakage) return false;
+    if (r.inflow + runoff + rain <= leakage) return false;
     r.root = y;
     r.depth = depth, r.width = r.WIDTH, r.stage = r.top + depth, r.conductance = bed;
     return true;
@@ -142,12 +142,17 @@ bool findWideStage(Reach& r, const Segment& s, const Below& below, double K, dou
   return false;
 }
 
-// What flows at a depth beyond the mean of inflow and outflow.
+// The flow that tells the depth: the mean of what comes and what goes. Water that is taken out of a stream (a runoff below 0)
+// leaves each reach at its lower end. Taken on the way it could dry up a bed that gets wider with the flow, and with that the
+// ground water that comes in: the reach would leap between wet and dry.
+double meanFlow(const Reach& r) { return (r.inflow + r.outflow + std::max(-r.runoff, 0.)) / 2; }
+
+// What flows at a depth beyond that.
 double excess(Reach& r, const Segment& s, const Below& below, double K, double depth) {
   const Channel::Water water = waterAt(depth, s.channel, K, r.WIDTH);
   fill(r, depth, water.width, water.perimeter);
   shareWater(r, s, below);
-  return water.flow - (r.inflow + r.outflow) / 2;
+  return water.flow - meanFlow(r);
 }
 
 double manning(const Reach& r, const Sfr& sfr) { return sfr.MANNCONST * std::sqrt(r.slope); }
@@ -184,7 +189,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   };
   // The flow grows faster than the depth: so far away, in parts of the guess, is the depth that is sought.
   const Trial first = tried(std::log(guess));
-  const double spread = std::min(2 * std::abs(first.beyond) / (r.inflow + r.outflow), 10.);
+  const double spread = std::min(std::abs(first.beyond) / meanFlow(r), 10.);
   const Search search = crossing(tried, first, std::log1p(spread), r.inflow, sfr.DLEAK);
   if (r.depth < 1e-30) {  // all that comes out of the ground is taken out of the last trickle
     excess(r, s, below, K, trickle);
@@ -198,7 +203,7 @@ namespace {
 // How what flows beyond what comes grows with the depth, and the leakage.
 struct ByDepth { double beyond, leakage; };
 ByDepth byDepth(Reach& r, const Segment& s, const Below& below, double bed, const Sfr& sfr) {
-  if (s.channel.ICALC == 1) return {.beyond = 5. / 6 * (r.inflow + r.outflow) / r.depth + bed / 2, .leakage = bed};
+  if (s.channel.ICALC == 1) return {.beyond = 5. / 3 * meanFlow(r) / r.depth + bed / 2, .leakage = bed};
   const double depth = r.depth, K = manning(r, sfr), more = 1e-6 * depth;
   const double beyond = excess(r, s, below, K, depth + more), leakage = r.leakage;
   return {.beyond = (beyond - excess(r, s, below, K, depth)) / more, .leakage = (leakage - r.leakage) / more};

@@ -343,7 +343,7 @@ void warnOfOverdrawnWell(WellFlow& w, std::span<const WellNode> nodes, std::stri
   const auto givesMore = [](const WellNode& n) { return n.QNODE != 0 && n.HNODE > n.bottom; };  // to a lower level
   const bool gives = std::ranges::any_of(nodes, givesMore);
   double end = INFINITY;
-  for (const WellNode& n : nodes) end = std::min(end, grid.bottomOf(n.cell));
+  for (const WellNode& n : nodes) end = std::min<double>(end, grid.bottomOf(n.cell));
   if (gives && (w.limited || w.hwell >= end)) return;
   w.toldOverdrawn = true;
   if (gives)

@@ -159,6 +159,7 @@ TEST(MultiNodeWells, LimitsOfTheLevel) {
       Model m = twoLayers("limits", program, c.type, c.text, {}, many);
       ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
       expectFlows(m, c.q1, c.q2, 10 * closeness(program), c.name);
+      EXPECT_FALSE(m.lists("GETS ONLY") || m.lists("TAKES MORE"));  // it is as it was meant
     }
 }
 
@@ -329,9 +330,11 @@ TEST(MultiNodeWells, AWellThatTakesAllTheRain) {
             .package("LPF", "51 -888 0\n" + type + "\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
             .package("PCG", "100 30 1\n1e-5 1e-3 1 0 0 1 1\n")
             .package("RCH", "1 51\n0\nCONSTANT 1e-3\n")
-            .package("MNW2", "1 51 0\nW 2\nSPECIFYCWC 0 1 0 0\n50\n1 1 2\n1 1 3\n5 0\n1\nW -100\n")
+            .package("MNW2", "1 51 1\nW 2\nSPECIFYCWC 0 1 0 0\n50\n1 1 2\n1 1 3\n5 0\n1\nW -100\n")
             .saveAll();
         ASSERT_EQ(m.run(program), 0) << type << start << m.screen;
+        const std::string listing = m.listing(), table = "MNW2 Well Conductance";  // once, however often equations are made
+        EXPECT_EQ(listing.find(table), listing.rfind(table));
         const std::vector<double> heads = m.heads();
         EXPECT_NEAR(heads[1], 5.4, 1e-3) << type << start << program;
         const double b = type == "0" ? 20 : 2 * heads[0] * heads[1] / (heads[0] + heads[1]);  // thickness on the way
@@ -411,7 +414,9 @@ TEST(MultiNodeWells, WarningsOfMissingWater) {
                                               " ROW     1, COLUMN     2\n THEY BRING NOTHING: A RATE OF  -9000.0     IS MISSING"},
         {"MNW2", mnw2 + "W1 -9000.\n", "NO WATER FLOWS BETWEEN WELL W1 AND ITS CELLS:\n ITS RATE OF  -9000.0     IS MISSING"},
         {"MNW1", "1 51\nSKIN\n1\n1 1 2 -9000. -1 0.2 SITE:Mill\n", "NO WATER FLOWS BETWEEN WELL Mill AND ITS CELLS:"},
-        {"MNW2", mnw2 + "W1 -700.\n", "WELL W1 TAKES MORE THAN IT CAN GET: ITS WATER WOULD STAND AT", 88}}) {
+        {"MNW2", mnw2 + "W1 -700.\n", "WELL W1 TAKES MORE THAN IT CAN GET: ITS WATER WOULD STAND AT", 88},
+        {"MNW1", "1 51\nSKIN\n1\n1 1 2 -700. -1 0.2 SITE:Mill\n", "WELL Mill TAKES MORE THAN IT CAN GET: ITS WATER", 88},
+        {"MNW2", "1 51 0\nW1 -1\nTHIEM 0 0 0 0\n0.2\n95 88 1 2\n1\nW1 -2000\n", "WELL W1 GETS ONLY", 95}}) {
     Model m = betweenCanals("missing", c.type, c.text, c.canals, c.canals, steps);
     ASSERT_EQ(m.run(), 0) << m.screen;
     const std::string listing = m.listing();

@@ -315,4 +315,7 @@ TEST(Streams, Listing) {
         "\n               1         1         1         1         1      5.000000       0.000000       5.000000"
         "           4.64\n"})
     EXPECT_NE(listing.find(text), std::string::npos) << text << "\n---\n" << listing;
+  Valley feetAndDays(first({"1", "1", "0", "0", "1", "128390.4"}));
+  feetAndDays.define();
+  EXPECT_TRUE(feetAndDays.lists("A CONSTANT OF 128390.4000\n"));
 }

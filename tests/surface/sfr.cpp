@@ -96,7 +96,8 @@ TEST(StreamflowRouting, BalanceOfEveryReach) {
           EXPECT_NEAR(v.flow.HCOEF[r.cell] * head - v.flow.RIGHTSIDE[r.cell], r.leakage, 1e-10 * scale) << what;
           const double K = std::sqrt(r.slope),
                        carried = waterAt(r.stage - r.top, v.sfr->segments[1].channel, K, r.WIDTH).flow;
-          EXPECT_NEAR(channel[0] == '0' || r.stage == r.top ? 0 : carried - (r.inflow + r.outflow) / 2, 0, 1e-5 * scale)
+          const double taken = std::max(-r.runoff, 0.);  // at the lower end
+          EXPECT_NEAR(channel[0] == '0' || r.stage == r.top ? 0 : carried - (r.inflow + r.outflow + taken) / 2, 0, 1e-5 * scale)
               << what;
           if (head == 12 && flow == "0 0 0 0") { EXPECT_GT(r.outflow, 0) << what; }  // ground water fills a dry bed
         }
@@ -144,6 +145,38 @@ TEST(StreamflowRouting, LeakageFollowsTheHead) {
       const double seen = (leakage(1, head - rise, unused) - leakage(1, head + rise, unused)) / (2 * rise);
       EXPECT_NEAR(slope, seen, 1e-3 * (1 + seen)) << channel << head;
     }
+  }
+}
+
+// The leakage of a brook is the same in all units of time, and whatever flowed before. A part in a million matters to the heads.
+TEST(StreamflowRouting, LeakageIsExactInAllUnits) {
+  const auto leakage = [](double day, double before) {
+    const auto rate = [&](double perDay) { return std::to_string(perDay * 1e6 / day) + "E-6 "; };
+    Valley v("1 1 0 0 " + rate(86400) + "1e-4 0 0\n1 1 1 1 1 500\n1 0 0\n1 2 0 0 " + rate(800) + "0 0 0 .03 .05\n" + rate(.2) +
+             "1 10.05\n" + rate(.2) + "1 9.95\n0 1 2 3 4 5 6 7\n3 1 .8 0 .1 .9 1.1 3\n");
+    v.define(), v.readPeriod();
+    for (const double inflow : {before, 800.}) v.sfr->segments[1].QINFLOW = inflow / day, v.formulate();
+    return v.sfr->reaches[0].leakage * day;
+  };
+  const double L = leakage(1, 800);
+  EXPECT_GT(L, 100);
+  for (const double day : {1., 86400.})
+    for (const double before : {1., 1e4}) EXPECT_NEAR(leakage(day, before), L, 1e-6 * L) << day << " " << before;
+}
+
+// Ground water comes into a brook whose bed is sharp at the bottom. It is the same whatever is taken out of the brook, down to the
+// last drop.
+TEST(StreamflowRouting, TakingWaterLeavesTheGainAsItIs) {
+  double gain = 0;
+  for (const double taken : {0., .5, 1e3}) {
+    Valley v("1 1 0 0 1 1e-6 0 0\n1 1 1 1 1 500\n1 0 0\n1 2 0 0 0 " + std::to_string(-taken) +
+                 " 0 0 .03 .05\n.02 1 10.05\n.02 1 9.95\n0 1 2 3 4 5 6 7\n3 2 1 0 .1 1 2 3\n", 11);
+    v.run();
+    const Sfr::Reach& r = v.sfr->reaches[0];
+    if (taken == 0) gain = -r.leakage;
+    EXPECT_GT(gain, 1);
+    EXPECT_NEAR(-r.leakage, gain, 1e-5) << taken;
+    EXPECT_NEAR(r.outflow, std::max(gain - taken, 0.), 1e-5) << taken;
   }
 }
 
@@ -372,6 +405,19 @@ TEST(StreamflowRouting, DescribesUnsaturatedGround) {
         stored += (w.theta - r.soil.THRES) * (r.bottom() - 4) / 20 * width * r.length;
       EXPECT_NEAR(stored, r.storage(), 1e-9);
     }
+}
+
+// A river that stays as it is fills the ground. Then all that it loses reaches the water table, and counts in the budget.
+TEST(StreamflowRouting, SteadyRiverAboveDryGround) {
+  DeepValley v(deepStream(3, 1));
+  v.define(), v.readPeriod();
+  v.time.DELT = 100;
+  for (int step = 0; step < 9; ++step) v.formulate(), v.account();
+  const Sfr::Reach &a = v.sfr->reaches[0], &b = v.sfr->reaches[1];
+  EXPECT_GT(a.leakage, 0);
+  EXPECT_NEAR(a.recharge, a.leakage, 1e-9);
+  EXPECT_NEAR(v.sfr->volumes.infiltration, 900 * (a.leakage + b.leakage), 1e-6);
+  EXPECT_NEAR(v.sfr->volumes.infiltration - v.sfr->volumes.recharge, v.sfr->volumes.storage, 1e-6);
 }
 
 TEST(StreamflowRouting, RefusesUnsaturatedGround) {
