@@ -363,7 +363,7 @@ class Model:
         area = sum(map(sum, cells)) * self.width ** 2
         level = self.outlet + r.choice([0.2, 0.5, 1., -1.])
         steady = self.periods[0][3] == 'SS'
-        floor = (max if river else min)(self.bottom[0][i][c] for i, c in self.everywhere() if cells[i][c])
+        floor = min(self.bottom[0][i][c] for i, c in self.everywhere() if cells[i][c])
         lines = [[1, 51], [1.] + ([0, 0.] if steady else []), [level] + ([floor, self.outlet + 30] if steady else [])]
         for n in range(len(self.periods)):
             lines.append([1 if n == 0 else -1, 1, 0])
