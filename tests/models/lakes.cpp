@@ -177,7 +177,7 @@ TEST(Lakes, SpillOverTheirSills) {
 }
 
 // The sun takes all that comes to a lake, which lies at 48 between two canals at 50. Water comes to the cell below it through
-// conductances of 10 each, and up to the lakebed through one of 20. The ground stays wet.
+// conductances of 10 each, and up to the lakebed through one of 180. If that could give all that the sun asks for, it would be dry.
 TEST(Lakes, FallDryBeforeTheAquifer) {
   for (const Program& program : programs) {
     Model m("lake-below-the-sun");
@@ -185,15 +185,15 @@ TEST(Lakes, FallDryBeforeTheAquifer) {
         .package("BAS6", "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT 50\nCONSTANT 50\n")
         .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e9\n")
         .package("PCG", "50 50 1\n" + program.closure)
-        .package("LAK", "1 51\n1 0 0\n50 48 60\n1 1 0\nINTERNAL 1 (FREE) -1\n0 1 0\nCONSTANT 0\nCONSTANT .002\nCONSTANT .002\n0\n"
-                        "0 .05 0 0\n")
+        .package("LAK", "1 51\n-1 100 1e-4 0\n50 48 60\n1 1 0\nINTERNAL 1 (FREE) -1\n0 1 0\nCONSTANT 0\nCONSTANT .018\nCONSTANT 0\n0\n"
+                        "0 .03 0 0\n")
         .package("GAGE", "1\n-1 31\n")
         .entry("DATA 31 lake.txt REPLACE")
         .saveAll();
     ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
-    EXPECT_NEAR(m.heads().at(4), 49, 1e-4);
-    EXPECT_NEAR(stage(m, 1), 48, 1e-6);
-    EXPECT_NEAR(m.total("LAKE  SEEPAGE"), -20, 1e-2);
+    EXPECT_NEAR(m.heads().at(4), 48.2, 1e-3);
+    EXPECT_NEAR(stage(m, 1), 48, 1e-5);
+    EXPECT_NEAR(m.total("LAKE  SEEPAGE"), -36, 1e-1);
   }
 }
 
