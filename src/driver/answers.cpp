@@ -70,12 +70,15 @@ void beginLevels(Run& r, const Parameters::Parameter& parameter, const Answers::
   a.conductivities.fill({});
   p.flowPackage->conductivitiesByParameter(parameter, r.parameters, p.flow, a.conductivities);
   for (FollowingLevel& l : a.levels) {
-    const double old = l.lakes.empty() ? 0 : past.stages[l.lakes.front()];
-    double gain = l.byOldLevel * old;
+    double gain = 0;
+    for (const auto& lake : l.lakes) gain += lake.byOldLevel * past.stages[lake.number];
     for (const auto& f : l.faces) gain -= f.byConductivity * a.conductivities[f.cell];
     l.own = gain / l.stiffness;
     l.streams = 0;
-    for (const auto& f : l.faces) rightSide[f.cell] -= f.byOldLevel * old + f.byConductivity * a.conductivities[f.cell];
+    for (const auto& f : l.faces) {
+      const double old = f.lake > 0 ? past.stages[f.lake] : 0;
+      rightSide[f.cell] -= f.byOldLevel * old + f.byConductivity * a.conductivities[f.cell];
+    }
   }
 }
 
@@ -114,8 +117,8 @@ void followStreams(Answers& a, const Pass& p) {
   for (FollowingLevel& l : a.levels) {
     if (l.lakes.empty()) continue;
     l.streams = 0;
-    for (const int lake : l.lakes)
-      for (const int n : p.lak->lakes[lake].LAKSEGIN) l.streams += outflow[n];
+    for (const auto& lake : l.lakes)
+      for (const int n : p.lak->lakes[lake.number].LAKSEGIN) l.streams += outflow[n];
   }
 }
 
@@ -187,8 +190,7 @@ void keepAnswers(Run& r, int IP) {
   Answers::Past& past = a.pasts[IP];
   std::ranges::fill(past.stages, 0);
   for (const FollowingLevel& l : a.levels)
-    for (const int lake : l.lakes) past.stages[lake] = l.change(SNEW);
-  if (p.lak && !p.time.steady()) levelOutChanges(*p.lak, past.stages);
+    for (const auto& lake : l.lakes) past.stages[lake.number] = lake.stays ? 0 : l.change(SNEW);
   for (std::size_t i = 0; i < past.critical.size(); ++i)
     rememberCritical(p.ibs->layers[i], SNEW, r.grid, p.flow, past.critical[i]);
 }

@@ -145,11 +145,6 @@ StepResult solveHeads(Run& r) {
     perched.hold(*p.flowPackage, p.flow);
     closed = improveHeads(r, p);
     perched.release(*p.flowPackage, p.flow);
-    if (p.lak && !p.lak->levels.empty() && sankBelowBed(*p.lak, p.flow)) {
-      p.flow.HNEW = before;
-      closed = false;
-      continue;
-    }
     const bool goesOn = !closed && KOUTER < MXITER;
     if (goesOn && r.solvers.front()->solvesEachTime()) followSlopes(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);

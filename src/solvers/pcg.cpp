@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -159,11 +160,39 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
   return Solved::Open;
 }
 
+// Levels that would follow the heads below their floors are put there, and stay. Tells whether there are any.
+bool stopAtFloors(const Cells<double>& before, Flow& flow) {
+  std::vector<SharedLevel> levels;
+  std::vector<SharedLevel::Member> members;
+  std::size_t first = 0;
+  for (const SharedLevel& level : flow.levels) {
+    const std::span all = std::span(flow.members).subspan(first, level.end - first);
+    first = level.end;
+    double gain = 0;
+    for (const auto& [n, C] : all) gain += C * (flow.HNEW[n] - before[n]);
+    if (gain < -level.aboveFloor * level.stiffness) {
+      for (const auto& [n, C] : all) flow.RIGHTSIDE[n] += C * level.aboveFloor;
+    } else {
+      members.insert(members.end(), all.begin(), all.end());
+      levels.emplace_back(level).end = members.size();
+    }
+  }
+  std::swap(levels, flow.levels), std::swap(members, flow.members);
+  return flow.levels.size() < levels.size();
+}
+
 Solved PCG2AP(Pcg& pcg, const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   Cells<double>& HNEW = request.unknown;
   if (request.KOUTER == 1) pcg.history.clear();
   if (!pcg.HSAVE.empty()) pcg.HSAVE = HNEW;
-  const Solved solved = iterate(pcg, request, grid, flow, units);
+  const bool anyFloor = std::ranges::any_of(flow.levels, [](const SharedLevel& l) { return std::isfinite(l.aboveFloor); });
+  const Cells<double> before = anyFloor ? HNEW : Cells<double>{};
+  Solved solved = iterate(pcg, request, grid, flow, units);
+  while (anyFloor && solved != Solved::Failed && stopAtFloors(before, flow)) {
+    HNEW = before;
+    pcg.brokenOff = {};
+    solved = iterate(pcg, request, grid, flow, units);
+  }
   if (solved == Solved::Failed) return solved;
 
   if (!pcg.HSAVE.empty())

@@ -1,6 +1,7 @@
 #pragma once
 #include <algorithm>
 #include <cstddef>
+#include <limits>
 #include <vector>
 
 #include "state/cells.h"
@@ -9,7 +10,7 @@
 
 // A water level that cells have in common, as those do that a well is open to. HCOEF and RIGHTSIDE bring
 // conductance · (level − head) into each of them, with the level that belongs to the last heads. It follows the heads: by
-// the sum of conductance · change over its cells, divided by its stiffness.
+// the sum of conductance · change over its cells, divided by its stiffness. It can fall no farther than to its floor.
 struct SharedLevel {
   struct Member {
     int cell;
@@ -17,6 +18,7 @@ struct SharedLevel {
   };
   std::size_t end;  // of its cells in Flow::members, where those of the next level begin
   double stiffness;
+  double aboveFloor = std::numeric_limits<double>::infinity();
 };
 
 // Heads, and the flow equation that every cell n with IBOUND above 0 must meet:

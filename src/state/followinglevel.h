@@ -22,15 +22,20 @@ struct FollowingLevel {
     int cell;
     std::optional<Side> side{};      // through which it comes; none when it comes to all of the cell, as from a well
     double byLevel = 0;              // what the cell gets more for each unit that the level rises, length²/time
-    double byOldLevel = 0;           // and for each unit that it stood higher at the start of the time step
+    int lake = 0;                    // 0 for a well, which has no past
+    double byOldLevel = 0;           // and for each unit that the lake stood higher at the start of the time step
     double byHead = 0;               // what it gets less for each unit that its own head rises
     double inMatrix = 0;             // so much of that the flow equation's matrix has
     Conductivities byConductivity{}; // what it gets more while one of them grows, for each part that it grows by, length³/time
   };
   std::vector<Face> faces{};
   double stiffness = 0;   // what the body of water loses more for each unit that its level rises; infinite when it stays
-  double byOldLevel = 0;  // what it has more for each unit that it stood higher at the start of the time step
-  std::vector<int> lakes{};  // that stand at this level, by number; none for a well, which has no past
+  struct Lake {
+    int number;
+    bool stays = false;     // at its sill, and only brings what runs over that
+    double byOldLevel = 0;  // what it has more for each unit that it stood higher at the start of the time step
+  };
+  std::vector<Lake> lakes{};  // that stand at this level; none for a well
   struct Outlet { int segment; double byLevel; };
   std::vector<Outlet> outlets{};  // streams that begin in a lake
 

@@ -54,10 +54,10 @@ struct Lak {
     double withdrawal = 0;  // below 0 water is brought to the lake
     double fromLakes = 0;   // over the sills between connected lakes; below 0 to them
     double received() const {
-      return precipitation + runoff + fromAquifer + fromStreams + std::max(-withdrawal, 0.);
+      return precipitation + runoff + fromAquifer + fromStreams + std::max(-withdrawal, 0.) + std::max(fromLakes, 0.);
     }
     double gain() const {
-      return received() - evaporation - toAquifer - toStreams - std::max(withdrawal, 0.) + fromLakes;
+      return received() - evaporation - toAquifer - toStreams - std::max(withdrawal, 0.) + std::min(fromLakes, 0.);
     }
     void add(const Flows& rate, double DELT);  // to volumes
   };
@@ -92,8 +92,8 @@ struct Lak {
     double share = 1;        // of the seepage that it would lose it has so much to give
     Approach approach;
     static constexpr int mostSetbacks = 6;
-    int setbacks = 0;        // iterations in which it moved farther than before: one that follows the heads can go astray
-    double spilled = 0;      // that it gets from connected lakes in a steady state, length³/time; below 0 it gives that
+    int setbacks = 0;        // iterations in which it turned back and went farther than before: one that follows can go astray
+    double spilled = 0;      // that it gets from connected lakes, length³/time; below 0 it gives that
     int level = 0;           // the lake whose level it has, mostly itself; 0 while water runs over its sill
     static constexpr int mostViolations = 10;
     int violations = 0;      // iterations, one after another, without a stage within the bounds
@@ -124,6 +124,7 @@ struct Lak {
     struct Face { int number; double conductance; };  // interfaces through which the water moves
     std::vector<Face> faces;
     double stiffness = 0;  // what the lakes lose for each unit that it rises, length²/time
+    double floor = -INFINITY;  // the next bed or sill below: there the balance of the lakes becomes another one
   };
 
   int IN = 0;             // unit of the package's file
@@ -160,9 +161,6 @@ void SGWF1LAK3FLAG(const Lak& lak, ArealPackage& package, const Grid& grid);
 void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
 // What the stages answer to small changes, once a time step is solved.
 std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, const Flow& flow);
-// And what becomes of that, by lake, when water runs over the sills at the end of a transient time step.
-void levelOutChanges(const Lak& lak, std::vector<double>& changes);
-bool sankBelowBed(Lak& lak, const Flow& flow);
 // Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
 // A steady-state lake still finds no stage within its bounds, though the heads have come to rest. Stops a run for it.

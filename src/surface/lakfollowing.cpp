@@ -1,5 +1,4 @@
 #include <cmath>
-#include <utility>
 
 #include "surface/lakbalance.h"
 
@@ -12,7 +11,7 @@ FollowingLevel::Face follow(const Interface& f, const Lake& lake, double weight,
   const auto through = [&](const Interface& face) { return seepage(face, lake.LAKSTAGE, lake, weight, lak); };
   const Inflow q = through(f);
   const double pressing = weightedStage(lake.LAKSTAGE, lake, weight), e = 1e-5;
-  FollowingLevel::Face face{.cell = f.ground, .side = sideOf(f), .inMatrix = q.slope};
+  FollowingLevel::Face face{.cell = f.ground, .side = sideOf(f), .lake = f.lake, .inMatrix = q.slope};
   if ((f.isBed() ? lake.LAKSTAGE : pressing) > f.bottom) face.byLevel = weight * f.C;
   if ((f.isBed() ? lake.LAKSTGOLD : pressing) > f.bottom) face.byOldLevel = (1 - weight) * f.C;
   if (f.ground == f.cell) {  // a rising head can reach more of the lakebed
@@ -29,17 +28,17 @@ FollowingLevel::Face follow(const Interface& f, const Lake& lake, double weight,
 void join(int number, bool stays, const Lak& lak, const Sfr* sfr, const Time& time, FollowingLevel& level) {
   const Lake& lake = lak.lakes[number];
   const double weight = lak.weight(time);
+  double byOldLevel = time.steady() ? 0 : waterAt(lake.LAKSTGOLD, lake, weight, lak).area / time.DELT;
   for (const int i : lake.interfaces) {
     const Interface& f = lak.interfaces[i];
     if (!(f.C > 0)) continue;
     FollowingLevel::Face& face = level.faces.emplace_back(follow(f, lake, weight, lak));
     if (stays) face.byLevel = 0;
-    if (!time.steady()) level.byOldLevel -= face.byOldLevel;
+    byOldLevel -= face.byOldLevel;
   }
+  level.lakes.push_back({number, stays, byOldLevel});
   if (stays) return;
-  level.lakes.push_back(number);
   level.stiffness += LakeBalance(lake, lak, sfr, time).at(lake.LAKSTAGE).slope;
-  if (!time.steady()) level.byOldLevel += waterAt(lake.LAKSTGOLD, lake, weight, lak).area / time.DELT;
   if (lake.isDry() || lake.violations > 0) level.stiffness = INFINITY;
   for (const int s : lake.LAKSEGOUT)
     if (const Sfr::Segment& outlet = sfr->segments[s]; outlet.LAKSPECOUT == 0)
@@ -50,7 +49,8 @@ void join(int number, bool stays, const Lak& lak, const Sfr* sfr, const Time& ti
 int receiverOf(int number, const Lak& lak) {
   for (const Lak::System& system : lak.systems)
     for (const Lak::System::Sublake& s : system.sublakes) {
-      if (s.lake == number) return lak.lakes[system.center].level;
+      const int center = lak.lakes[system.center].level;
+      if (s.lake == number) return center > 0 ? center : receiverOf(system.center, lak);
       if (system.center == number && lak.lakes[s.lake].spilled > 0) return lak.lakes[s.lake].level;
     }
   return 0;
@@ -74,25 +74,4 @@ std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid
     levels.push_back(std::move(level));
   }
   return levels;
-}
-
-void levelOutChanges(const Lak& lak, std::vector<double>& changes) {
-  for (const Lak::System& system : lak.systems) {
-    const Lake& center = lak.lakes[system.center];
-    if (center.rates.fromLakes == 0) continue;
-    std::vector<int> level;
-    double volume = 0, area = 0;
-    const auto add = [&](int number) {
-      const Lake& lake = lak.lakes[number];
-      const double A = waterAt(lake.LAKSTAGE, lake, 1, lak).area;
-      volume += A * std::exchange(changes[number], 0);
-      if (std::abs(lake.LAKSTAGE - center.LAKSTAGE) > 1e-9) return;  // it stands at its sill
-      area += A;
-      level.push_back(number);
-    };
-    add(system.center);
-    for (const Lak::System::Sublake& s : system.sublakes)
-      if (lak.lakes[s.lake].rates.fromLakes != 0) add(s.lake);
-    for (const int number : level) changes[number] = volume / area;
-  }
 }

@@ -55,7 +55,8 @@ void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, const La
     lake.LAKSTAGE = s.stage;
     lake.approach = {};
   } else if (levelsFollow && lake.setbacks < Lake::mostSetbacks) {
-    if (std::abs(step) > std::max<double>(std::abs(lake.approach.step), lak.SSCNCR)) ++lake.setbacks;
+    const double last = lake.approach.step;
+    if (step * last < 0 && std::abs(step) > std::max<double>(std::abs(last), lak.SSCNCR)) ++lake.setbacks;
     lake.LAKSTAGE = s.stage;
     lake.approach = {.step = step};
   } else {
@@ -73,6 +74,7 @@ void shareOut(Lake& lake, double fromStreams, const Lak& lak, Sfr* sfr, const Ti
   if (lake.isDry()) {
     Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, lak.weight(time), lak).rates;
     rates.fromStreams = fromStreams;
+    rates.fromLakes = lake.spilled;
     rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).flow;
     supply = rates.received();
     lake.share = ration(rates, time.steady() ? 0 : lake.LAKVOLOLD / time.DELT);
@@ -108,17 +110,30 @@ void overflow(const Lake& lake, Sfr& sfr) {
 // Adds what the level of a lake does to that which it has in common with others.
 void join(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& time, const Flow& flow, Lak::Level& level) {
   const double weight = lak.weight(time), pressing = weightedStage(lake.LAKSTAGE, lake, weight);
-  level.stiffness += LakeBalance(lake, lak, sfr, time).at(lake.LAKSTAGE).slope;
+  const LakeBalance balance(lake, lak, sfr, time);
+  level.stiffness += balance.at(lake.LAKSTAGE).slope;
+  level.floor = std::max(level.floor, balance.lower);
   for (const int n : lake.interfaces) {
     const Interface& f = lak.interfaces[n];
     if (f.C == 0 || flow.IBOUND[f.ground] <= 0 || (f.isBed() ? lake.LAKSTAGE : pressing) <= f.bottom) continue;
     const double C = seepage(f, lake.LAKSTAGE, lake, weight, lak).slope;
-    if (C > 0) level.faces.push_back({n, C});
+    if (C <= 0) continue;
+    level.faces.push_back({n, C});
+    level.floor = std::max(level.floor, f.bottom);
   }
 }
 
 bool follows(const Lake& lake) {
   return lake.exists() && lake.setbacks < Lake::mostSetbacks && !lake.isDry() && lake.share == 1 && lake.violations == 0;
+}
+
+// The highest of the sills below the level that lakes have in common with the center lake.
+double highestSill(int center, const Lak& lak) {
+  double highest = -INFINITY;
+  for (const Lak::System& system : lak.systems)
+    for (const Lak::System::Sublake& s : system.sublakes)
+      if (system.center == center && lak.lakes[s.lake].level == center) highest = std::max<double>(highest, s.LAKSILL);
+  return highest;
 }
 
 void shareLevels(Lak& lak, const Sfr* sfr, const Time& time, Flow& flow) {
@@ -136,7 +151,9 @@ void shareLevels(Lak& lak, const Sfr* sfr, const Time& time, Flow& flow) {
     for (const int m : level.lakes) join(lak.lakes[m], lak, sfr, time, flow, level);
     if (level.faces.empty() || !(level.stiffness > 0)) continue;
     for (const auto& [face, C] : level.faces) flow.members.push_back({lak.interfaces[face].ground, C});
-    flow.levels.push_back({flow.members.size(), level.stiffness / lak.weight(time)});
+    const double weight = lak.weight(time), stage = lak.lakes[level.lakes.front()].LAKSTAGE;
+    level.floor = std::min(std::max(level.floor, highestSill(n, lak)), stage);
+    flow.levels.push_back({flow.members.size(), level.stiffness / weight, weight * (stage - level.floor)});
     lak.levels.push_back(std::move(level));
   }
 }
@@ -158,8 +175,8 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
 
 namespace {
 
-// In a steady state the stages of connected lakes are found together.
-std::vector<int> lakesWith(int number, const Lak& lak, const Time& time) {
+// The stages of connected lakes are found together.
+std::vector<int> lakesWith(int number, const Lak& lak) {
   const auto exists = [&](int n) { return lak.lakes[n].exists(); };
   for (const Lak::System& system : lak.systems) {
     std::vector<int> all = {system.center};
@@ -197,7 +214,7 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
   std::vector<StageSearch> searches(lak.NLAKES);
   for (int n = 1; n <= lak.NLAKES; ++n) {
     if (searches[n - 1].passes > 0) continue;
-    if (lak.lakes[n].exists()) solveStages(lakesWith(n, lak, time), lak, sfr, time, flow.levelsFollow, searches, units);
+    if (lak.lakes[n].exists()) solveStages(lakesWith(n, lak), lak, sfr, time, flow.levelsFollow, searches, units);
     else if (sfr) overflow(lak.lakes[n], *sfr);
   }
   reportSearches(searches, flow.KOUTER, units);
@@ -211,28 +228,14 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
   shareLevels(lak, sfr, time, flow);
 }
 
-// A lake that followed the heads below its own bed would have drawn them after it, where in truth it falls dry. Such lakes
-// follow no more in this time step. False when there is none.
-bool sankBelowBed(Lak& lak, const Flow& flow) {
-  bool any = false;
-  for (const Lak::Level& level : lak.levels) {
-    double gain = 0;
-    for (const auto& [face, C] : level.faces) gain += C * (flow.HNEW[lak.interfaces[face].ground] - lak.interfaces[face].h);
-    for (const int n : level.lakes) {
-      Lake& lake = lak.lakes[n];
-      if (lake.LAKSTAGE + gain / level.stiffness >= lake.LAKBOTTOM) continue;
-      lake.setbacks = Lake::mostSetbacks;
-      any = true;
-    }
-  }
-  return any;
-}
-
 void followLast(Lak& lak, const Flow& flow) {
   for (const Lak::Level& level : lak.levels) {
     double gain = 0;
     for (const auto& [face, C] : level.faces) gain += C * (flow.HNEW[lak.interfaces[face].ground] - lak.interfaces[face].h);
-    for (const int n : level.lakes) lak.lakes[n].LAKSTAGE += gain / level.stiffness;
+    for (const int n : level.lakes) {
+      double& stage = lak.lakes[n].LAKSTAGE;
+      stage = std::max(stage + gain / level.stiffness, level.floor);
+    }
   }
 }
 

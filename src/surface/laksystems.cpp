@@ -10,7 +10,7 @@ struct Member {
   Lake& lake;
   int number;
   double sill;  // of the center lake the lowest one
-  double stage = lake.LAKSTAGE, volume = lake.LAKVOL;  // before
+  double stage = lake.LAKSTAGE, volume = lake.LAKVOL;  // that it has by itself
   double gets = 0;                                     // from the others
 };
 
@@ -108,6 +108,11 @@ void connectLakes(Lak& lak, const Time& time, Units& units) {
         m.lake.LAKSTAGE = stageOf(m.lake.LAKVOL, m.lake, lak);
         m.lake.rates.fromLakes += m.gets / time.DELT;
       }
+    }
+    for (Member& m : members) {
+      if (m.lake.rates.fromLakes == 0) continue;
+      m.volume = m.lake.LAKVOL - m.lake.rates.fromLakes * time.DELT;
+      m.stage = stageOf(m.volume, m.lake, lak);
     }
     print(members, time, units);
   }

@@ -141,36 +141,60 @@ TEST(Lakes, AgreeWithTheAquifer) {
     }
 }
 
-// Two ponds, each above a cell that stands at 11 and is reached through a conductance of 1. One of them gets a runoff. What
-// it has too much runs over the sill.
-TEST(Lakes, SpillInSteadyState) {
+// Two ponds above cells that stand at 11. The first one is reached through a conductance of 1, the second one through 0.4. One
+// of them gets a runoff, and what it has too much runs over the sill: in steady state, and in a time step that is as good as one.
+TEST(Lakes, SpillOverTheirSills) {
   const struct { const char *runoff, *sill; double first, second; } cases[] = {
-      {"4", "12", 13, 13},        // both stand above the sill
-      {"2", "12.5", 12.5, 11.5},  // 0.5 runs over it
-      {"2", "14", 13, 11},        // none does
+      {"2.8", "12", 13, 13},       // both stand above the sill
+      {"2", "12.5", 12.5, 12.25},  // 0.5 runs over it
+      {"2", "14", 13, 11},         // none does
   };
   for (const Program& program : programs)
-    for (const char* system : {"2 1 2", "2 2 1"})
-      for (const auto& c : cases) {
-        Model m("connected-ponds");
-        m.package("DIS", "2 1 3 2 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n5 1 1 TR\n")
-            .package("BAS6", "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n1 0 1\n-999\nCONSTANT 11\nCONSTANT 11\n")
-            .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT 0\n")
-            .package("PCG", "50 50 1\n" + program.closure)
-            .package("GHB", "2 51\n2\n2 1 1 11 1e4\n2 1 3 11 1e4\n-1\n")
-            .package("LAK", "2 51\n1 0 0\n11.2 10 20\n11.2 10 20\n1 1 0\nINTERNAL 1 (FREE) -1\n1 0 2\nCONSTANT 0\nCONSTANT .02\nCONSTANT 0\n1\n" +
-                                std::string(system) + "\n" + c.sill + "\n0 0 " + c.runoff + " 0\n0 0 0 0\n-1 -1 0\n")
-            .package("GAGE", "2\n-1 -31 1\n-2 -32 1\n")
-            .entry("DATA 31 lake.txt REPLACE")
-            .entry("DATA 32 second.txt REPLACE")
-            .saveAll();
-        ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
-        for (const std::size_t step : {1u, 2u}) {  // and nothing changes when time begins to run
-          EXPECT_NEAR(stage(m, step), c.first, 1e-3) << system << c.sill << step;
-          EXPECT_NEAR(gageRecords(m, "second.txt").at(step).at(1), c.second, 1e-3) << system << c.sill << step;
+    for (const bool steady : {true, false})
+      for (const char* system : {"2 1 2", "2 2 1"})
+        for (const auto& c : cases) {
+          Model m("connected-ponds");
+          m.package("DIS", "2 1 3 2 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" +
+                               std::string(steady ? "1 1 1 SS" : "1e7 1 1 TR") + "\n5 1 1 TR\n")
+              .package("BAS6", "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n1 0 1\n-999\nCONSTANT 11\nCONSTANT 11\n")
+              .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT 0\n")
+              .package("PCG", "50 50 1\n" + program.closure)
+              .package("GHB", "2 51\n2\n2 1 1 11 1e4\n2 1 3 11 1e4\n-1\n")
+              .package("LAK", "2 51\n" + std::string(steady ? "1 0 0\n11.2 10 20\n11.2 10 20\n" : "1\n11.2\n11.2\n") +
+                                  "1 1 0\nINTERNAL 1 (FREE) -1\n1 0 2\nCONSTANT 0\nINTERNAL 1. (FREE) -1\n.02 0 .005\nCONSTANT 0\n1\n" +
+                                  system + "\n" + c.sill + "\n0 0 " + c.runoff + " 0\n0 0 0 0\n-1 -1 0\n")
+              .package("GAGE", "2\n-1 -31 1\n-2 -32 1\n")
+              .entry("DATA 31 lake.txt REPLACE")
+              .entry("DATA 32 second.txt REPLACE")
+              .saveAll();
+          ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+          for (const std::size_t step : {1u, 2u}) {  // and nothing changes when time goes on
+            EXPECT_NEAR(stage(m, step), c.first, 1e-3) << steady << system << c.sill << step;
+            EXPECT_NEAR(gageRecords(m, "second.txt").at(step).at(1), c.second, 1e-3) << steady << system << c.sill << step;
+          }
+          EXPECT_LT(m.worstBalance(), program.name == "simulator" ? 1e-6 : 1e-2);
         }
-        EXPECT_LT(m.worstBalance(), program.name == "simulator" ? 1e-6 : 1e-2);
-      }
+}
+
+// The sun takes all that comes to a lake, which lies at 48 between two canals at 50. Water comes to the cell below it through
+// conductances of 10 each, and up to the lakebed through one of 180. If that could give all that the sun asks for, it would be dry.
+TEST(Lakes, FallDryBeforeTheAquifer) {
+  for (const Program& program : programs) {
+    Model m("lake-below-the-sun");
+    m.package("DIS", "2 1 3 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 52\nCONSTANT 48\nCONSTANT 38\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT 50\nCONSTANT 50\n")
+        .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e9\n")
+        .package("PCG", "50 50 1\n" + program.closure)
+        .package("LAK", "1 51\n-1 100 1e-4 0\n50 48 60\n1 1 0\nINTERNAL 1 (FREE) -1\n0 1 0\nCONSTANT 0\nCONSTANT .018\nCONSTANT 0\n0\n"
+                        "0 .03 0 0\n")
+        .package("GAGE", "1\n-1 31\n")
+        .entry("DATA 31 lake.txt REPLACE")
+        .saveAll();
+    ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+    EXPECT_NEAR(m.heads().at(4), 48.2, 1e-3);
+    EXPECT_NEAR(stage(m, 1), 48, 1e-5);
+    EXPECT_NEAR(m.total("LAKE  SEEPAGE"), -36, 1e-1);
+  }
 }
 
 // ---- Lakes and streams ----

@@ -354,8 +354,8 @@ class Model:
                           [conductivity, 0.5, end[0]] + each, [conductivity, 0.5, end[1]] + each, *more]
         self.package('SFR', *lines)
 
-    def lak(self):
-        """A lake in the course of the river, as deep as the first layer."""
+    def lak(self, river=True):
+        """A lake in the course of the river, as deep as the first layer. Without the river it lives on ground water."""
         r = self.r
         first, last = self.lake_columns
         cells = [[int(first <= c <= last and abs(i - self.lake_row) <= self.lake_half) for c in range(self.columns)]
@@ -363,7 +363,7 @@ class Model:
         area = sum(map(sum, cells)) * self.width ** 2
         level = self.outlet + r.choice([0.2, 0.5, 1., -1.])
         steady = self.periods[0][3] == 'SS'
-        floor = max(self.bottom[0][i][c] for i in range(self.rows) for c in range(self.columns) if cells[i][c])
+        floor = min(self.bottom[0][i][c] for i, c in self.everywhere() if cells[i][c])
         lines = [[1, 51], [1.] + ([0, 0.] if steady else []), [level] + ([floor, self.outlet + 30] if steady else [])]
         for n in range(len(self.periods)):
             lines.append([1 if n == 0 else -1, 1, 0])
@@ -372,6 +372,8 @@ class Model:
                 lines += [self.array(cells, whole=True)] + [self.array(0)] * (self.layers - 1)
                 lines += [self.array(leakance)] * self.layers + [0]
             rain, sun = r.uniform(0.001, 0.004), r.uniform(0, 0.005 if self.periods[n][3] == 'TR' else 0.001)
+            if not river:
+                sun = rain + r.uniform(0, 0.006)
             lines.append([rain, sun * self.evaporates, 0., r.choice([0, 0, 0.1]) * self.water if n else 0.] +
                          ([floor, self.outlet + 30] if n and self.periods[n][3] == 'SS' else []))
         self.package('LAK', *lines)
@@ -510,6 +512,15 @@ def lakes(m):
     m.rch(), m.ghb(), m.drain_hills(), m.lak(), m.sfr([0, 1, 3, 4], lake=True)
 
 
+def quarry(m):
+    """A lake that loses more than the rain brings, above ground that may not give that."""
+    m.land(m.r.randint(2, 4), rows=m.r.randint(7, 12), drop=m.r.uniform(0.05, 0.5))
+    m.rain /= m.r.choice([1, 5, 20])
+    m.place_lake()
+    m.lpf(m.r.randint(1, m.layers))
+    m.rch(), m.ghb(), m.springs(), m.lak(river=False)
+
+
 def wells(package):
     def build(m):
         m.land(m.r.randint(1, 5), rows=m.r.randint(5, 15))
@@ -556,6 +567,7 @@ KINDS = {
     'river-4': river(4),
     'river-mixed': river(0, 1, 2, 3, 4),
     'lakes': lakes,
+    'quarry': quarry,
     'mnw2': wells(Model.mnw2),
     'mnw1': wells(Model.mnw1),
     'clay': clay,
