@@ -6,6 +6,7 @@
 #include "flow/perched.h"
 #include "flow/swings.h"
 #include "links/brq.h"
+#include "solvers/newton.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -91,6 +92,29 @@ void makeEquations(Run& r, Pass& p, Regions& regions) {
   if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
 }
 
+// Looks for the heads in Newton's way, once so many iterations haven't found them, and again after as many more. Those that
+// follow see whether they are the right ones.
+constexpr int PATIENCE = 15;
+
+void approachHeads(Run& r, Pass& p, Regions& regions) {
+  constexpr int MOST = 20;  // steps
+  Newton newton(r.grid);
+  ConductanceChanges changes(r.grid);
+  const bool hasLakes = p.lak && !p.lak->levels.empty();
+  for (int n = 0; n < MOST; ++n) {
+    takeOutLoneCells(r.grid, p.flow, r.units);
+    changes.byHead.clear(), changes.byOtherHead.clear();
+    p.flowPackage->conductancesByHead(p.flow, changes.byHead, changes.byOtherHead);
+    if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, p.flow, changes);
+    const Cells<double> before = hasLakes ? p.flow.HNEW : Cells<double>{};
+    const double change = newton.step(*p.flowPackage, changes, p.flow);
+    if (hasLakes && sankBelowBed(*p.lak, p.flow)) p.flow.HNEW = before;
+    p.flowPackage->learn(p.flow);
+    makeEquations(r, p, regions);
+    if (change <= 0.1 * r.solvers.back()->HCLOSE) return;
+  }
+}
+
 bool improveHeads(Run& r, Pass& p) {
   takeOutLoneCells(r.grid, p.flow, r.units);
   bool closed = false;  // as the last solver sees it
@@ -134,12 +158,14 @@ StepResult solveHeads(Run& r) {
   Regions regions;
   PerchedWater perched;
   Cells<double> before;  // heads that an iteration begins with
+  int patience = PATIENCE;
   bool closed = false;
   if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
+    if (KOUTER == patience) approachHeads(r, p, regions), patience *= 2;
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     before = p.flow.HNEW;
     perched.hold(*p.flowPackage, p.flow);

@@ -1,0 +1,82 @@
+#include "solvers/newton.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)} - grid.bottomOf(n), 1e-3); }
+
+}  // namespace
+
+double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow) {
+  differentiate(package, changes, flow);
+  findChanges(flow);
+  return move(package, flow);
+}
+
+void Newton::differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow) {
+  equations.clear();
+  Cells<double>&own = equations.own, &inflow = equations.rightSide;
+  const auto isVariable = [&](int n) { return flow.IBOUND[n] > 0; };
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (isVariable(n)) own[n] = -flow.HCOEF[n], inflow[n] = flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n];
+  for (const Face face : FACES) {
+    const auto f = static_cast<std::size_t>(face);
+    const int step = stepTo(face, grid);
+    for (int k = 1; k <= grid.NLAY; ++k) {
+      const bool limited = face == Face::Lower && k < grid.NLAY && package.headLimitedByTop(k + 1);
+      const Real* TOP = limited ? grid.top(k + 1).data() : nullptr;
+      for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+        const double C = conductances(face, flow)[n], h = flow.HNEW[n];
+        if (C == 0) continue;
+        const int m = n + step;
+        const bool hangs = limited && flow.HNEW[m] < TOP[t];  // and draws no more water as it falls: see limitLeakage
+        const double fall = h - (hangs ? TOP[t] : flow.HNEW[m]), Q = C * (h - flow.HNEW[m]);
+        const double byFirst = C + changes.byHead[face][n] * fall;
+        const double byOther = (hangs ? 0 : -C) + changes.byOtherHead[face][n] * fall;
+        if (isVariable(n)) inflow[n] -= Q, own[n] += byFirst;
+        if (isVariable(m)) inflow[m] += Q, own[m] -= byOther;
+        if (isVariable(n) && isVariable(m)) equations.ofOther[f][n] = byOther, equations.ofFirst[f][n] = -byFirst;
+      }
+    }
+  }
+}
+
+void Newton::findChanges(const Flow& flow) {
+  double enough = 0;  // storage that alone would keep the heads
+  for (int n = 0; n < grid.nodes(); ++n)
+    enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
+  double has = 0;
+  storage = storage < 1e-6 * enough ? 0 : std::min(storage, enough) / 10;
+  for (;;) {
+    for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);
+    has = storage;
+    equations.solve(1e-3, 100, flow);
+    bool tooFar = false;
+    for (int n = 0; n < grid.nodes(); ++n) tooFar |= !(std::abs(equations.x[n]) <= heightOf(n, grid));
+    if (!tooFar || storage >= 10 * enough) return;
+    storage = std::max(10 * storage, 1e-6 * enough);
+  }
+}
+
+double Newton::move(const FlowPackage& package, Flow& flow) const {
+  double largest = 0;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    const bool follows = package.LAYFLOWTYPE(k);
+    const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      if (flow.IBOUND[n] <= 0) continue;
+      const double old = flow.HNEW[n];
+      double h = old + equations.x[n];
+      if (follows) {
+        const double height = double{TOP[t]} - BOT[t], b = std::min<double>(old, TOP[t]) - BOT[t];
+        h = std::max(h, BOT[t] + 0.2 * b);
+        if (old < TOP[t]) h = std::min({h, TOP[t] + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
+      }
+      largest = std::max(largest, std::abs(h - old));
+      flow.HNEW[n] = h;
+    }
+  }
+  return largest;
+}

@@ -1,0 +1,28 @@
+#pragma once
+#include "flow/derivatives.h"
+#include "solvers/unsymmetric.h"
+
+// Newton's way to the heads of a time step, for when outer iterations don't get there.
+//
+// An iteration solves its equations with the conductances that the heads before have left. Where those follow the heads
+// steeply, as in thin water, it shoots past its aim each time, or creeps. A Newton step has in its equations what the
+// conductances change, too. Near the right heads it takes a few steps to them.
+//
+// Far from them a step can lead anywhere. Then all cells get storage, as if time went by: as little as keeps every head from
+// changing by more than the height of its cell. And no cell loses all its water at once: its neighbours are to see it sink.
+class Newton {
+ public:
+  explicit Newton(const Grid& grid) : grid(grid), equations(grid) {}
+
+  // Moves the heads for which the flow equation was made. Returns the largest change.
+  double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
+
+ private:
+  void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow);
+  void findChanges(const Flow& flow);
+  double move(const FlowPackage& package, Flow& flow) const;
+
+  const Grid& grid;
+  UnsymmetricEquations equations;  // for the changes of the heads; what comes into the cells is on the right side
+  double storage = 0;              // of the last step, per unit of area and time
+};

@@ -1,0 +1,90 @@
+#include "solvers/unsymmetric.h"
+
+#include <cmath>
+
+UnsymmetricEquations::UnsymmetricEquations(const Grid& grid)
+    : own(grid.cells<double>()), ofOther{own, own, own}, ofFirst{own, own, own}, rightSide(own), x(own), nodes(grid.nodes()),
+      step{stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)}, pivot(own), rest(own), shadow(own),
+      way(own), turned(own), wayProduct(own), turnedProduct(own) {}
+
+void UnsymmetricEquations::clear() {
+  for (Cells<double>* values : {&own, &rightSide}) values->fill(0);
+  for (FaceCoefficients* values : {&ofOther, &ofFirst})
+    for (Cells<double>& face : *values) face.fill(0);
+}
+
+void UnsymmetricEquations::factor(const Flow& flow) {
+  constexpr double SMALLEST = 1e-3;  // part of the coefficient that has to be left
+  for (int n = 0; n < nodes; ++n) {
+    if (flow.IBOUND[n] <= 0) {
+      pivot[n] = 0;
+      continue;
+    }
+    double left = own[n];
+    for (int f = 0; f < 3; ++f) {
+      const int m = n - step[f];
+      left -= ofFirst[f][m] * pivot[m] * ofOther[f][m];
+    }
+    if (std::abs(left) <= SMALLEST * std::abs(own[n])) left = own[n];
+    pivot[n] = left != 0 ? 1 / left : 0;
+  }
+}
+
+void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) const {
+  for (int n = 0; n < nodes; ++n)
+    z[n] = pivot[n] * (of[n] - ofFirst[0][n - step[0]] * z[n - step[0]] - ofFirst[1][n - step[1]] * z[n - step[1]] -
+                       ofFirst[2][n - step[2]] * z[n - step[2]]);
+  for (int n = nodes - 1; n >= 0; --n)
+    z[n] -= pivot[n] * (ofOther[0][n] * z[n + step[0]] + ofOther[1][n] * z[n + step[1]] + ofOther[2][n] * z[n + step[2]]);
+}
+
+void UnsymmetricEquations::multiply(const Cells<double>& by, const Flow& flow, Cells<double>& product) const {
+  for (int n = 0; n < nodes; ++n) {
+    double sum = own[n] * by[n];
+    for (int f = 0; f < 3; ++f)
+      sum += ofOther[f][n] * by[n + step[f]] + ofFirst[f][n - step[f]] * by[n - step[f]];
+    product[n] = sum;
+  }
+  auto m = flow.members.begin();
+  for (const SharedLevel& level : flow.levels) {
+    const auto first = m, end = flow.members.begin() + static_cast<std::ptrdiff_t>(level.end);
+    double sum = 0;
+    for (; m < end; ++m) sum += m->conductance * by[m->cell];
+    for (m = first; m < end; ++m) product[m->cell] -= m->conductance * sum / level.stiffness;
+  }
+}
+
+namespace {
+
+double dot(const Cells<double>& a, const Cells<double>& b) {
+  double sum = 0;
+  for (int n = 0; n < a.size(); ++n) sum += a[n] * b[n];
+  return sum;
+}
+
+}  // namespace
+
+void UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
+  factor(flow);
+  x.fill(0), way.fill(0), wayProduct.fill(0);
+  rest = shadow = rightSide;
+  double size = dot(rest, rest), rho = 1, along = 1, steepest = 1;
+  const double enough = tolerance * tolerance * size;
+  while (steps-- > 0 && size > enough) {
+    const double last = rho;
+    rho = dot(shadow, rest);
+    const double back = rho / last * along / steepest;
+    for (int n = 0; n < nodes; ++n) way[n] = rest[n] + back * (way[n] - steepest * wayProduct[n]);
+    approximate(way, turned);
+    multiply(turned, flow, wayProduct);
+    along = rho / dot(shadow, wayProduct);
+    if (!std::isfinite(along) || along == 0) return;
+    for (int n = 0; n < nodes; ++n) x[n] += along * turned[n], rest[n] -= along * wayProduct[n];
+    approximate(rest, turned);
+    multiply(turned, flow, turnedProduct);
+    steepest = dot(turnedProduct, rest) / dot(turnedProduct, turnedProduct);
+    if (!std::isfinite(steepest) || steepest == 0) return;
+    for (int n = 0; n < nodes; ++n) x[n] += steepest * turned[n], rest[n] -= steepest * turnedProduct[n];
+    size = dot(rest, rest);
+  }
+}
