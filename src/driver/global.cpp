@@ -114,6 +114,17 @@ void tryMemory(const Space& space) {
   ::operator delete(all);
 }
 
+void warnOfMorePeriods(int IN, int NPER, Units& units) {
+  std::string line;
+  if (units.tryReadLine(IN, line) != Outcome::Read) return;
+  Words period(line, IN, units.GLOBAL, units);
+  for (int n = 0; n < 3; ++n) period.word();
+  const std::string state = period.keyword();
+  if (state == "SS" || state == "TR")
+    units.warn(units.GLOBAL, "(A,' HAS ANOTHER STRESS PERIOD, BUT NPER IS',I5)"_f, units.lastRead(), NPER);
+  units.backspace(IN);
+}
+
 void readPeriods(int IN, Time& time, Units& units) {
   const int IOUT = units.GLOBAL;
   time.PERLEN = Numbered<Real>(time.NPER);
@@ -144,6 +155,7 @@ void readPeriods(int IN, Time& time, Units& units) {
     demand(time.TSMULT[n] > 0, "TSMULT MUST BE GREATER THAN 0.0");
     demand(time.PERLEN[n] >= 0, "PERLEN CANNOT BE LESS THAN 0.0 FOR ANY STRESS PERIOD");
   }
+  warnOfMorePeriods(IN, time.NPER, units);
 
   const int SIMTYPE = time.SIMTYPE();
   units.write(IOUT, "(/,1X,A)"_f,

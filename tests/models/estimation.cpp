@@ -143,12 +143,37 @@ TEST(Estimation, EndsWithTheLastIteration) {
   Model m = d.model("limit");
   ASSERT_EQ(m.run(), 1) << m.screen;
   EXPECT_NE(m.screen.find("did not converge in 2 iterations"), std::string::npos) << m.screen;
-  EXPECT_NE(m.screen.find("change of 19 percent; TOL is 1 percent"), std::string::npos) << m.screen;
+  EXPECT_NE(m.screen.find("change of 19 percent in HKP; TOL is 1 percent"), std::string::npos) << m.screen;
   expectValues(path(m), {5, 9.82645}, 1e-5);  // the last row holds the final values
   expectLines(m, {"MAXIMUM NUMBER OF PARAMETER ESTIMATION ITERATIONS EXCEEDED"});
   EXPECT_FALSE(m.lists("VARIANCE-COVARIANCE"));
   EXPECT_FALSE(std::filesystem::exists(m.folder / "xout._rs"));
   EXPECT_NE(m.read("xout._b").find("FINAL PARAMETER ESTIMATES:\nHKP           1    1    9.82645"), std::string::npos);
+}
+
+// Tables that this run would have written, had it found a result.
+TEST(Estimation, LeavesNoTablesOfAnotherRun) {
+  Model m = withWell().model("stale");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  const auto there = [&](const char* suffix) { return std::filesystem::exists(m.folder / (std::string("xout._") + suffix)); };
+  for (const char* table : {"pc", "rs", "mv", "mc", "y0", "pa"}) EXPECT_EQ(there(table), table != std::string("y0")) << table;
+  Deck other = withWell();
+  other.iterations = "1 2.0 0.01 0.0";
+  m.file("pes.txt", other.PES());
+  EXPECT_EQ(m.run(), 1);
+  for (const char* table : {"pc", "rs", "mv", "mc"}) EXPECT_FALSE(there(table)) << table;
+  EXPECT_TRUE(there("pa") && there("os"));
+}
+
+// Above the river the ground of the first cell lies higher than the water can stand. What was measured there doesn't count.
+TEST(Estimation, TellsWhatDryCellsLeaveOut) {
+  Deck d = conductivity(5, 1);
+  Model m = d.model("dry");
+  m.file("dis.txt", "1 1 11 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 60.\nINTERNAL 1. (FREE) -1\n40. 40. 40. 40. 40. 51.1 "
+                    "5*40.\n1. 1 1. SS\n");
+  m.file("lpf.txt", "0 -999. 1\n1\n0\n1.\n0\n0\nHKP HK 5. 1\n1 NONE ALL\n0\nCONSTANT 1.\n");
+  m.run();
+  std::cout << m.screen << m.listing();
 }
 
 TEST(Estimation, StopsWhenObservationsSayTooLittle) {
