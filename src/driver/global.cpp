@@ -155,12 +155,12 @@ void readPeriods(int IN, Time& time, Units& units) {
     demand(time.TSMULT[n] > 0, "TSMULT MUST BE GREATER THAN 0.0");
     demand(time.PERLEN[n] >= 0, "PERLEN CANNOT BE LESS THAN 0.0 FOR ANY STRESS PERIOD");
   }
-  warnOfMorePeriods(IN, time.NPER, units);
 
   const int SIMTYPE = time.SIMTYPE();
   units.write(IOUT, "(/,1X,A)"_f,
               SIMTYPE == 0 ? "STEADY-STATE SIMULATION"
               : SIMTYPE == 1 ? "TRANSIENT SIMULATION" : "COMBINED STEADY-STATE AND TRANSIENT SIMULATION");
+  warnOfMorePeriods(IN, time.NPER, units);
 }
 
 // An array has at least one element.

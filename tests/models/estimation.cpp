@@ -165,15 +165,21 @@ TEST(Estimation, LeavesNoTablesOfAnotherRun) {
   EXPECT_TRUE(there("pa") && there("os"));
 }
 
-// Above the river the ground of the first cell lies higher than the water can stand. What was measured there doesn't count.
+// No rain falls on the middle cell, whose bottom is higher than the canals. The better the ground conducts, the sooner it is dry.
 TEST(Estimation, TellsWhatDryCellsLeaveOut) {
   Deck d = conductivity(5, 1);
+  d.LPF.replace(d.LPF.find("\n0\n"), 3, "\n1\n");  // a water table
   Model m = d.model("dry");
-  m.file("dis.txt", "1 1 11 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 60.\nINTERNAL 1. (FREE) -1\n40. 40. 40. 40. 40. 51.1 "
-                    "5*40.\n1. 1 1. SS\n");
-  m.file("lpf.txt", "0 -999. 1\n1\n0\n1.\n0\n0\nHKP HK 5. 1\n1 NONE ALL\n0\nCONSTANT 1.\n");
-  m.run();
-  std::cout << m.screen << m.listing();
+  m.package("ZONE", "1\nWET\nINTERNAL 1 (FREE) -1\n5*1 0 5*1\n");
+  m.file("rch.txt", "PARAMETER 1\n1 0\nRCHP RCH 1.0E-3 1\nNONE WET 1\n1\nRCHP\n");
+  m.file("bas6.txt", "FREE\nINTERNAL 1 (FREE) -1\n-1 9*1 -1\n999.\nINTERNAL 1. (FREE) -1\n50. 9*55. 50.\n");
+  m.file("dis.txt", "1 1 11 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 60.\nINTERNAL 1. (FREE) -1\n5*40. 51.1 5*40.\n1. 1 1. SS\n");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  const std::string omitted = "OBSERVATIONS THAT DON'T COUNT, SINCE THEIR CELLS ARE DRY: 1 OF 3\n";
+  const std::size_t first = m.screen.find("WEIGHTED RESIDUALS:"), told = m.screen.find("\n   " + omitted);
+  EXPECT_LT(m.screen.find("WEIGHTED RESIDUALS:", first + 1), told) << m.screen;
+  EXPECT_NE(told, std::string::npos) << m.screen;
+  expectLines(m, {("***WARNING***  " + omitted).c_str()});
 }
 
 TEST(Estimation, StopsWhenObservationsSayTooLittle) {
