@@ -182,6 +182,12 @@ TEST(Estimation, TellsWhatDryCellsLeaveOut) {
   expectLines(m, {("***WARNING***  " + omitted).c_str()});
 }
 
+TEST(Estimation, NeedsAValueThatHasALogarithm) {
+  Model m = conductivity(0, 1).model("no-logarithm");
+  EXPECT_EQ(m.run(), 1);
+  EXPECT_NE(m.screen.find("Stopped while reading LINE 3 OF FILE \"sen.txt\""), std::string::npos) << m.screen;
+}
+
 TEST(Estimation, StopsWhenObservationsSayTooLittle) {
   Deck unused = withWell();
   unused.WEL = "PARAMETER 1 1\n1 0\nWELP Q -10. 1\n1 1 1 1.\n0 1\nWELP\n";  // in a canal
