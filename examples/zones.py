@@ -44,4 +44,4 @@ if __name__ == "__main__":
     if len(sys.argv) != 3:
         sys.exit("Needed are a file of flows and one with a zone for each row and column.")
     for (period, step, zone, source), flow in sorted(sums(records(sys.argv[1]), *read_zones(sys.argv[2])).items()):
-        print(f"{period:4} {step:4}  {zone:8} {source:16} {flow:12.3f}")
+        print(f"{period:4} {step:4}  {zone:8} {source:16} {flow:12.7g}")

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <iomanip>
 #include <sstream>
 
@@ -68,8 +67,9 @@ bool lastPassConverged(const Pass& p) {
 }
 
 std::string rounded(double x) {
+  if (x > 1e4) return "more than 10000";
   std::ostringstream text;
-  text << std::setprecision(2) << x;
+  text << std::setprecision(x < 100 ? 2 : 5) << (x < 100 ? x : std::round(x));
   return text.str();
 }
 
@@ -80,12 +80,12 @@ std::string whatIsMissing(const Run& r) {
     return lastPassConverged(*r.pass) ? "" : " The last simulation did not converge: the estimated values are unreliable.\n";
   const Pes::Update& last = pes.updates.back();
   std::string text = " The parameter estimation did not converge in " + std::to_string(pes.MAXITER) + " iterations.\n";
-  if (last.DAMPIT < 0.01)
+  if (last.DAMPIT < 0.01 && last.swings)
     return text + " Its damping parameter has fallen to " + rounded(last.DAMPIT) +
            ": the values hardly move any more, wherever the best ones are.\n"
            " A larger MAX-CHANGE helps, or other first values.\n";
-  return text + " The last one asked for a change of " + rounded(100 * std::abs(last.DMX)) + " percent; TOL is " +
-         rounded(100 * pes.TOL) + " percent.\n";
+  return text + " The last one asked for a change of " + rounded(100 * std::abs(last.DMX)) + " percent in " +
+         r.parameters.table[last.largest].PARNAM + "; TOL is " + rounded(100 * pes.TOL) + " percent.\n";
 }
 
 }  // namespace
@@ -94,11 +94,6 @@ void requireEstimates(Run& r) {
   if (!estimates(r) || r.pes->IYCFLG >= 1) return;
   const std::string missing = whatIsMissing(r);
   if (missing.empty()) return;
-  if (r.pes->IFO < 1 && r.observations->writesDataSets())
-    for (const char* suffix : {"._pc", "._mv", "._mc", "._rs", "._b1", "._y0"}) {  // they would be those of an earlier run
-      std::error_code none;
-      std::filesystem::remove(r.observations->OUTBASE + suffix, none);
-    }
   if (r.units.ERRFLAG != 0) errorFileReport(r.units);
   else UERRFILEDEL(r.units);
   r.units.write(0, "(/,A,' All results are kept: those of the last simulation.')"_f, missing);

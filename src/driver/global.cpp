@@ -114,6 +114,17 @@ void tryMemory(const Space& space) {
   ::operator delete(all);
 }
 
+void warnOfMorePeriods(int IN, int NPER, Units& units) {
+  std::string line;
+  if (units.tryReadLine(IN, line) != Outcome::Read) return;
+  Words period(line, IN, units.GLOBAL, units);
+  for (int n = 0; n < 3; ++n) period.word();
+  const std::string state = period.keyword();
+  if (state == "SS" || state == "TR")
+    units.warn(units.GLOBAL, "(A,' HAS ANOTHER STRESS PERIOD, BUT NPER IS',I5)"_f, units.lastRead(), NPER);
+  units.backspace(IN);
+}
+
 void readPeriods(int IN, Time& time, Units& units) {
   const int IOUT = units.GLOBAL;
   time.PERLEN = Numbered<Real>(time.NPER);
@@ -149,6 +160,7 @@ void readPeriods(int IN, Time& time, Units& units) {
   units.write(IOUT, "(/,1X,A)"_f,
               SIMTYPE == 0 ? "STEADY-STATE SIMULATION"
               : SIMTYPE == 1 ? "TRANSIENT SIMULATION" : "COMBINED STEADY-STATE AND TRANSIENT SIMULATION");
+  warnOfMorePeriods(IN, time.NPER, units);
 }
 
 // An array has at least one element.

@@ -78,7 +78,7 @@ void ownListing(Units& units) {
 }
 
 // How a type's file is opened.
-struct Opening {
+struct Access {
   Form form = Form::Formatted;
   Status status = Status::Unknown;
   Action action = Action::ReadWrite;
@@ -125,7 +125,7 @@ void checkReplaced(const NameFile::Entry& entry, const Outline& outline, Units& 
   }
 }
 
-void openFailed(const NameFile::Entry& entry, const Opening& how, const char* why, int IOUT, Units& units) {
+void openFailed(const NameFile::Entry& entry, const Access& how, const char* why, int IOUT, Units& units) {
   units.write(IOUT, "(/,1X,'*** ERROR OPENING FILE \"',A,'\" ON UNIT ',I5,/,7X,'SPECIFIED FILE STATUS: ',A,/,"
                     "7X,'SPECIFIED FILE FORMAT: ',A,/,7X,'SPECIFIED FILE ACCESS: SEQUENTIAL',/,"
                     "7X,'SPECIFIED FILE ACTION: ',A,/,7X,A,/,2X,'-- STOP EXECUTION (SGLO1BAS6OPEN)')"_f,
@@ -134,7 +134,7 @@ void openFailed(const NameFile::Entry& entry, const Opening& how, const char* wh
               std::string(why) + (how.goesOn ? ". A NAME WITH A BLANK STANDS BETWEEN APOSTROPHES" : ""));
 }
 
-void openListed(const NameFile::Entry& entry, const Opening& how, Units& units) {
+void openListed(const NameFile::Entry& entry, const Access& how, Units& units) {
   units.close(entry.unit);
   const char* why;
   if (units.tryOpen(entry.unit, entry.path, how.form, how.status, how.action, &why)) return;
@@ -159,7 +159,7 @@ void openGlobal(const NameFile::Entry& entry, bool separateList, Units& units) {
 }
 
 void open(const NameFile::Entry& entry, Words& words, NameFile& names, Units& units) {
-  Opening how;
+  Access how;
   if (entry.type == "LIST") {
     how.status = Status::Listing;
   } else if (entry.type == "BAS6") {

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "driver/answers.h"
 #include "driver/phases.h"
 #include "obs/adv.h"
@@ -77,6 +79,25 @@ void startObservations(Run& r) {
   p.simulated = std::make_unique<SimulatedValues>(*r.observations);
   leaveOutLand(*r.observations, *p.flowPackage, p.flow, *p.simulated, r.units);
   OBS1BAS6HFM(*r.observations, 0, r.grid, p.flow, *p.simulated, r.units);
+}
+
+void startDataSets(Run& r) {
+  if (!r.observations || !r.observations->writesDataSets()) return;
+  std::vector<std::string> suffixes{"os", "ww", "ws", "r", "w", "nm", "wt"};
+  const auto add = [&](std::initializer_list<const char*> more) { suffixes.insert(suffixes.end(), more.begin(), more.end()); };
+  if (r.sen && r.sen->computes()) add({"sc", "sd", "s1", "su"});
+  if (estimates(r) && r.pes->IYCFLG < 1) add({"pa", "ss", "pc", "mv", "mc", "rs", "b1", "y0"});
+  if (estimates(r) && r.pes->IYCFLG >= 1) add({r.pes->IYCFLG == 1 ? "y1" : "y2"});
+  if (r.pes && !r.pes->IPES) add({"b2"});
+  for (const std::string& suffix : suffixes) {
+    const std::string path = r.observations->OUTBASE + "._" + suffix;
+    const int unit = r.units.firstFree();
+    std::error_code error;
+    if (std::filesystem::exists(path, error) && r.units.unitOf(path) == 0 &&
+        r.units.tryOpen(unit, path, Form::Formatted, Status::Replace, Action::ReadWrite))
+      r.units.closeAndDelete(unit);
+  }
+  writeWeights(*r.observations, r.units);
 }
 
 namespace {

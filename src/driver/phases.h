@@ -26,6 +26,7 @@ void countObservations(Run& run);
 void readObservations(Run& run);
 void readPathsInUnits(Run& run);  // once the hydrogeologic units are known
 void startObservations(Run& run);
+void startDataSets(Run& run);  // once, before the first results: those of an earlier run would be taken for its own
 void observe(Run& run);
 void observeSensitivities(Run& run, int IP);  // once the heads' sensitivities to parameter IP are known, from 0
 // Their tables and data sets; returns how much the observations tell about each parameter.
@@ -46,5 +47,6 @@ void requireEstimates(Run& run);           // once all results are written: stop
 // sensitivities.cpp: what the heads of each time step change with the value of every parameter that is asked for.
 void startSensitivities(Run& run);
 void solveSensitivities(Run& run);
-// What less comes into cells from outside, with the value of a parameter of a boundary package, while all heads stay.
-void changeBoundaries(const Run& run, const Parameters::Parameter& parameter, Cells<Real>& rightSide);
+// What less comes into cells from outside, with the value of a parameter of a boundary package, while all heads stay. False when
+// no package has parameters of that type.
+bool changeBoundaries(const Run& run, const Parameters::Parameter& parameter, Cells<Real>& rightSide);

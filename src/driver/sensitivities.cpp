@@ -46,21 +46,29 @@ bool isAny(const std::string& type, std::initializer_list<std::string_view> type
 
 }  // namespace
 
-void changeBoundaries(const Run& r, const Parameter& parameter, Cells<Real>& rightSide) {
+bool changeBoundaries(const Run& r, const Parameter& parameter, Cells<Real>& rightSide) {
   const Pass& p = *r.pass;
   const Parameters& parameters = r.parameters;
   const std::string& type = parameter.PARTYP;
   if (p.ghb && type == "GHB") SEN1GHB6FM(*p.ghb, parameter, p.flow, rightSide);
-  if (p.drn && type == "DRN") SEN1DRN6FM(*p.drn, parameter, p.flow, rightSide);
-  if (p.riv && type == "RIV") SEN1RIV6FM(*p.riv, parameter, p.flow, rightSide);
-  if (p.wel && type == "Q") SEN1WEL6FM(*p.wel, parameter, p.flow, rightSide);
-  if (p.rch && type == "RCH") SEN1RCH6FM(*p.rch, parameter, parameters, r.grid, p.flow, rightSide);
-  if (p.evt && type == "EVT") SEN1EVT6FM(*p.evt, parameter, parameters, r.grid, p.flow, rightSide);
-  if (p.ets && type == "ETS") SEN1ETS1FM(*p.ets, parameter, parameters, r.grid, p.flow, rightSide);
-  if (p.drt && type == "DRT") SEN1DRT1FM(*p.drt, parameter, p.flow, rightSide);
+  else if (p.drn && type == "DRN") SEN1DRN6FM(*p.drn, parameter, p.flow, rightSide);
+  else if (p.riv && type == "RIV") SEN1RIV6FM(*p.riv, parameter, p.flow, rightSide);
+  else if (p.wel && type == "Q") SEN1WEL6FM(*p.wel, parameter, p.flow, rightSide);
+  else if (p.rch && type == "RCH") SEN1RCH6FM(*p.rch, parameter, parameters, r.grid, p.flow, rightSide);
+  else if (p.evt && type == "EVT") SEN1EVT6FM(*p.evt, parameter, parameters, r.grid, p.flow, rightSide);
+  else if (p.ets && type == "ETS") SEN1ETS1FM(*p.ets, parameter, parameters, r.grid, p.flow, rightSide);
+  else if (p.drt && type == "DRT") SEN1DRT1FM(*p.drt, parameter, p.flow, rightSide);
+  else return false;
+  return true;
 }
 
 namespace {
+
+[[noreturn]] void unknownType(const Parameter& parameter, Units& units) {
+  units.write(units.GLOBAL, "(/,' THERE ARE NO SENSITIVITIES TO PARAMETERS OF TYPE ',A,': SET ISENS TO 0 FOR ',A)"_f,
+              parameter.PARTYP, parameter.PARNAM);
+  USTOP();
+}
 
 // What flows change with the value of parameter i in the list while all heads stay.
 void differentiate(Run& r, int i, Cells<Real>& rightSide) {
@@ -68,11 +76,13 @@ void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   const Parameter& parameter = r.parameters.table[i];
   const Parameters& parameters = r.parameters;
   const std::string& type = parameter.PARTYP;
-  changeBoundaries(r, parameter, rightSide);
   HeadSensitivities& s = *p.sensitivities;
   FaceValues& byParameter = s.changes.byParameter;
   if (s.conducts) byParameter.clear();  // of the parameter before
   s.conducts = isAny(type, {"HK", "HANI", "VK", "VANI", "VKCB", "KDEP", "LVDA", "HFB"});
+  const bool stores = isAny(type, {"SS", "SY", "SYTP"});
+  const bool elsewhere = isAny(type, {"CHD", "STR", "PRST", "PRCB"});  // specified heads, streams, the paths of particles
+  if (!changeBoundaries(r, parameter, rightSide) && !s.conducts && !stores && !elsewhere) unknownType(parameter, r.units);
   if (s.conducts) {
     p.flowPackage->conductancesByParameter(parameter, parameters, p.flow, byParameter);
     if (p.hfb) SEN1HFB6FM(*p.hfb, parameter, *p.flowPackage, p.flow, byParameter);
@@ -83,7 +93,7 @@ void differentiate(Run& r, int i, Cells<Real>& rightSide) {
     p.flowPackage->crossFlowsByParameter(parameter, r.sen->list[i].BSCAL, parameters, p.flow, crossFlows);
     addCrossFlowChanges(crossFlows, r.grid, p.flow, rightSide);
   }
-  if (p.time.steady() || !isAny(type, {"SS", "SY", "SYTP"})) return;
+  if (p.time.steady() || !stores) return;
   Cells<Real> released = r.grid.cells<Real>();
   p.flowPackage->storageByParameter(parameter, parameters, p.time, p.flow, released);
   for (int n = 0; n < r.grid.nodes(); ++n) rightSide[n] -= released[n];
@@ -197,7 +207,8 @@ void solveTogether(Run& r, int first) {
   for (int IP = first; IP < end; ++IP) {
     const Sen::Listed& listed = r.sen->list[r.sen->IESTLIST[IP]];
     const Cells<Real>& fixed = rightSides[IP - first];
-    systems.push_back({s.together[IP - first], fixed, std::max(listed.HCLOSES * r.sen->SENSCONVMULT, rounding(s.SNEW)),
+    Cells<double>& SNEW = s.together[IP - first];
+    systems.push_back({SNEW, fixed, std::max(listed.HCLOSES * r.sen->SENSCONVMULT, rounding(SNEW)),
                        std::max(listed.RCLOSES * r.sen->SENSCONVMULT, rounding(fixed))});
   }
   if (!s.gradients) s.gradients = std::make_unique<ManyGradients>(r.grid, r.pcg->RELAXFAC);

@@ -79,6 +79,7 @@ void runPass(Run& r, int ITERP) {
   for (time.KPER = 1; time.KPER <= time.NPER; ++time.KPER) {
     preparePeriod(r);
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
+    if (time.KPER == 1 && ITERP == 1) startDataSets(r);
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
   }
   warnOfBudget(r.pass->budget, r.grid, r.units.LIST, r.units);

@@ -1,19 +1,6 @@
 #include "driver/solute.h"
 
 #include "driver/phases.h"
-#include "stress/chd.h"
-#include "stress/drn.h"
-#include "stress/drt.h"
-#include "stress/ets.h"
-#include "stress/evt.h"
-#include "stress/fhb.h"
-#include "stress/ghb.h"
-#include "stress/hfb.h"
-#include "stress/rch.h"
-#include "stress/riv.h"
-#include "stress/wel.h"
-#include "surface/lak.h"
-#include "surface/sfr.h"
 #include "transport/dispersion/implicit.h"
 #include "transport/ellam/ellam.h"
 #include "transport/flowstep/barriers.h"
@@ -35,7 +22,6 @@
 #include "transport/sources/packages.h"
 #include "transport/weighted/flowstep.h"
 #include "transport/weighted/input.h"
-#include "wells/mnw1.h"
 #include "wells/mnwi.h"
 
 namespace {

@@ -161,11 +161,11 @@ void announce(Units& units) {
 // Shows all paths to `writer`, where there is one, and calls observe(first observation, place) for the places where the
 // particles were found.
 template <class Observe>
-void followAll(const Paths& paths, PathTracker& tracker, PathWriter* writer, Units& units, Observe observe) {
+void trackAll(const Paths& paths, PathTracker& tracker, PathWriter* writer, Units& units, Observe observe) {
   if (writer) announce(units);
   for (int particle = 1; particle <= paths.NPARTICLES; ++particle) {
     if (writer) writer->begin(particle);
-    tracker.follow(particle, [&](const PathPoint& p) {
+    tracker.track(particle, [&](const PathPoint& p) {
       if (writer) writer->SOBS1ADV2WR(p);
       if (p.kind == PathPoint::Observed) observe(p.found->first, p.at);
     });
@@ -183,7 +183,7 @@ void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, co
   const VelocityField field(paths, water, grid, units);
   PathTracker tracker(paths, field, water, grid, print, units);
   PathWriter writer(obs, water.huf, nullptr, units);
-  followAll(paths, tracker, print ? &writer : nullptr, units, [&](int first, const Axes& at) {
+  trackAll(paths, tracker, print ? &writer : nullptr, units, [&](int first, const Axes& at) {
     for (int a = 0; a < paths.KTDIM; ++a) simulated.OBSSIM[first + a] = at[a];
   });
 }
@@ -197,7 +197,7 @@ void OBS1ADV2P(const TrackedFlow& water, const SensitivityStep& now, const Param
   PathTracker tracker(paths, field, water, now.grid, print, units, &change);
   const ShownSensitivities sensitivities{now, change};
   PathWriter writer(now.obs, water.huf, &sensitivities, units);
-  followAll(paths, tracker, print ? &writer : nullptr, units, [&](int first, const Axes&) {
+  trackAll(paths, tracker, print ? &writer : nullptr, units, [&](int first, const Axes&) {
     for (int a = 0; a < paths.KTDIM; ++a)
       now.OBSSENS(now.IP, first + a) = now.sought.perValue() * change.at[a];
   });

@@ -38,7 +38,7 @@ double coordinate(const Numbered<Real>& widths, int n, double offset) {
 
 // ---- The way ----
 
-void PathTracker::follow(int number, const Visit& visitor) {
+void PathTracker::track(int number, const Visit& visitor) {
   particle = number;
   visit = &visitor;
   const Paths::Particle& p = paths.particles[number - 1];

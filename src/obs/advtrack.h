@@ -28,7 +28,7 @@ class PathTracker {
           Units& units, PathChange* change = nullptr)
       : paths(paths), field(field), water(water), grid(grid), print(print), units(units), change(change) {}
 
-  void follow(int particle, const Visit& visit);  // from 1
+  void track(int particle, const Visit& visit);  // from 1
 
  private:
   void release(const Paths::Particle& p);

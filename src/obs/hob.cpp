@@ -304,6 +304,7 @@ class Head {
       const int n = grid.cell(o.column, o.row, part.layer);
       if (flow.IBOUND[n] == 0) {
         units.write(units.LIST, "(/,' HEAD OBS#',I5,', ID ',A,' IS DRY -- OMIT',' (OBS1BAS6HFM)')"_f, k + 1, name());
+        if (o.reference < 0) simulated.highest[k] = grid.bottomOf(n);
         return omit();
       }
       if (!needsDryNeighbour(n)) continue;

@@ -159,7 +159,7 @@ void printMatrix(std::string_view title, const WeightMatrix& m, double (WeightMa
   UPRINT2DREAL(values, std::string(16, ' '), 0, 0, m.size(), m.size(), 0, IPRN, units.GLOBAL, units);
 }
 
-void writeWeights(const Observations& obs, int unit, Units& units) {
+void writeWeightVector(const Observations& obs, int unit, Units& units) {
   units.write(unit, "(1X,'VECTOR',/,I10)"_f, obs.ND());
   for (const HeadObservation& o : obs.heads) units.write(unit, "(1X,G14.7)"_f, o.OBSWT);
   for (int i = 0; i < obs.NDMH(); ++i) units.write(unit, "(1X,G14.7)"_f, obs.weights.WTQ(i, i));
@@ -191,10 +191,14 @@ void SOBS1BAS6WCM(Observations& obs, Units& units) {
     if (isMatrix) printMatrix("WEIGHT MATRIX FOR HEAD DEP. FLOWS", weights, &WeightMatrix::WTQ, obs.IPRN, units);
     printMatrix("SQUARE-ROOT OF FLOW WEIGHT MATRIX", weights, &WeightMatrix::WTQSQRT, obs.IPRN, units);
   }
-  if (!obs.OBSALLFILES || (weights.OBSFULLCOV && !isMatrix)) return;
+}
+
+void writeWeights(const Observations& obs, Units& units) {
+  const bool isMatrix = obs.weights.OBSFULLCOV && obs.weights.size() > 1;
+  if (!obs.OBSALLFILES || (obs.weights.OBSFULLCOV && !isMatrix)) return;
   const int unit = openDataSet(obs, "._wt", 7, units);
   if (unit == 0) return;
-  isMatrix ? writeWeightMatrix(obs, unit, units) : writeWeights(obs, unit, units);
+  isMatrix ? writeWeightMatrix(obs, unit, units) : writeWeightVector(obs, unit, units);
   units.close(unit);
 }
 
@@ -264,6 +268,7 @@ void addObservation(const Observation& o, Observations& obs) {
 }
 
 SimulatedValues::SimulatedValues(const Observations& obs)
-    : OBSSIM(obs.list.size()), omitted(obs.list.size()), changed(obs.heads.size()), entries(obs.flowGroups.size()) {
+    : OBSSIM(obs.list.size()), omitted(obs.list.size()), highest(obs.heads.size(), INFINITY), changed(obs.heads.size()),
+      entries(obs.flowGroups.size()) {
   for (const HeadObservation& o : obs.heads) weights.push_back(o.weights);
 }

@@ -136,6 +136,7 @@ struct SimulatedValues {
 
   std::vector<double> OBSSIM;        // a change of head is a head until its reference is known, too
   std::vector<bool> omitted;         // the model can't say: cells are dry
+  std::vector<double> highest;       // by head observation: it is below this when its cell is dry
   std::vector<HeadWeights> weights;  // by head observation
   std::vector<bool> changed;         // these weights leave out neighbours that are dry
   // By group of flows: the places of its cells in the list of their package, as they were found in this time step.
@@ -168,3 +169,4 @@ std::unique_ptr<Observations> OBS1BAS6AL(int IN, bool sensitivities, Units& unit
 void OBS1BAS6AC(const Observations& obs, const Space& before, Space& space, Units& units);
 void OBS1BAS6CK(const Observations& obs, Units& units);
 void SOBS1BAS6WCM(Observations& obs, Units& units);  // variances become weights
+void writeWeights(const Observations& obs, Units& units);  // "._wt", of the extended set

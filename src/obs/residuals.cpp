@@ -87,11 +87,14 @@ class Tables {
     Statistics s;
     for (int k = 0; k < obs.NH; ++k) {
       const Observation& o = obs.list[k];
+      const double root = std::sqrt(double{obs.heads[k].OBSWT}), sim = simulated.OBSSIM[k], w = (o.OBSVAL - sim) * root;
       if (simulated.omitted[k]) {
         if (print) units.write(units.LIST, "(1X,I6,1X,A,2X,G10.3,'     OMITTED')"_f, k + 1, o.OBSNAM, o.OBSVAL);
+        const double least = std::max(0., o.OBSVAL - simulated.highest[k]) * root;
+        ++all.SSWR.omitted;
+        all.SSWR.ofOmitted += least * least;
         continue;
       }
-      const double root = std::sqrt(double{obs.heads[k].OBSWT}), sim = simulated.OBSSIM[k], w = (o.OBSVAL - sim) * root;
       if (print)
         units.write(units.LIST, "(1X,I6,1X,A,1X,5(1X,G10.3))"_f, k + 1, o.OBSNAM, o.OBSVAL, sim, o.OBSVAL - sim, root,
                     w);
@@ -122,6 +125,7 @@ class Tables {
       const Observation& o = obs.list[k];
       if (simulated.omitted[k]) {
         if (print) units.write(units.LIST, texts.omitted, k + 1, o.OBSNAM, o.OBSVAL);
+        ++all.SSWR.omitted;
         continue;
       }
       const double sim = simulated.OBSSIM[k], residual = o.OBSVAL - sim, w = weightedResidual(obs, simulated, k);
@@ -334,11 +338,15 @@ Residuals OBS1BAS6OT(const Observations& obs, const SimulatedValues& simulated, 
                      bool screen, Units& units) {
   Residuals all = SOBS1BAS6OH(obs, simulated, prior, print, units);
   requireFinite(obs, all, units);
-  if (screen) units.write(0, "(/,'   TOTAL SUM OF SQUARED, WEIGHTED RESIDUALS:',G10.3,/)"_f, all.SSWR.withPrior);
-  if (const int omitted = obs.ND() + static_cast<int>(prior.size()) - static_cast<int>(all.weighted.size()); omitted > 0 && screen && print) {
-    units.warn(units.LIST, "(I5,' OF',I5,' OBSERVATIONS DON''T COUNT: THEIR CELLS ARE DRY')"_f, omitted, obs.ND());
-    units.write(0, "('   WITHOUT',I5,' OF',I5,' OBSERVATIONS, WHOSE CELLS ARE DRY')"_f, omitted, obs.ND());
-  }
+  std::string without;
+  if (all.SSWR.omitted > 0)
+    without = "OBSERVATIONS THAT DON'T COUNT, SINCE THEIR CELLS ARE DRY: " + std::to_string(all.SSWR.omitted) + " OF " +
+              std::to_string(obs.ND());
+  if (print && !without.empty()) units.warn(units.LIST, "(A)"_f, without);
+  if (!screen) return all;
+  units.write(0, "(/,'   TOTAL SUM OF SQUARED, WEIGHTED RESIDUALS:',G10.3)"_f, all.SSWR.withPrior);
+  if (!without.empty()) units.write(0, "(3X,A)"_f, without);
+  units.write(0, "()"_f);
   return all;
 }
 

@@ -17,6 +17,11 @@ struct SumsOfSquares {
   std::array<double, OBSERVATIONKINDS> kinds{};
   double observations = 0;  // all of them
   double withPrior = 0;     // and prior information on parameters
+
+  // Observations that don't count, since their cells are dry, and what they would add at the least. The better a simulation
+  // fits without them, the worse it may be.
+  int omitted = 0;
+  double ofOmitted = 0;
 };
 
 // What is known of parameters from elsewhere stands behind the observations: how far the parameters are from it, as those

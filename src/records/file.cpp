@@ -21,7 +21,7 @@ std::string File::finish() {
   if (!stream) return "";
   std::string why;
   try {
-    pen.flush();
+    if (content != ToReplace) pen.flush();
   } catch (const BadRecord& bad) {
     why = bad.what;
   }
@@ -39,7 +39,7 @@ std::string File::place() const {
 }
 
 void File::rewind() {
-  if (state == Writing) pen.flush();
+  if (state == Writing) flush();
   if (std::fseek(stream, 0, SEEK_SET) != 0 && state == Reading) gone = true;
   state = Ready;
   from = full = offset = 0;
@@ -74,10 +74,23 @@ Pen& File::write() {
   return pen;
 }
 
+Pen& File::writeLater() {
+  state = Writing;
+  content = ToReplace;
+  pen.file = nullptr;
+  return pen;
+}
+
 void File::replace() {
   if (content != ToReplace) return;
   cut(0);
   content = Own;
+  pen.file = stream;
+}
+
+void File::flush() {
+  replace();
+  pen.flush();
 }
 
 void File::dropRest() {
@@ -87,12 +100,12 @@ void File::dropRest() {
 }
 
 void File::show() {
-  pen.flush();
+  flush();
   std::fflush(stream);
 }
 
 std::string File::tail() {
-  pen.flush();
+  flush();
   const long size = std::fseek(stream, 0, SEEK_END) == 0 ? std::ftell(stream) : 0;
   const long count = std::clamp(size, 0L, std::min(4096L, static_cast<long>(pen.written() - answer)));
   std::string text(static_cast<std::size_t>(count), ' ');
@@ -196,10 +209,10 @@ void File::bytes(void* to, std::size_t count) {
 
 void File::startReading() {
   if (state == Reading) return;
+  if (state == Writing) flush();
   if (content == ToReplace) throw BadRecord{"THE FILE IS OPEN TO BE REPLACED, NOT TO BE READ"};
   if (gone) throw BadRecord{"IT COMES THROUGH A PIPE, BUT IS WANTED ONCE MORE FROM ITS BEGINNING: KEEP IT IN A FILE"};
   if (state == Writing) {  // nothing stands behind the record written last
-    pen.flush();
     std::fseek(stream, 0, SEEK_CUR);
     offset = static_cast<std::size_t>(std::ftell(stream));
   }

@@ -21,9 +21,11 @@ class File : public Source {
   void note(Slip slip) override;
   void bytes(void* to, std::size_t count);
   Pen& write();  // the pen, with the file cut where it stands
+  Pen& writeLater();  // the pen of a file that begins anew: its text waits for `replace`, and goes with a run that stops before
   bool isWriting() const { return state == Writing; }
   const char* claim();  // for this run alone, or else why that can't be
   void replace();  // what is to be replaced goes now, whether something is written or not
+  void flush();
   void keep() { if (state == Writing) kept = std::ftell(stream); }  // what is written so far, whatever fails later
   void dropRest();  // of a file that took only a part of what came since then
   void show();   // at once, for whoever looks at the screen

@@ -146,7 +146,8 @@ Pen& Units::penOf(File& f) {
   if (f.isWriting()) return f.pen;
   if (const std::string why = obstacle(f); !why.empty()) throw BadRecord{why};
   f.written = true;
-  return f.write();
+  const bool waits = !started && f.atStart() && !f.path.empty() && !isListing(f.unit) && !isReserved(f.unit);
+  return waits ? f.writeLater() : f.write();
 }
 
 bool Units::tryOpen(int unit, const std::string& path, Form form, Status status, Action action, const char** why) {
@@ -172,13 +173,13 @@ void Units::rewind(int unit) {
   writing(find(unit), [](File& f) { f.rewind(); });
 }
 void Units::flush(int unit) {
-  writing(find(unit), [](File& f) { f.pen.flush(); });
+  writing(find(unit), [](File& f) { f.flush(); });
 }
 void Units::flush() {
   for (const auto& [unit, file] : files) {
     if (isListing(unit) || file->isScreen() || !file->isWriting()) continue;
     recording(unit, file->form, [](File& f) {
-      f.pen.flush();
+      f.flush();
       f.keep();
     });
   }
@@ -195,6 +196,7 @@ void Units::giveBack(int unit) {
   if (f.content == File::Input) f.content = File::Found;
 }
 void Units::replaceFiles() {
+  started = true;
   for (const auto& [unit, file] : files) recording(unit, file->form, [](File& f) { f.replace(); });
 }
 void Units::backspace(int unit) { find(unit).backspace(); }
@@ -216,7 +218,7 @@ void Units::closeAndDelete(int unit) {
   const std::string name = found->second->path;
   files.erase(found);
   std::error_code error;
-  if (isFile(name)) fs::remove(name, error);
+  if (isFile(name)) fs::remove(fs::canonical(name, error), error);  // a link stays
 }
 
 void Units::closeRun() {
@@ -244,6 +246,7 @@ void Units::forgetRun() {
   resultUnits.clear();
   lost.clear();
   GLOBAL = LIST = IOUTQSL = told = 0;
+  started = false;
 }
 
 bool Units::finish(bool (*isMeant)(int unit)) {

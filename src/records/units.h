@@ -88,7 +88,9 @@ class Units {
   void flush(int unit);
   void flush();         // all files: whatever ends the run later, they keep what was written
   void giveBack(int unit);  // the run has taken over what it read there: its results may take that place
-  void replaceFiles();  // a file that is to be replaced keeps what is in it until it is written, or until this call
+  // The first results are next. Up to here all files keep what an earlier run has left in them, but for listings: what has
+  // been written waits, so that a slip in the input costs nothing.
+  void replaceFiles();
   std::string obstacle(int unit, Form form) const;  // why results can't be written there; empty when they can
 
   // Formatted records. One call writes or reads at least one whole record.
@@ -219,6 +221,7 @@ class Units {
   std::string shown;             // the end of what the screen has shown
   int told = 0;                  // the screen or a listing, whichever was written last
   bool heard = false;            // something was read since then
+  bool started = false;          // `replaceFiles` has been called in this run
   Array* array = nullptr;        // that is being read
   bool inProgress = false;       // the screen shows a line that hasn't ended
   std::chrono::steady_clock::time_point lastProgress{};

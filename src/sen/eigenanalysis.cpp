@@ -6,8 +6,7 @@
 
 namespace {
 
-// A parameter that is estimated by its logarithm has the logarithm of its value in the first iteration, and the value
-// itself later on: programs that read these tables expect it so. Values of 0 can't scale anything.
+// Variances of logarithms are relative already. Those of values are made so; only values of 0 can't scale anything.
 std::vector<double> scaleFactors(const Sen& sen, int ITERCONV, const Parameters& parameters, Units& units) {
   std::vector<double> factors;
   for (const int p : sen.IESTLIST) {

@@ -218,8 +218,24 @@ class PassSummary {
   const int IOUT;
 };
 
+// Values that let cells go dry get rid of measurements, and the sum of squares falls.
+void compareOmissions(const Pes& pes, Units& units) {
+  const auto sum = [](const SumsOfSquares& s) { return s.withPrior + s.ofOmitted; };
+  const SumsOfSquares& last = pes.SSWRPASS.back();
+  const auto best = std::ranges::min_element(pes.SSWRPASS, {}, sum);
+  if (best->omitted >= last.omitted || sum(*best) >= sum(last)) return;
+  for (const int IOUT : {units.GLOBAL, 0}) {
+    if (IOUT == 0 && pes.IOSTAR == 1) continue;
+    units.write(IOUT,
+                "(/,1X,'ITERATION',I4,' FITTED BETTER: DRY CELLS LEFT OUT',I5,' OBSERVATIONS THEN,',/,"
+                "1X,'AND',I5,' IN THE LAST SIMULATION')"_f,
+                best - pes.SSWRPASS.begin() + 1, best->omitted, last.omitted);
+  }
+}
+
 void SPES1GAU1PR(const Pes& pes, const Sen& sen, const Observations& obs, const Parameters& parameters, Units& units) {
   PassSummary(pes, sen, parameters, units).print();
+  compareOmissions(pes, units);
   writePasses(pes, sen, obs, parameters, units);
 }
 

@@ -28,8 +28,14 @@ double allowedChange(double MAXCHANGE, double partOfStart) {
   return std::max(MAXCHANGE, 1 / (std::pow(1 + MAXCHANGE, 4) * partOfStart));
 }
 
+// A logarithm near 0 is that of a value near 1, and nothing small.
+double partOf(double b, double d, bool isLogarithm) {
+  const double size = std::abs(b);
+  return (isLogarithm && size < 1) || size == 0 ? d : d / size;
+}
+
 Change changeOf(int parameter, double b, double d, const Sen::Listed& p, const Pes& pes) {
-  const double inRegressionSpace = b == 0 ? d : d / std::abs(b), MAXCHANGE = pes.MAXCHANGE;
+  const double inRegressionSpace = partOf(b, d, p.LN > 0), MAXCHANGE = pes.MAXCHANGE;
   if (p.LN < 1 || pes.IAP == 1) {
     const double f = inRegressionSpace, allowed = allowedChange(MAXCHANGE, p.BSTART == 0 ? 0 : b / p.BSTART);
     return {'U', parameter, std::abs(f), f, f, f == 0 ? 1 : std::min(1., allowed / std::abs(f)), allowed};
@@ -135,8 +141,6 @@ void report(const Control& c, const Pes& pes, const Parameters& parameters, int 
 
 // Values that have become unreasonable start anew from a small one.
 void PES1GAU1CN(const Pes& pes, const Sen& sen, Parameters& parameters, Units& units) {
-  constexpr std::array positive{"HK",  "SS",  "SY",  "VK",  "HANI", "DRN",  "DRT",
-                                "ETS", "EVT", "GHB", "RIV", "STR",  "VANI", "VKCB", "PRST", "PRCB"};
   for (const int i : sen.IESTLIST) {
     Parameters::Parameter& p = parameters.table[i];
     const Sen::Listed& listed = sen.list[i];
@@ -147,8 +151,7 @@ void PES1GAU1CN(const Pes& pes, const Sen& sen, Parameters& parameters, Units& u
       units.write(units.GLOBAL, "('  LN PARAMETER \"',A,'\" <= 0 : NOT ','PHYSICALLY OR MATHEMATICALLY REASONABLE.')"_f,
                   nameColumns(p.PARNAM));
     } else {
-      if (p.B > listed.BSTART / 1e6 || std::ranges::find(positive, p.PARTYP) == positive.end() ||
-          std::ranges::find(pes.IPNG, i) != pes.IPNG.end())
+      if (p.B > listed.BSTART / 1e6 || canBeNegative(p.PARTYP) || std::ranges::find(pes.IPNG, i) != pes.IPNG.end())
         continue;
       p.B = static_cast<Real>(listed.BSTART / 100);
       units.write(units.GLOBAL, "('  PARAMETER \"',A,'\" < 0 : NOT PHYSICALLY REASONABLE.')"_f, nameColumns(p.PARNAM));
@@ -166,7 +169,8 @@ void update(Pes& pes, const Sen& sen, const Control& c, std::vector<double>& b, 
   }
   pes.DAMP = c.DAMP;
   pes.OSCCHG = c.OSCCHG;
-  pes.updates.push_back({c.largest.fraction, c.controlling.parameter, pes.AMP, c.controlling.allowed, c.DAMP});
+  pes.updates.push_back({c.largest.fraction, c.largest.parameter, c.controlling.parameter, pes.AMP, c.controlling.allowed,
+                         c.DAMP, c.oscillation < 1});
 }
 
 }  // namespace

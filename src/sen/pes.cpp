@@ -227,6 +227,15 @@ void PES1BAS6RP(Pes& pes, const Sen& sen, const Parameters& parameters, int ND, 
 
 // ---- Every pass ----
 
+bool canBeNegative(std::string_view PARTYP) {
+  constexpr std::array types{"Q", "RCH", "CHD", "KDEP", "LVDA"};
+  return std::ranges::find(types, PARTYP) != types.end();
+}
+bool canBeNegativeInSum(std::string_view PARTYP) {
+  constexpr std::array types{"ETS", "EVT", "HK", "PRCB", "PRST", "SS", "SY", "VANI", "VK", "VKCB"};
+  return std::ranges::find(types, PARTYP) != types.end();
+}
+
 namespace {
 
 // Far from the end of a regression, sensitivities needn't be exact.
@@ -238,11 +247,10 @@ void relaxCriteria(const Pes& pes, Sen& sen, Units& units) {
 }
 
 void checkIPNG(const Pes& pes, const Parameters& parameters, Units& units) {
-  constexpr std::array positive{"ETS", "EVT", "HK", "SS", "SY", "VANI", "VK", "VKCB"};
   for (std::size_t k = 0; k < pes.IPNG.size(); ++k) {
     const int p = pes.IPNG[k];
     const std::string& PARTYP = parameters.table[p].PARTYP;
-    if (std::ranges::find(positive, PARTYP) != positive.end()) continue;
+    if (canBeNegativeInSum(PARTYP)) continue;
     units.write(units.GLOBAL,
                 "(/,' IPNG(',I3,')=',I3,'; PARTYP(',I3,')= ',A,/,"
                 "' INCLUSION OF THIS PARAMETER IN IPNG IS WRONG OR UNNECESSARY   -- STOP EXECUTION (PES1BAS6CK)')"_f,

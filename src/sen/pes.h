@@ -39,9 +39,11 @@ struct Pes {
   std::vector<SumsOfSquares> SSWRPASS;      // as the simulation ended
   std::vector<SumsOfSquares> SSWRIT;        // the same with the parameters as they were when residuals were shown last
   struct Update {
-    double DMX = 0;  // largest fractional change, with its sign
-    int NPAR = 0;    // the parameter that controlled it, by position in the list
+    double DMX = 0;   // largest fractional change that was asked for, with its sign
+    int largest = 0;  // the parameter that it was asked of, by position in the list
+    int NPAR = 0;     // and the one that controlled how much of it was made
     double AMPIT = 0, DMXALLOW = 0, DAMPIT = 0;
+    bool swings = false;  // that one goes to and fro, and so it was slowed down
   };
   std::vector<Update> updates;  // none after the last simulation
 
@@ -73,3 +75,8 @@ void PES1BAS6CK(Pes& pes, Sen& sen, const Parameters& parameters, bool convertib
 void writeParameterValues(const Sen& sen, const Parameters& parameters, int unit, Units& units);
 
 double SPES1BAS6FSTAT(int NU1, int NU2);
+
+// Which values can be found for a type of parameter. Rates, heads, angles and the like can be 0 or less. What else there is,
+// conductivities or porosities, stays positive; but arrays are sums, and a part of one can be negative where the file says so.
+bool canBeNegative(std::string_view PARTYP);
+bool canBeNegativeInSum(std::string_view PARTYP);

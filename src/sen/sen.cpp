@@ -142,6 +142,11 @@ bool readParameter(Sen& sen, Parameters& parameters, Units& units) {
     sound = false;
   }
   if (sen.ISENALL != 0) listed.ISENS = sen.ISENALL > 0;
+  if (sen.estimates && listed.ISENS > 0 && listed.LN > 0 && !(p.B > 0)) {
+    units.write(IOUT, "(/,' PARAMETER \"',A,'\" IS LOG-TRANSFORMED: ITS VALUE MUST BE > 0.0',/,"
+                      "' -- STOP EXECUTION (SEN1BAS6RP)')"_f, nameColumns(p.PARNAM));
+    USTOP();
+  }
   for (std::size_t i = 0; i + 1 < parameters.table.size(); ++i) {
     if (!sameName(parameters.table[i].PARNAM, p.PARNAM)) continue;
     units.write(IOUT, "(' PARAMETER \"',A,'\" IS LISTED MORE THAN ONCE IN SEN FILE',/,"
@@ -218,20 +223,11 @@ void setClosure(Sen& sen, const Parameters& parameters, const Solver& solver, bo
   units.write(IOUT, "(1X,A)"_f, std::string(DE4 ? 24 : 38, '-'));
 }
 
-// An estimated parameter may be looked for by its logarithm, which only a value above 0 has.
-void setStart(Sen& sen, const Parameters& parameters, Units& units) {
-  bool sound = true;
+void setStart(Sen& sen, const Parameters& parameters) {
   for (std::size_t i = 0; i < sen.list.size(); ++i) {
-    Sen::Listed& listed = sen.list[i];
-    const Parameters::Parameter& p = parameters.table[i];
-    const bool byLogarithm = listed.LN > 0 && p.B > 0;
-    listed.BSTART = byLogarithm ? std::log(p.B) : p.B;
-    if (listed.LN <= 0 || byLogarithm || !sen.estimates || listed.ISENS <= 0) continue;
-    units.write(units.GLOBAL, "(/,' PARAMETER \"',A,'\" IS LOG-TRANSFORMED: ITS VALUE MUST BE > 0.0',/,"
-                              "' -- STOP EXECUTION (SEN1BAS6MS)')"_f, nameColumns(p.PARNAM));
-    sound = false;
+    const Real B = parameters.table[i].B;
+    sen.list[i].BSTART = sen.list[i].LN > 0 && B > 0 ? std::log(B) : B;
   }
-  if (!sound) USTOP();
 }
 
 // The period and its step whose number is counted from the start of the simulation; period 0 when there is none.
@@ -275,7 +271,7 @@ void leaveOutLaterSteps(int last, bool wholePeriods, Time& time, int& NOTICECOUN
 void SEN1BAS6MS(Sen& sen, const Parameters& parameters, const Solver& solver, bool DE4, const Observations* obs,
                 bool wholePeriods, Time& time, int& NOTICECOUNT, Units& units) {
   setClosure(sen, parameters, solver, DE4, units);
-  setStart(sen, parameters, units);
+  setStart(sen, parameters);
   if (obs && obs->OBSLASTSTEP > 0) return leaveOutLaterSteps(obs->OBSLASTSTEP, wholePeriods, time, NOTICECOUNT, units);
   if (!sen.estimates) return;
   units.write(units.GLOBAL, "(' ERROR: OBSERVATIONS ARE REQUIRED -- STOP EXECUTION (SEN1BAS6MS)')"_f);

@@ -23,7 +23,7 @@ void requireTransient(const Time& time, Units& units) {
              "1X,' FIRST ARE STEADY-STATE. SIMULATION ABORTED.')"_f, units);
 }
 
-struct Counts { int noDelay, delay, zones; };
+struct Counts { int noDelay, delay; };
 
 Counts readFirstRecord(Sub& sub, Units& units) {
   const int IOUT = units.LIST;
@@ -33,7 +33,7 @@ Counts readFirstRecord(Sub& sub, Units& units) {
   sub.SBOCCOUNT = words.integer();
   counts.noDelay = std::max(0, words.integer());
   counts.delay = std::max(0, words.integer());
-  counts.zones = words.integer();
+  sub.zones = words.integer();
   sub.NN = words.integer();
   sub.HEADACCEL = words.real();
   sub.DBRELAX = words.real();
@@ -41,13 +41,13 @@ Counts readFirstRecord(Sub& sub, Units& units) {
   sub.DBMINITER = words.integer();
   sub.RSTSAVEUNIT = words.integer();
   sub.RSTREADUNIT = words.integer();
-  if (counts.delay == 0) counts.zones = sub.NN = 0;
+  if (counts.delay == 0) sub.zones = sub.NN = 0;
 
   units.write(IOUT, "(/,'         NUMBER OF SYSTEMS OF NO-DELAYED INTERBEDS:',I3,/,"
                     "'              NUMBER OF SYSTEMS OF DELAY INTERBEDS:',I3,/,"
                     "'                          NUMBER OF MATERIAL ZONES:',I3,/,"
                     "'                    NUMBER OF NODES IN EACH STRING:',I3)"_f,
-              counts.noDelay, counts.delay, counts.zones, sub.NN);
+              counts.noDelay, counts.delay, sub.zones, sub.NN);
   const auto tellRestart = [&](int unit, std::string_view verb) {
     if (unit >= 1) units.write(IOUT, "(' RESTART INFORMATION WILL BE ',A,I5,' FOR DELAY INTERBEDS')"_f, verb, unit);
     else
@@ -56,7 +56,7 @@ Counts readFirstRecord(Sub& sub, Units& units) {
   tellRestart(sub.RSTSAVEUNIT, "SAVED ON UNIT ");
   tellRestart(sub.RSTREADUNIT, "READ FROM UNIT ");
 
-  if (counts.delay > 0 && counts.zones < 1)
+  if (counts.delay > 0 && sub.zones < 1)
     refuse("(' STOPPING-- At least one property zone must ','be specified for delay beds.')"_f, units);
   if (counts.delay > 0 && sub.NN < 2)
     refuse("(' STOPPING-- Number of nodes in strings for ','delay beds (NN) should be at least 2.')"_f, units);
@@ -76,8 +76,8 @@ std::vector<int> readLayers(const Sub& sub, int count, std::string_view kind, co
   if (count == 0) return {};
   units.write(units.LIST, "(/,' MODEL LAYER ASSIGNMENTS FOR EACH OF',I3,' ',A,' SYSTEMS OF INTERBEDS:')"_f, count, kind);
   Words record(UREADCOMMENT(sub.IN, units.LIST, units), sub.IN, units.LIST, units);
-  std::vector<int> layers(static_cast<std::size_t>(count));
-  for (int& k : layers) k = record.integer();
+  std::vector<int> layers;
+  while (static_cast<int>(layers.size()) < count && !record.lacks()) layers.push_back(record.integer());
   units.write(units.LIST, "(1X,25I4)"_f, std::span<const int>(layers));
   if (std::ranges::all_of(layers, [&](int k) { return k >= 1 && k <= grid.NLAY; })) return layers;
   units.write(units.LIST, "(/,' IMPROPER LAYER ASSIGNMENT FOR ',A,' SYSTEM OF INTERBEDS.',/,' ABORTING...')"_f, kind);
@@ -101,7 +101,6 @@ std::unique_ptr<Sub> GWF1SUB1AL(int IN, const Grid& grid, const Time& time, bool
   const Counts counts = readFirstRecord(*sub, units);
   for (int k : readLayers(*sub, counts.noDelay, "NO-DELAY", grid, units)) sub->noDelay.emplace_back().layer = k;
   for (int k : readLayers(*sub, counts.delay, "DELAY", grid, units)) sub->delay.emplace_back().layer = k;
-  sub->ZONEPROP = Numbered<Sub::Zone>(counts.zones);
 
   std::size_t nodes = 0;
   for (std::size_t n = 0; n < sub->delay.size(); ++n) {
@@ -143,7 +142,8 @@ void readZones(Sub& sub, Units& units) {
   units.write(IOUT, "(/,' MATERIAL PROPERTIES OF INTERBEDS WITH DELAY PROPERTIES',/,/,"
                     "'   ZONE        HYDRAULIC           ELASTIC            INELASTIC       ',/,"
                     "'  NUMBER      CONDUCTIVITY     SPECIFIC STORAGE    SPECIFIC STORAGE   ',/,1X,69('-'))"_f);
-  for (int z = 1; z <= sub.ZONEPROP.size(); ++z) {
+  for (int z = 1; z <= sub.zones; ++z) {
+    sub.ZONEPROP.resize(z);
     Sub::Zone& zone = sub.ZONEPROP[z];
     units.readFree(sub.IN, zone.K, zone.SSE, zone.SSV);
     units.write(IOUT, "(I5,4X,G15.5,5X,G15.5,5X,G15.5)"_f, z, zone.K, zone.SSE, zone.SSV);

@@ -34,6 +34,7 @@ struct Sub {
   int IN = 0;               // unit of the package's file
   int SBCBUNIT = 0;         // above 0 the unit that cell-by-cell flows are saved on
   int SBOCCOUNT = 0;        // output records
+  int zones = 0;            // materials of delay beds
   int NN = 0;               // nodes in half a bed
   Real HEADACCEL = 0;       // SIP: part of the last change of the aquifer's head that beds see in advance
   Real DBRELAX = 1;         // part of their own change that the heads in beds make

@@ -44,6 +44,16 @@ void warnOfZero(const char* what, std::string_view LABEL, int LAYERCODE, int IOU
   units.warn(IOUT, "(A,A,': ',A,' IS 0')"_f, units.lastRead(), what, nameOf(LABEL, LAYERCODE));
 }
 
+// "0,8" is a list that begins with 0. Where there is but one number, it has a decimal comma.
+void warnOfComma(const Words& record, std::string_view LABEL, int LAYERCODE, int IOUT, Units& units) {
+  const std::string_view text = record.text();
+  const auto comma = static_cast<std::size_t>(record.column()) - 2;  // the separator behind the number
+  if (text[comma] != ',' || text[comma + 1] < '0' || text[comma + 1] > '9') return;
+  const std::size_t number = text.find_last_of(" ,\t", comma - 1) + 1;
+  units.warn(IOUT, "(A,': ',A,' IS ',A,'. A DECIMAL POINT IS WANTED, NO COMMA')"_f, units.lastRead(),
+             nameOf(LABEL, LAYERCODE), text.substr(number, comma - number));
+}
+
 bool isPlace(std::string_view word) { return word == "INTERNAL" || word == "EXTERNAL" || word == "OPEN/CLOSE"; }
 
 template <class T>
@@ -62,6 +72,7 @@ Control<T> readControl(std::string_view LABEL, int LAYERCODE, bool binary, int I
   if (place == "CONSTANT") {
     if (record.ended()) warnOfZero(" HAS NO VALUE BEHIND CONSTANT", LABEL, LAYERCODE, IOUT, units);
     c.multiplier = number<T>(record);
+    warnOfComma(record, LABEL, LAYERCODE, IOUT, units);
     return c;
   }
   if (isPlace(place)) {

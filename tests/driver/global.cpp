@@ -44,6 +44,7 @@ TEST(Global, ReadsWidthsElevationsAndPeriods) {
       "CONSTANT 18\n"
       "INTERNAL 1 (FREE) 0\n1 2\n"
       "365.25 1 1 ss\n"
+      "7 3 1.2 TR\n"
       "7 3 1.2 TR\n"));
   Grid grid;
   grid.NCOL = 2, grid.NROW = 1, grid.NLAY = 2;
@@ -68,6 +69,8 @@ TEST(Global, ReadsWidthsElevationsAndPeriods) {
                                  "        2         7.000000          3                    1.200         TR\n\n"
                                  " COMBINED STEADY-STATE AND TRANSIENT SIMULATION\n"),
             std::string::npos) << files.listing();
+  EXPECT_TRUE(files.lists("LINE 12 OF FILE \"" + files.path("input11") + "\" ON UNIT 11 HAS ANOTHER STRESS PERIOD, BUT NPER IS    2"))
+      << files.listing();
 }
 
 TEST(Global, ProcessesSetTheMode) {

@@ -127,6 +127,23 @@ TEST(Passes, HandFlowsOverOnlyOnce) {
   expectSame(once, deck("handed-twice").run(2, keep, keep), example);
 }
 
+// A package whose parameters have no sensitivities yet would seem to depend on nothing.
+TEST(Passes, StopWithATypeOfParameterThatNobodyDifferentiates) {
+  Deck d(fs::path(SOURCE_DIR) / "examples/bog", "unknown-type");
+  const fs::path home = fs::current_path();
+  fs::current_path(d.folder);
+  Units units;
+  units.open(Units::NAMEUNIT, d.names.filename().string(), Form::Formatted, Status::Old, Action::Read);
+  ::Run r(units);
+  define(r);
+  runPass(r, 1);
+  r.parameters.table[0].PARTYP = "NEW";
+  testing::internal::CaptureStdout();
+  EXPECT_THROW(solveSensitivities(r), Stop);
+  testing::internal::GetCapturedStdout();
+  fs::current_path(home);
+}
+
 // Values that change between two passes give what a run gives that starts with them.
 TEST(Passes, TakeNewParameterValues) {
   int tried = 0;

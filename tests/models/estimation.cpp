@@ -143,12 +143,49 @@ TEST(Estimation, EndsWithTheLastIteration) {
   Model m = d.model("limit");
   ASSERT_EQ(m.run(), 1) << m.screen;
   EXPECT_NE(m.screen.find("did not converge in 2 iterations"), std::string::npos) << m.screen;
-  EXPECT_NE(m.screen.find("change of 19 percent; TOL is 1 percent"), std::string::npos) << m.screen;
+  EXPECT_NE(m.screen.find("change of 19 percent in HKP; TOL is 1 percent"), std::string::npos) << m.screen;
   expectValues(path(m), {5, 9.82645}, 1e-5);  // the last row holds the final values
   expectLines(m, {"MAXIMUM NUMBER OF PARAMETER ESTIMATION ITERATIONS EXCEEDED"});
   EXPECT_FALSE(m.lists("VARIANCE-COVARIANCE"));
   EXPECT_FALSE(std::filesystem::exists(m.folder / "xout._rs"));
   EXPECT_NE(m.read("xout._b").find("FINAL PARAMETER ESTIMATES:\nHKP           1    1    9.82645"), std::string::npos);
+}
+
+// Tables that this run would have written, had it found a result.
+TEST(Estimation, LeavesNoTablesOfAnotherRun) {
+  Model m = withWell().model("stale");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  const auto there = [&](const char* suffix) { return std::filesystem::exists(m.folder / (std::string("xout._") + suffix)); };
+  for (const char* table : {"pc", "rs", "mv", "mc", "y0", "pa"}) EXPECT_EQ(there(table), table != std::string("y0")) << table;
+  Deck other = withWell();
+  other.iterations = "1 2.0 0.01 0.0";
+  m.file("pes.txt", other.PES());
+  EXPECT_EQ(m.run(), 1);
+  for (const char* table : {"pc", "rs", "mv", "mc"}) EXPECT_FALSE(there(table)) << table;
+  EXPECT_TRUE(there("pa") && there("os"));
+}
+
+// No rain falls on the middle cell, whose bottom is higher than the canals. The better the ground conducts, the sooner it is dry.
+TEST(Estimation, TellsWhatDryCellsLeaveOut) {
+  Deck d = conductivity(5, 1);
+  d.LPF.replace(d.LPF.find("\n0\n"), 3, "\n1\n");  // a water table
+  Model m = d.model("dry");
+  m.package("ZONE", "1\nWET\nINTERNAL 1 (FREE) -1\n5*1 0 5*1\n");
+  m.file("rch.txt", "PARAMETER 1\n1 0\nRCHP RCH 1.0E-3 1\nNONE WET 1\n1\nRCHP\n");
+  m.file("bas6.txt", "FREE\nINTERNAL 1 (FREE) -1\n-1 9*1 -1\n999.\nINTERNAL 1. (FREE) -1\n50. 9*55. 50.\n");
+  m.file("dis.txt", "1 1 11 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 60.\nINTERNAL 1. (FREE) -1\n5*40. 51.1 5*40.\n1. 1 1. SS\n");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  const std::string omitted = "OBSERVATIONS THAT DON'T COUNT, SINCE THEIR CELLS ARE DRY: 1 OF 3\n";
+  const std::size_t first = m.screen.find("WEIGHTED RESIDUALS:"), told = m.screen.find("\n   " + omitted);
+  EXPECT_LT(m.screen.find("WEIGHTED RESIDUALS:", first + 1), told) << m.screen;
+  EXPECT_NE(told, std::string::npos) << m.screen;
+  expectLines(m, {("***WARNING***  " + omitted).c_str()});
+}
+
+TEST(Estimation, NeedsAValueThatHasALogarithm) {
+  Model m = conductivity(0, 1).model("no-logarithm");
+  EXPECT_EQ(m.run(), 1);
+  EXPECT_NE(m.screen.find("Stopped while reading LINE 3 OF FILE \"sen.txt\""), std::string::npos) << m.screen;
 }
 
 TEST(Estimation, StopsWhenObservationsSayTooLittle) {

@@ -74,7 +74,7 @@ TEST(Guide, HasAPageForEveryFileType) {
   for (const std::string& type : matches(fileText(SOURCE_DIR + "/src/driver/filetypes.h"), "\\{\"(\\w+)\",")) {
     if (type == "LMG" || type == "GMG" || type == "COB") continue;  // not in use
     const std::vector<std::string> page = matches(types, "\\[`" + type + "`\\]\\((\\w+\\.md)[^)]*\\)");
-    ASSERT_FALSE(page.empty()) << type;
+    ASSERT_FALSE(page.empty()) << "docs/namefile.md has no row for " << type;
     EXPECT_NE(fileText(SOURCE_DIR + "/docs/" + page[0]).find("`" + type + "`"), std::string::npos) << type;
   }
   const std::string transport = fileText(SOURCE_DIR + "/docs/qsl.md");

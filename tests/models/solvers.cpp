@@ -56,6 +56,18 @@ TEST(SolversOfModels, Examples) {
   }
 }
 
+// Numbers of 4 bytes have seven digits: closure criteria that ask for more are never met.
+TEST(SolversOfModels, ExamplesRunInBothPrograms) {
+  for (const auto& folder : std::filesystem::directory_iterator(SOURCE_DIR + "/examples")) {
+    if (!folder.is_directory()) continue;
+    Model m = Model::example(folder.path().filename().string());
+    for (const auto& file : std::filesystem::directory_iterator(folder)) {
+      if (file.path().extension() != ".nam") continue;
+      EXPECT_EQ(m.command(file.path().filename().string(), "simulator-r4"), 0) << file.path() << m.screen;
+    }
+  }
+}
+
 // The heads of the ground close before those of the channels, which then ask for one more iteration after the other.
 TEST(SolversOfModels, EachStepIsReportedOnce) {
   Model m = Model::example("freshet");

@@ -77,6 +77,23 @@ TEST(Surroundings, TwoRunsDoNotWriteOneFile) {
   ::close(null);
 }
 
+// The files of wells, brooks and parameter values get their headings before all input is read.
+TEST(Surroundings, ASlipInTheInputCostsNoResults) {
+  const struct { std::string name, file, from, to; } slips[] = {{"fields", "fields.rch", "0.0005", "0.OOO5"},
+                                                                {"freshet", "freshet.hyd", "500.", "5OO."},
+                                                                {"dale", "dale.rch", "\nRAIN\n", "\nRAIM\n"}};
+  for (const auto& [name, file, from, to] : slips) {
+    Model m = Model::example(name);
+    ASSERT_EQ(m.command(name), 0) << m.screen;
+    replace(m, file, from, to);
+    std::map<std::string, std::string> before;
+    for (const auto& f : fs::directory_iterator(m.folder)) before[f.path().filename().string()] = fileText(f.path());
+    EXPECT_EQ(m.command(name), 1);
+    before.erase(name + ".lst"), before.erase("screen.txt");
+    for (const auto& [path, text] : before) EXPECT_TRUE(m.read(path) == text) << path;
+  }
+}
+
 // Tables for plots: the disk is full, or something else has the name of one.
 TEST(Surroundings, TablesOfObservationsThatCannotBeWritten) {
   for (const char* program : both) {

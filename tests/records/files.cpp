@@ -87,6 +87,7 @@ TEST_F(UnitsOfFiles, ReplacedFilesKeepTheirContentForAWhile) {
   EXPECT_EQ(units.tryReadFree(12, n), Outcome::Bad);  // it will be empty
   EXPECT_EQ(content("a.txt") + content("b.txt"), "old\nold\n");
   units.write(11, "('new')"_f);
+  EXPECT_EQ(content("a.txt"), "old\n");
   units.replaceFiles();
   EXPECT_TRUE(units.atStart(12));
   units.write(11, "('newer')"_f);
@@ -462,6 +463,7 @@ TEST_F(UnitsOfFiles, FullDisk) {
   units.write(11, "('text')"_f);
   EXPECT_THROW(units.close(11), Stop);
   ASSERT_TRUE(units.tryOpen(11, "/dev/full", Form::Formatted, Status::Replace, Action::ReadWrite));
+  units.replaceFiles();  // a run that ends before has no results
   units.write(11, "('text')"_f);
   EXPECT_FALSE(units.closeAll());
   testing::internal::GetCapturedStdout();

@@ -67,18 +67,32 @@ TEST(Regression, LimitsAChangeThatNoNumberCanHold) {
 
 // The full step ends at -2.1.
 TEST(Regression, KeepsConductivitiesPositive) {
-  for (const char* type : {"HK", "HANI"}) {
+  for (const char* type : {"HK", "HANI", "PRST", "HFB"}) {
     Canals r(21, 0, type);
     r.pes.MAXCHANGE = 2;
     r.run(1);
     EXPECT_NEAR(r.B(), 0.21, 1e-7);
     EXPECT_TRUE(r.files.lists("  PARAMETER \"HKP       \" < 0 : NOT PHYSICALLY REASONABLE.")) << r.files.listing();
   }
-  Canals may(21, 0);
-  may.pes.MAXCHANGE = 2;
-  may.pes.IPNG = {0};
-  may.run(1);
-  EXPECT_NEAR(may.B(), -2.1, 1e-5);
+  Canals listed(21, 0), rain(21, 0, "RCH");
+  listed.pes.IPNG = {0};
+  for (Canals* may : {&listed, &rain}) {
+    may->pes.MAXCHANGE = 2;
+    may->run(1);
+    EXPECT_NEAR(may->B(), -2.1, 1e-5);
+  }
+}
+
+// The logarithm of 1 is 0, and no change is a small part of that.
+TEST(Regression, FindsAValueOfOneByItsLogarithm) {
+  Canals r(3, 1);
+  const double rise[] = {8, 12.5, 10.5};
+  for (int i = 0; i < 3; ++i) r.obs.list[i].OBSVAL = static_cast<Real>(50 + rise[i]);
+  r.pes.MAXCHANGE = 2;
+  r.pes.TOL = 0.01;
+  r.pes.IAP = 1;
+  EXPECT_EQ(r.run(10).size(), 5);
+  EXPECT_NEAR(r.B(), 1, 1e-4);
 }
 
 // Large residuals remain, so that second derivatives count: with them 14 updates are enough, without them it takes 47.

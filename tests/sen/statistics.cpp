@@ -55,6 +55,20 @@ TEST(Statistics, OneParameter) {
     EXPECT_TRUE(r.lists(line)) << line << "\n" << r.files.listing();
 }
 
+// In the last simulation the cell of an observation is dry, whose residual was at least the given one.
+TEST(Statistics, AnEarlierIterationFittedBetter) {
+  for (const double least : {36., 38.}) {
+    Canals r({3, 6, 8}, {50.97, 51.49, 51.27});
+    r.estimate();
+    r.pes.SSWRPASS.erase(r.pes.SSWRPASS.begin() + 1);
+    SumsOfSquares& last = r.pes.SSWRPASS.back();
+    last.omitted = 1;
+    last.ofOmitted = least * least;
+    PES1BAS6OT(r.pes, r.sen, {r.obs, *r.simulated, r.residuals, 2}, 0, r.parameters, r.files.units);
+    EXPECT_EQ(r.lists("ITERATION   1 FITTED BETTER"), least * least > 1349);
+  }
+}
+
 // The same knowledge in one form or the other gives the same statistics.
 TEST(Statistics, PriorInformation) {
   for (const int form : {0, 7, 8}) {

@@ -156,6 +156,16 @@ TEST(Arrays, ControlRecordsWithoutAValue) {
   }
 }
 
+TEST(Arrays, ADecimalCommaIsTold) {
+  for (const auto& [input, told] : {std::pair{"CONSTANT 0,8\n", true}, {"CONSTANT 0, 8 days\n", false}, {"CONSTANT 0.8,\n", false}}) {
+    Files files;
+    files.input(11, input);
+    std::vector<Real> a(2);
+    UREAD2DREAL(a, label, 1, 2, 3, 11, 10, files.units);
+    EXPECT_EQ(files.lists("HYD. COND. ALONG ROWS FOR LAYER 3 IS 0. A DECIMAL POINT IS WANTED, NO COMMA\n"), told) << files.listing();
+  }
+}
+
 // What an array held before has no part in a new one.
 TEST(Arrays, EmptyItemsAreZeros) {
   Files files;
