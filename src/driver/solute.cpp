@@ -65,7 +65,7 @@ void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion
   QSL1STABCK(p.time, celdis, dispersion, t, r.units);
   if (t.implicit)
     QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
-  if (t.ellam) prepareEllam(t, r.units);
+  if (t.ellam) prepareEllam(p.time, t, r.units);
   if (t.weighted) PTWT1SRC(*p.flowPackage, p.time, t, r.units);
 }
 

@@ -3,6 +3,7 @@
 #include "transport/dispersion/explicit.h"
 #include "transport/dispersion/implicit.h"
 #include "transport/ellam/ellam.h"
+#include "transport/flowstep/newwater.h"
 #include "transport/particles/mover.h"
 #include "transport/particles/start.h"
 #include "transport/reactions/age.h"
@@ -49,20 +50,26 @@ void changeExplicitly(Transport& t) {
   else SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
 }
 
-// With weighted particles solute spreads only between the cells that have some, and changes as much as they weigh.
-Dispersion& spreadBetweenPresentCells(Transport& t) {
-  ImplicitDispersion& implicit = *t.implicit;
+// Solute spreads only between the cells that have weighted particles, and these change by what they weigh: more or less
+// than their cell holds. So each move has equations of its own.
+Dispersion& formulateWeights(Transport& t) {
+  const WeightedParticles& w = *t.weighted;
   Dispersion& dispersion = presentCells(t);
-  QSL1MOCIMPFM(t.subgrid, t.options, t.water, dispersion, t.moves, t.solute, implicit);
+  QSL1MOCIMPFM(t.subgrid, t.options, t.water, dispersion, t.moves, t.solute, *t.implicit);
   for (int n = 0; n < t.subgrid.nodes(); ++n)
-    if (t.water.IBOUND[n] != 0 && t.weighted->SUMWT[n] > 0)
-      implicit.IMPDIAG[n] += (t.weighted->SUMWT[n] - t.weighted->CELVOL[n]) / t.subgrid.areaOf(n);
+    if (w.SUMWT[n] > 0) t.implicit->IMPDIAG[n] += (w.SUMWT[n] - w.CELVOL[n]) / t.subgrid.areaOf(n);
   return dispersion;
+}
+
+// PTWT1CONC wants to know what would change if the particles filled their cell.
+void relateToCells(const WeightedParticles& w, Cells<Real>& DCONC) {
+  for (int n = 0; n < DCONC.size(); ++n)
+    if (w.SUMWT[n] > 0) DCONC[n] *= w.SUMWT[n] / w.CELVOL[n];
 }
 
 void changeImplicitly(Transport& t, Units& units) {
   ImplicitDispersion& implicit = *t.implicit;
-  Dispersion& dispersion = t.weighted ? spreadBetweenPresentCells(t) : t.dispersion;
+  Dispersion& dispersion = t.weighted ? formulateWeights(t) : t.dispersion;
   if (t.weighted)
     implicit.IMPEXPL.fill(0);
   else
@@ -71,9 +78,7 @@ void changeImplicitly(Transport& t, Units& units) {
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
-  if (!t.weighted) return;
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    if (t.water.IBOUND[n] != 0 && t.weighted->SUMWT[n] > 0) t.solute.DCONC[n] *= t.weighted->SUMWT[n] / t.weighted->CELVOL[n];
+  if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
 }
 
 void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
@@ -98,7 +103,7 @@ void carryOn(const Flow& flow, Transport& t, Units& units) {
 
 void moveParticles(const Flow& flow, Transport& t, Units& units) {
   if (t.moves.IMOV == 1 && !t.weighted)
-    startWettedCells(t.subgrid, t.options, t.water, t.sources, t.particles, t.solute);
+    startWettedCells(firstWetted(t.options, t.water, t.particles, t.solute), t.subgrid, t.water, t.sources, t.solute);
   if (t.options.AGER) {
     const double increment = t.moves.TIMV * *t.options.AGER;
     if (t.weighted) QSL1AGEMOCWT(increment, t.water, t.solute, t.particles, t.budget);

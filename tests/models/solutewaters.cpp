@@ -83,6 +83,34 @@ TEST(SoluteWaters, LakeIsDiluted) {
   for (int n = 0; n <= 10; ++n) EXPECT_NEAR(gage.at(n).at(3), 1 - std::exp(-10. * n), 2e-6);
 }
 
+// A river runs from one lake into another. What the first one loses is in the second, however long a move takes.
+TEST(SoluteWaters, RiverBetweenLakes) {
+  for (const std::string steps : {"4", "40"}) {
+    Model m("river-between-lakes");
+    const std::string layer = "CONSTANT 1\nCONSTANT .1\nCONSTANT 0\n";
+    m.package("DIS", "2 3 7 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n60 " + steps + " 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 0\nCONSTANT 1\n-999\nCONSTANT 11\nCONSTANT 11\n")
+        .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\n" + layer + layer)
+        .package("PCG", "200 50 1\n1e-10 1e-9 1. 0 0 1 1.\n")
+        .package("GHB", "1 0 CBC AUX CONC\n1\n2 2 2 11 1e6 0\n")
+        .package("SFR", "3 1 0 0 1.0 1e-8 0 0\n2 2 3 1 1 10\n2 2 4 1 2 10\n2 2 5 1 3 10\n"
+                        "1 0 0\n1 1 -2 -1 0 0 0 0 .03\n0 1 12.5 1\n0 1 12.3 1\n0 0\n")
+        .package("LAK", "2 0\n1\n13 1\n12 0\n1 1 0\nINTERNAL 1 (FREE) -1\n7*0\n0 1 3*0 2 0\n7*0\nCONSTANT 0\nCONSTANT 0\n"
+                        "CONSTANT 0\n0\n0 0 0 -15\n0 0 0\n0 0 0 0\n0 0\n")
+        .package("GAGE", "2\n-1 -31 0\n-2 -32 0\n")
+        .entry("DATA 31 first.txt REPLACE")
+        .entry("DATA 32 second.txt REPLACE");
+    Plume plume(m, {.subgrid = "1 2 1 3 1 7", .particles = "0 8", .concentrations = "CONSTANT 0\nCONSTANT 0",
+                    .strong = "CONSTANT 0\nCONSTANT 0", .porosity = "CONSTANT .2\nCONSTANT .2"});
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    const auto first = numbersOf(m.read("first.txt")), second = numbersOf(m.read("second.txt"));
+    ASSERT_EQ(first.size(), second.size());
+    EXPECT_LT(first.back()[3], 0.2);
+    for (std::size_t n = 0; n < first.size(); ++n)
+      EXPECT_NEAR(first[n][2] * first[n][3] + second[n][2] * second[n][3], 300, 0.01) << steps << ' ' << n;
+  }
+}
+
 // A salt lake dries, and its salt stays. When rain comes, it is there again.
 TEST(SoluteWaters, DryLakeKeepsItsSalt) {
   Model m = pond("salt-lake", "10 10 1 TR\n5 5 1 TR", "10", "0", "1\n13 1\n|0 .4 0 0\n0 0\n-1 1 0\n.1 0 0 0\n0 0\n");

@@ -249,6 +249,58 @@ TEST(Transport, WellInWaterThatFlowsBy) {
   }
 }
 
+// A well brings solute, and the water of its cell spreads it as fast. Its concentration comes to rest all the same.
+TEST(Transport, WellAmidDispersion) {
+  Model m("well-amid-dispersion");
+  std::string status = "15*-1\n";
+  for (int i = 0; i < 13; ++i) status += "-1 13*1 -1\n";
+  m.package("DIS", "1 15 15 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n200 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + status + "15*-1\n-999\nCONSTANT 10\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
+      .package("PCG", "200 50 1\n1e-10 1e-9 1 2 0 1 1\n")
+      .package("WEL", "1 0 CBC AUX CONC\n1\n1 8 8 60 1\n");
+  Plume plume(m, {.subgrid = "1 1 1 15 1 15", .reactions = "0 0 0", .particles = "0 9", .reports = "1 0 0 0 0 0 0",
+                  .dispersivities = "CONSTANT 10\nCONSTANT 1\nCONSTANT 0", .porosity = "CONSTANT .2"});
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  for (const Concentrations& c : plume.records())
+    if (const double C = c.values.at(7 * 15 + 7); c.moveTime > 100) EXPECT_TRUE(C > 0.92 && C < 1) << C << ' ' << c.moveTime;
+}
+
+// A plume drifts across the grid, with a dispersivity of four cells. It is a normal distribution from the start, and stays one.
+TEST(Transport, PlumeAcrossTheGrid) {
+  constexpr int cells = 40;
+  std::string status = "40*-1\n", heads, start;
+  for (int i = 0; i < cells; ++i) {
+    for (int j = 0; j < cells; ++j) heads += std::to_string(100 - 0.1 * (i + j)) + " ";
+    heads += "\n";
+    if (i < 2) continue;
+    status += "-1 38*1 -1\n";
+    for (int j = 0; j < 38; ++j) start += std::to_string(std::exp(-(std::pow(i - 12, 2) + std::pow(j - 10, 2)) / 8)) + " ";
+    if (i < 39) start += "\n";
+  }
+  const double way = 20 * 0.4 * std::numbers::sqrt2, along = 4 + 8 * way, across = 4 + 0.8 * way;  // variances
+  for (const Program& program : programs)
+    for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI"}) {
+      Model m("across-the-grid");
+      m.package("DIS", "1 40 40 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n20 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + status + "40*-1\n-999\nINTERNAL 1 (FREE) -1\n" + heads)
+          .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+          .package("PCG", "200 50 1\n" + program.closure);
+      Plume plume(m, {.method = method, .subgrid = "1 1 2 39 2 39", .reactions = "0 0 0", .particles = "0 9", .moves = ".5 .05 1",
+                      .solver = "0.5 2 1 1E-8 200", .weights = "0 0 5 1",
+                      .concentrations = "INTERNAL 1 (FREE) -1\n" + start, .boundary = "CONSTANT 0",
+                      .dispersivities = "CONSTANT 4\nCONSTANT .4\nCONSTANT 0"});
+      ASSERT_EQ(plume.run(program.name), 0) << m.screen << plume.listing();
+      const std::vector<double> C = plume.last();
+      for (int i = 0; i < 38; ++i)
+        for (int j = 0; j < 38; ++j) {
+          const double x = (i + j - 20) / std::numbers::sqrt2 - way, y = (i - j) / std::numbers::sqrt2;
+          const double exact = 4 / std::sqrt(along * across) * std::exp(-x * x / along / 2 - y * y / across / 2);
+          EXPECT_NEAR(C.at(38 * i + j), exact, 0.008) << program.name << method << i << ' ' << j;
+        }
+    }
+}
+
 // The last cells are dry when transport begins, and get water later: it has the concentration of all other water.
 TEST(Transport, DryCellsGetWater) {
   for (const std::string method : {"MOC", "MOCIMP"}) {
@@ -269,6 +321,32 @@ TEST(Transport, DryCellsGetWater) {
     plume.file("AGE", "1.\n");
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
     for (double age : plume.last()) EXPECT_TRUE(age >= 1 && age <= 261) << method << age;
+  }
+}
+
+// A well takes 1200 of 3600 m³ of water, and another one brings 600 back. Of the solute half clings to the rock, and stays there
+// when the water table falls. All water has a concentration of 7 all the time.
+TEST(Transport, RockAboveTheWaterTable) {
+  for (const std::string method : {"MOCWT", "MOCWTI", "ELLAM"}) {
+    Model m("rock-above-the-water-table");
+    m.package("DIS", "1 1 12 2 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 0\n60 6 1 TR\n60 6 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 15\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n0\nCONSTANT 100\nCONSTANT 1\nCONSTANT 1E-5\nCONSTANT .2\n")
+        .package("PCG", "200 80 1\n1E-10 1E-8 1 2 1 1 1\n")
+        .package("WEL", "1 0 CBC AUX CONC\n1\n1 1 6 -20 0\n1\n1 1 9 10 7\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 12", .reactions = "0 0 0", .particles = "0 4", .weights = "0 0 5 1",
+                    .reports = method == "ELLAM" ? "1 0 0 0 0 0" : "1 0 0 0 0 0 0", .concentrations = "CONSTANT 7",
+                    .dispersivities = "CONSTANT 1\nCONSTANT 0\nCONSTANT 0", .retardation = "CONSTANT 2", .porosity = "CONSTANT .2"});
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    for (const Concentrations& c : plume.records())
+      for (double C : c.values) ASSERT_NEAR(C, 7, 1e-5) << method << c.moveTime;
+    const std::vector<double> dissolved = plume.budget("MASS DISSOLVED"), sorbed = plume.budget("MASS SORBED");
+    EXPECT_NEAR(dissolved.at(0), 7 * 3600, 1) << method;
+    EXPECT_NEAR(sorbed.at(0), 7 * 3600, 1) << method;
+    const double close = method == "ELLAM" ? 1 : 200;  // a few particles share the water
+    EXPECT_NEAR(dissolved.at(1), 7 * 3000, close) << method;
+    EXPECT_NEAR(sorbed.at(1), 7 * 3600, close) << method;
+    EXPECT_NEAR(dissolved.at(1) + sorbed.at(1), 7 * 6600, 1) << method;
   }
 }
 

@@ -264,6 +264,30 @@ TEST(WeightedParticles, AWellBelowALittleRain) {
   EXPECT_NEAR(below[1] / below[0], 1, 0.05);
 }
 
+// Rain comes through the top of a hillside and pushes the particles below it down. On average those of a cell still weigh as
+// much as it holds, 500.
+TEST(WeightedParticles, RainThroughTheTop) {
+  for (const std::string ISRCFIX : {"0", "1"}) {
+    Model m("rain-through-top");
+    m.entry("DATA 40 particles.txt REPLACE");
+    m.package("DIS", "2 1 21 1 4 2\n0 0\nCONSTANT 20\nCONSTANT 20\nCONSTANT 15\nCONSTANT 10\nCONSTANT 0\n5000 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n20*1 -1\nINTERNAL 1 (FREE) -1\n20*1 -1\n-999\nCONSTANT 15\nCONSTANT 15\n")
+        .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 10\nCONSTANT 1\n")
+        .package("PCG", "200 50 1\n1e-9 1e-7 1 2 0 1 1\n")
+        .package("WEL", "2 0 CBC AUX CONC\n2\n1 1 1 10 0\n2 1 1 20 0\n")
+        .package("RCH", "1 0\n0\nCONSTANT .001\n");
+    Plume plume(m, {.method = "MOCWT", .subgrid = "1 2 1 1 1 21", .particles = "8000 9", .moves = ".5 .05 1",
+                    .weights = "0 0 5 " + ISRCFIX, .concentrations = "CONSTANT 0\nCONSTANT 0", .zones = "1\n-1 0",
+                    .porosity = "CONSTANT .25\nCONSTANT .25"});
+    plume.file("CRCH", "0\nCONSTANT 0\n").file("BFLX", "1\n0\n").file("PTOB", "1 0\n1 1 15 40\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    std::set<double> times;
+    double weight = 0;
+    for (const auto& row : table(m.read("particles.txt"), 2)) times.insert(row.at(3)), weight += row.at(4);
+    EXPECT_NEAR(weight / static_cast<double>(times.size()), 500, 25) << ISRCFIX;
+  }
+}
+
 // Four particles in a cell can be asked for in three ways.
 TEST(WeightedParticles, Densities) {
   std::string files[3];
@@ -415,7 +439,7 @@ TEST(WeightedParticles, LumpedParticlesAreTold) {
     Model m = field("lumped", 2, "5 1 1 SS");
     m.file("55.txt", "0\n");
     MainInput input = inField("MOCWT");
-    input.weights = "0.1 0 0 1";
+    input.weights = "0.2 0 0 1";
     Plume plume(m, input);
     plume.entry(type + " 55 55.txt" + (type == "DATA" ? " REPLACE" : ""));
     ASSERT_EQ(plume.run(), 0) << type << m.screen;

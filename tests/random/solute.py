@@ -1,22 +1,27 @@
 #!/usr/bin/env python3
-"""Does ELLAM keep what can be known of any plume?
+"""Do all methods keep what can be known of any plume?
 
 Random, plausible models of settle.py get solute: a plume, rain, rivers and wells with concentrations of their own, all of
-them between 0 and 20. For each kind of models this tells
+them between 0 and 20. Rain comes through the top of the cells in some, rock holds solute back, and dispersivities go up to
+five cells. The seeds take turns with the methods. For each kind of models this tells
 
   ran      how many of them the program has brought to their end
   uniform  the largest change where all water has the same concentration from the start, in relation to it
   range    how far concentrations get below 0 or above 20, in relation to 20
-  mass     the largest residual of the solute budget, in relation to the solute that the model has to do with
+  stored   what the budget stores beyond concentration times water, summed up cell by cell, in relation to all solute that
+           moves and is there. That is the mean of all models: the particles of a cell are a sample of its water
+  mass     the largest residual of the budget, likewise, with MOCWT and ELLAM, which lose nothing
 
 usage: solute.py PROGRAM [options]
   --kinds NAME ...  the kinds to run
+  --methods NAME ...  the methods, all without it
   --first N         the first seed, 1 without it
   --models N        the number of models of each kind, 50 without it
   --jobs N          how many models run side by side
-  --check           fail when something changes that must not: uniform above 1e-5, range above 0.01, mass above 1e-10
+  --check           fail when something changes that must not: uniform above 1e-5, range or stored above 0.01, mass above
+                    1e-10
 
-usage: solute.py --keep FOLDER KIND SEED [uniform]
+usage: solute.py --keep FOLDER KIND SEED METHOD [uniform]
 """
 import argparse
 import concurrent.futures
@@ -33,6 +38,7 @@ import settle
 
 # Others have plants, which leave their solute in the ground, or clay, whose water has none.
 KINDS = ['lpf', 'huf', 'bcf', 'wetting', 'river-0', 'river-mixed', 'lakes', 'mnw2']
+METHODS = ['MOC', 'MOCIMP', 'MOCWT', 'MOCWTI', 'ELLAM']
 MOST, EVEN = 20., 7.
 SHOWN_DRY = -999.
 
@@ -40,9 +46,10 @@ SHOWN_DRY = -999.
 class Plume(models.Model):
     evaporates = False  # for that makes water more concentrated
 
-    def __init__(self, kind, seed, uniform):
+    def __init__(self, kind, seed, method, uniform):
         self.c = random.Random(f'solute {kind} {seed}')
-        self.uniform = uniform
+        self.method, self.uniform = method, uniform
+        self.tables = None  # layers with a water table, when not all have one
         super().__init__(kind, seed)
 
     def concentration(self):
@@ -56,6 +63,22 @@ class Plume(models.Model):
 
     def concentrations(self, count=1):
         return [self.concentration() for _ in range(count)]
+
+    def lpf(self, water_tables=None, wetting=False):
+        self.tables = water_tables
+        super().lpf(water_tables, wetting)
+
+    def wel(self, share=None):
+        """One more well gives water."""
+        super().wel(share)
+        lines = self.files['m.wel'].splitlines()
+        count = int(lines[0].split()[0])
+        (i, c), = self.somewhere(1)
+        well = f'{self.layers} {i + 1} {c + 1} {models.text(self.water * self.c.uniform(0.01, 0.3))} {self.concentration()}'
+        changed = [lines[0].replace(str(count), str(count + 1), 1)]
+        for n in range(1, len(lines), count + 1):
+            changed += [str(count + 1), *lines[n + 1:n + 1 + count], well]
+        self.files['m.wel'] = '\n'.join(changed) + '\n'
 
     def solute_of_drn(self, first, *lines):
         return [[*first, 'CBC'], *lines]
@@ -92,39 +115,61 @@ class Plume(models.Model):
         i, j, size, inside = c.randrange(self.rows), c.randrange(self.columns), c.randint(1, 4), c.choice([MOST, 5.])
         plume = [[inside if abs(i - m) < size and abs(j - n) < size else 0. for n in range(self.columns)]
                  for m in range(self.rows)]
-        spreads = c.random() < 0.5
-        main = ['Random', 'plume', [1, self.layers, 1, self.rows, 1, self.columns], [int(not spreads), 0., 0.], [0] * 4,
-                c.choice([0.5, 2., 5., 20., 0.]), [1, 0, 0, 0, 0, 0], SHOWN_DRY,
-                *[self.array(EVEN if self.uniform else c.choice([plume, 0.])) for _ in range(self.layers)], 0]
+        spreads = self.method in ('MOCIMP', 'MOCWTI') or c.random() < 0.5
+        retardation = c.choice([1., 1., 2.])
+        ellam, implicit, weighted = self.method == 'ELLAM', self.method.endswith('I') or self.method == 'MOCIMP', 'WT' in self.method
+        flat = self.layers == 1 or self.rows == 1
+        main = ['Random', 'plume', [1, self.layers, 1, self.rows, 1, self.columns], [int(not spreads), 0., 0.],
+                [0] * 4 if ellam else [0, 9 if flat else 8],
+                c.choice([0.5, 2., 5., 20., 0.]) if ellam else [0.5, 0.05, 1],
+                *[[1., 2, 1, 1e-10, 500]] * implicit, *[[0., 0., 5, 1]] * weighted,
+                [1] + [0] * (5 if ellam else 6), SHOWN_DRY,
+                *[self.array(EVEN if self.uniform else c.choice([plume, 0.])) for _ in range(self.layers)], 0,
+                *[self.array(0)] * (0 if ellam or weighted else self.layers)]
         if spreads:
-            main += [self.array(self.width * share) for share in c.choice([(1., 0.1, 0.01), (0.3, 0.3, 0.3)])]
-        main += [self.array(1.)] + [self.array(self.sy)] * self.layers
+            longest = c.choice([0.3, 1., 5.]) * self.width
+            main += [self.array(longest * share) for share in c.choice([(1., 0.1, 0.01), (1., 1., 0.1)])]
+        main += [self.array(retardation)] + [self.array(self.sy)] * self.layers
         rain = [line for _ in self.periods for line in (0, self.array(self.concentration()))]
-        for name, lines in (('main', main), ('crch', rain)):
-            self.files['m.' + name] = '\n'.join(map(models.text, lines)) + '\n'
-        self.package('QSL', 'CLST 90 m.solute', 'ELLAM 91 m.main', 'CRCH 92 m.crch', 'CNCB 93 m.cnc')
+        options = [('CRCH', 92, rain)] + [('BFLX', 94, [1, 0])] * (c.random() < 0.5)
+        for name, lines in [('MAIN', main)] + [(type, lines) for type, _, lines in options]:
+            self.files['m.' + name.lower()] = '\n'.join(map(models.text, lines)) + '\n'
+        self.package('QSL', 'CLST 90 m.solute', f'{self.method} 91 m.main', 'CNCB 93 m.cnc',
+                     *[f'{type} {unit} m.{type.lower()}' for type, unit, _ in options])
         super().output()
 
 
 def concentrations(file):
-    """Of all cells with water, in all moves."""
+    """Of each layer, in all moves."""
     data, at = file.read_bytes(), 0
     while at < len(data):
         columns, rows = struct.unpack_from('2i', data, at + 40)
         at += 52
-        yield from (c for c in struct.unpack_from(f'{columns * rows}d', data, at) if c != SHOWN_DRY)
+        yield struct.unpack_from(f'{columns * rows}d', data, at)
         at += 8 * columns * rows
 
 
-def residual(listing):
-    """The last one, in relation to all that moves and all that is there."""
-    def last(name):
-        return [abs(float(n)) for n in re.findall(name + r' *= *(\S+)', listing)[-2:]]
-    return last('RESIDUAL')[-1] / (max(last('MASS DISSOLVED') + last('TOTAL IN') + last('TOTAL OUT')) or 1)
+def last(name, listing):
+    return [abs(float(n)) for n in re.findall(name + r' *= *(\S+)', listing)[-2:]]
+
+
+def dissolved(model, layers, heads):
+    """Concentration times water, with the heads of the end."""
+    sum = 0.
+    for n, (C, h) in enumerate(zip(layers, heads)):
+        for cell, (c, head) in enumerate(zip(C, h)):
+            if c == SHOWN_DRY or head in (-888., -999.99):
+                continue
+            i, j = divmod(cell, model.columns)
+            follows = model.tables is None or n < model.tables
+            depth = min(head - model.bottom[n][i][j], model.thickness(n, i, j)) if follows else model.thickness(n, i, j)
+            sum += c * depth * model.width ** 2 * model.sy
+    return sum
 
 
 def run(program, model):
-    """How far concentrations get below the least and above the most that are right, and the residual. None if it failed."""
+    """How far concentrations get below the least and above the most that are right, what is stored beside them, and the
+    residual. None if it failed."""
     with tempfile.TemporaryDirectory() as name:
         folder = pathlib.Path(name)
         settle.write(folder, model)
@@ -136,40 +181,53 @@ def run(program, model):
         if ran.returncode:
             return None
         least, most = (EVEN, EVEN) if model.uniform else (0., MOST)
-        out = max(max(least - c, c - most) for c in concentrations(folder / 'm.cnc'))
-        return max(out, 0.) / most, residual((folder / 'm.solute').read_text('latin-1'))
+        layers = list(concentrations(folder / 'm.cnc'))
+        out = max(max(least - c, c - most) for layer in layers for c in layer if c != SHOWN_DRY)
+        listing = (folder / 'm.solute').read_text('latin-1')
+        all = max(last('MASS DISSOLVED', listing) + last('TOTAL IN', listing) +
+                  last('TOTAL OUT(?::WEIGHTED PTS)?', listing)) or 1
+        there = dissolved(model, layers[-model.layers:], settle.Result.last_heads(folder / 'm.heads'))
+        closes = model.method in ('MOCWT', 'ELLAM')
+        return (max(out, 0.) / most, (last('MASS DISSOLVED', listing)[-1] - there) / all,
+                closes * last('RESIDUAL', listing)[-1] / all)
 
 
 def main():
     if sys.argv[1:2] == ['--keep']:
-        folder, kind, seed, *uniform = sys.argv[2:]
-        settle.write(pathlib.Path(folder), Plume(kind, int(seed), bool(uniform)))
+        folder, kind, seed, method, *uniform = sys.argv[2:]
+        settle.write(pathlib.Path(folder), Plume(kind, int(seed), method, bool(uniform)))
         return 0
     options = argparse.ArgumentParser(usage=__doc__)
     options.add_argument('program')
     options.add_argument('--kinds', nargs='+', default=KINDS)
+    options.add_argument('--methods', nargs='+', default=METHODS)
     options.add_argument('--first', type=int, default=1)
     options.add_argument('--models', type=int, default=50)
     options.add_argument('--jobs', type=int, default=2)
     options.add_argument('--check', action='store_true')
     o = options.parse_args()
     program = pathlib.Path(o.program).resolve()
-    print(f'{"":12} {"ran":>12} {"uniform":>10} {"range":>10} {"mass":>10}', flush=True)
+    print(f'{"":12} {"ran":>12} {"uniform":>10} {"range":>10} {"stored":>10} {"mass":>10}', flush=True)
     failed = False
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
         for kind in o.kinds:
             seeds = range(o.first, o.first + o.models)
-            uniform, plumes = ([r and (*r, seed) for seed, r in zip(seeds, pool.map(
-                lambda seed: run(program, Plume(kind, seed, even)), seeds))] for even in (True, False))
-            uniform, plumes = list(filter(None, uniform)), list(filter(None, plumes))
+            def each(uniform):
+                def one(seed):
+                    result = run(program, Plume(kind, seed, o.methods[seed % len(o.methods)], uniform))
+                    return result and [(value, seed) for value in result]
+                return list(filter(None, pool.map(one, seeds)))
+            uniform, plumes = each(True), each(False)
             if not plumes or not uniform:
                 print(f'{kind:12} none', flush=True)
                 failed = True
                 continue
-            changed, beyond, lost = max(uniform), max(plumes), max((mass, seed) for _, mass, seed in uniform + plumes)
-            print(f'{kind:12} {len(plumes):5} of {o.models:3} {changed[0]:10.1e} {beyond[0]:10.1e} {lost[0]:10.1e}'
-                  f'   seeds {changed[-1]}, {beyond[-1]}, {lost[-1]}', flush=True)
-            failed |= changed[0] > 1e-5 or beyond[0] > 0.01 or lost[0] > 1e-10
+            changed, beyond, lost = (max(results) for results in (
+                [r[0] for r in uniform], [r[0] for r in plumes], [r[2] for r in uniform + plumes]))
+            stored = abs(sum(r[1][0] for r in plumes)) / len(plumes)
+            print(f'{kind:12} {len(plumes):5} of {o.models:3} {changed[0]:10.1e} {beyond[0]:10.1e} {stored:10.1e}'
+                  f' {lost[0]:10.1e}   seeds {changed[-1]}, {beyond[-1]}, {lost[-1]}', flush=True)
+            failed |= changed[0] > 1e-5 or beyond[0] > 0.01 or stored > 0.01 or lost[0] > 1e-10
     return int(o.check and failed)
 
 

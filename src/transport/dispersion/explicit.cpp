@@ -68,15 +68,8 @@ void disperseWeights(const Subgrid& subgrid, const TransportOptions& options, co
     return water.IBOUND[n] != 0 && SUMWT[n] > 0 && (dispersion.absent.empty() || !dispersion.absent[n]);
   };
   double most = 1;  // of its weight that passes the faces of a cell
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (!takesPart(n)) continue;
-    double D = 0;
-    for (Axis axis : AXES) {
-      const Cells<Real>& principal = dispersion.DISP[axis][axis];
-      D += double{principal[n]} + principal[n - subgrid.step(highSide(axis))];
-    }
-    most = std::max(most, D * moves.TIMV * area / SUMWT[n]);
-  }
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (takesPart(n)) most = std::max(most, dispersion.throughFaces(n, subgrid) * moves.TIMV * area / SUMWT[n]);
   const int steps = static_cast<int>(std::ceil(std::min(most, 1000.0)));
   Cells<Real> CAVG = solute.CAVG, CONC = solute.CONC;
   for (int i = 0; i < steps; ++i) {

@@ -16,13 +16,42 @@ void addFluxes(const Subgrid& subgrid, const Dispersion& dispersion, double TIMV
   }
 }
 
+// At the edge of a plume cross terms can take more out of a cell than it has, and bring it more than there is anywhere. Where
+// that would be much they count in part, as far as the solution before tells. A little is left: plumes would get wider without.
+void limitCrossFluxes(const Subgrid& subgrid, const Water& water, double TIMV, const ImplicitDispersion& implicit,
+                      const Solute& solute, Dispersion& dispersion) {
+  Cells<double>& LIM = dispersion.LIM;
+  if (LIM.empty()) LIM = subgrid.cells<double>();
+  double most = 0;
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (water.IBOUND[n] != 0) most = std::max(most, double{solute.CONC[n]});
+  const double little = 0.005 * most;
+  bool limited = false;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    LIM[n] = 1;
+    const double C = double{solute.CONC[n]} + solute.DCONC[n], beyond = C - std::clamp(C, -little, most + little);
+    if (beyond == 0) continue;
+    double mass = 0;
+    for (Axis axis : AXES) mass += TIMV * (dispersion.flux[axis][n] - dispersion.flux[axis][n - subgrid.step(highSide(axis))]);
+    if (mass * beyond <= 0) continue;
+    LIM[n] = std::max(0.0, 1 - beyond * implicit.IMPDIAG[n] / mass);
+    limited = true;
+  }
+  if (!limited) return;
+  for (Axis axis : AXES)
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      if (double& flux = dispersion.flux[axis][n]; flux != 0) flux *= std::min(LIM[n], LIM[n + subgrid.step(highSide(axis))]);
+}
+
 void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                   const Solute& solute, Dispersion& dispersion, ImplicitDispersion& implicit) {
   implicit.IMPRHS = implicit.IMPEXPL;
   if (!implicit.crossed) return;
-  for (int n = 0; n < subgrid.nodes(); ++n) implicit.changed[n] = double{solute.CAVG[n]} + options.FDTMTH * solute.DCONC[n];
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    implicit.changed[n] = double{solute.CAVG[n]} + options.FDTMTH * solute.DCONC[n];
   for (Cells<double>& flux : dispersion.flux) flux.fill(0);
   addCrossFluxes(subgrid, options, water, implicit.changed, dispersion);
+  limitCrossFluxes(subgrid, water, moves.TIMV, implicit, solute, dispersion);
   addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPRHS);
 }
 
@@ -64,10 +93,7 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
   for (int n = 0; n < subgrid.nodes(); ++n) {
     double& diagonal = implicit.IMPDIAG[n];
     diagonal = water.IBOUND[n] == 0 ? 1 : double{solute.RF[n]} * water.POROS[n] * water.THCK[n];
-    for (Axis axis : AXES) {
-      const Cells<Real>& D = dispersion.DISP[axis][axis];
-      diagonal += options.FDTMTH * moves.TIMV * (double{D[n]} + D[n - subgrid.step(highSide(axis))]);
-    }
+    diagonal += options.FDTMTH * moves.TIMV * dispersion.throughFaces(n, subgrid);
   }
   implicit.isNew = true;
   implicit.crossed = false;
@@ -87,7 +113,7 @@ void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, co
   }
   principalFluxes(subgrid, solute.CAVG, dispersion);
   addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPEXPL);
-  // Cross terms follow the concentrations of the solution before; without them the first one is good.
+  // Without cross terms the first solution is good.
   for (int n = implicit.crossed ? 1 : options.NCXIT; n <= options.NCXIT; ++n) {
     MOCIMPMATVEC(subgrid, options, water, moves, solute, dispersion, implicit);
     MOCIMPAP(options, n == options.NCXIT, implicit, solute, units);

@@ -10,13 +10,13 @@
 //   (RF · POROS · THCK + sources) ΔC − FDTMTH Σ D (ΔC' − ΔC) = IMPEXPL + cross terms,
 //
 // the sum being over its neighbours and D the principal coefficients times TIMV. Rows are masses for each area of the
-// map.
+// map. The cross terms are those of CAVG + FDTMTH ΔC, as the principal ones are, with the ΔC of the solution before: if
+// they followed all of it, water that flows across the grid would make concentrations grow from move to move.
 struct ImplicitDispersion {
   // Diagonal. When it is made anew, as in the first move of a flow time step, sources and the exchange with immobile
   // pores add to it.
   Cells<double> IMPDIAG;
   bool isNew = false;
-  bool partial = false;  // weighted particles: some cells were left out in the move before
   // Explicit part, made anew in each move: sources first, then reactions, then principal terms.
   Cells<double> IMPEXPL;
   Cells<double> IMPRHS;   // with the cross terms
@@ -26,7 +26,7 @@ struct ImplicitDispersion {
   std::optional<RedBlackEquations> equations;
 };
 
-// Once in a flow time step, when coefficients and moves are known.
+// Once in a flow time step, when coefficients and moves are known; with weighted particles in each move.
 void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                   const Dispersion& dispersion, const Moves& moves, const Solute& solute, ImplicitDispersion& implicit);
 

@@ -70,7 +70,7 @@ struct Ellam {
 // What the cells hold before the first time step with transport.
 void startEllam(Transport& transport);
 // At the start of a flow time step, when its moves are known.
-void prepareEllam(Transport& transport, Units& units);
+void prepareEllam(const Time& time, Transport& transport, Units& units);
 
 // How much each sink takes before and after the present move, and the equations of that move.
 void ELLCELLLOOP2(Transport& transport);

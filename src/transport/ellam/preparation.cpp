@@ -2,6 +2,7 @@
 
 #include "transport/ellam/ellam.h"
 #include "transport/ellam/spreading.h"
+#include "transport/flowstep/newwater.h"
 
 namespace {
 
@@ -38,8 +39,42 @@ void findWhatStays(Transport& t) {
     if (t.water.IBOUND[face.cell] != 0) stays[face.cell] += face.flow * t.moves.TIMV;
 }
 
+// Cells without room have never held water.
+void startNewCells(Transport& t) {
+  Ellam& e = *t.ellam;
+  std::vector<int> cells;
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (t.water.IBOUND[n] != 0 && e.room[n] == 0) cells.push_back(n);
+  if (cells.empty()) return;
+  t.sources.sumSolute();
+  startWettedCells(cells, t.subgrid, t.water, t.sources, t.solute);
+  for (int n : cells) e.C[n] = t.solute.CONC[n];
+}
+
+// What a change of the water table does at once. In a transient step rock comes into the water, or leaves it, with all that
+// clings to it. A new steady state finds solute where no water was, and elsewhere changes the water alone.
+void shiftWaterTable(const Time& time, Transport& t, Units& units) {
+  Ellam& e = *t.ellam;
+  bool thinned = false;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    const double RF = t.solute.RF[n], room = ELLNODEMASS(t, n), change = room - e.room[n];
+    if (!time.steady()) {
+      const double rock = change * (1 - 1 / RF);
+      t.budget.takeFromRock(n, rock * e.C[n]);
+      e.room[n] += rock;
+    } else if (e.room[n] == 0) {
+      t.budget.find(room * e.C[n], RF);
+      e.room[n] = room;
+    } else {
+      thinned |= std::abs(change) > 1e-6 * room;
+    }
+  }
+  if (thinned) warnOfNewVolumes("", units);
+}
+
 // The cells hold what they held. What goes into storage makes room for itself, bit by bit through all moves. The rest of a
-// change is there at once: a new steady state, the rock above a rising water table, a cell that becomes wet.
+// change is there at once.
 void ELLINIT(Transport& t) {
   Ellam& e = *t.ellam;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
@@ -129,8 +164,10 @@ void levelWater(Transport& t, Units& units) {
 
 }  // namespace
 
-void prepareEllam(Transport& t, Units& units) {
+void prepareEllam(const Time& time, Transport& t, Units& units) {
   Ellam& e = *t.ellam;
+  startNewCells(t);
+  shiftWaterTable(time, t, units);
   findWhatStays(t);
   ELLINIT(t);
   const bool known = flowsAsBefore(t);

@@ -14,26 +14,25 @@ struct Shortest {
   Place place(const Subgrid& subgrid) const { return cell < 0 ? Place{} : subgrid.place(cell); }
 };
 
-// What explicit dispersion exchanges with the cells around, length³/time.
-double spreads(int n, const Transport& t) {
-  double D = 0;
-  for (Axis axis : AXES) {
-    const Cells<Real>& principal = t.dispersion.DISP[axis][axis];
-    D += double{principal[n]} + principal[n - t.subgrid.step(highSide(axis))];
-  }
-  return D * t.subgrid.areaOf(n);
-}
-
-// How long sources need to replace the water of their cell, and the solute that clings to the rock there. Explicit
-// dispersion changes the same concentration: both together must not overshoot, or it swings from move to move.
+// How long sources need to replace the water of their cell, and the solute that clings to the rock there.
 Shortest injection(const Time& time, const Transport& t) {
-  const bool both = t.options.QSLMETHOD() == 1 && !t.weighted && t.options.disperses();
   Shortest result{1e5 * time.DELT};
   for (int n = 0; n < t.subgrid.nodes(); ++n)
     if (const double Q = t.sources.SRCFLO[n]; Q > 0)
-      result.look(n, t.water.poreVolume(n, t.subgrid) * t.solute.RF[n] /
-                         (both ? std::max(Q, (Q + spreads(n, t)) / 1.5) : Q));
+      result.look(n, t.water.poreVolume(n, t.subgrid) * t.solute.RF[n] / Q);
   return result;
+}
+
+// A source, which brings Q, and explicit dispersion, which exchanges D with the cells around, change the same concentration.
+// Each may replace all of it in a move. Both together may do so one and a half times: then it swings, but less each time.
+DispersionLimit besideSources(DispersionLimit limit, const Time& time, const Transport& t) {
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    const double Q = t.sources.SRCFLO[n], D = t.dispersion.throughFaces(n, t.subgrid) * t.subgrid.areaOf(n);
+    if (Q > 0 && D > 0)
+      limit.TIMD = std::min(limit.TIMD, 1.5 * t.water.poreVolume(n, t.subgrid) * t.solute.RF[n] / (Q + D));
+  }
+  limit.NTIMD = wholeParts(time.DELT, limit.TIMD) + 1;
+  return limit;
 }
 
 // How long the exchange with immobile pores takes.
@@ -134,7 +133,8 @@ void QSL1STABCK(const Time& time, const CeldisLimit& celdis, const DispersionLim
   const int IOUT = units.IOUTQSL;
   Moves& moves = t.moves;
   if (t.options.particles()) {
-    moves.NMOV = movesOfParticles(time, celdis, dispersion, t, units);
+    const bool both = t.options.method == Method::MOC && t.options.disperses();
+    moves.NMOV = movesOfParticles(time, celdis, both ? besideSources(dispersion, time, t) : dispersion, t, units);
   } else {
     moves.NMOV = celdis.NTIMV;
     units.write(IOUT, "(/,' NUMBER OF MOVES FOR CELDIS CRITERIA:',/,I10,/)"_f, celdis.NTIMV);

@@ -276,30 +276,12 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
 
 }  // namespace
 
-void startWettedCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                      const Particles& particles, Solute& solute) {
-  std::vector<int> unknown;
+std::vector<int> firstWetted(const TransportOptions& options, const Water& water, const Particles& particles,
+                             const Solute& solute) {
+  std::vector<int> cells;
   for (int n = 0; n < static_cast<int>(particles.exchange.size()); ++n)
-    if (water.IBOUND[n] != 0 && !particles.exchange[n].hasWater && solute.CONC[n] == options.CONCINACT) unknown.push_back(n);
-  while (!unknown.empty()) {
-    std::vector<int> left;
-    std::vector<std::pair<int, double>> known;
-    for (int n : unknown) {
-      double Q = sources.SRCFLO[n], mass = sources.SRCMASS[n];
-      for (Side side : SIDES) {
-        const int next = n + subgrid.step(side);
-        const double comes = water.inflow(n, side);
-        if (comes <= 0 || !subgrid.has(n, side) || std::ranges::binary_search(unknown, next)) continue;
-        Q += comes, mass += comes * solute.CONC[next];
-      }
-      if (Q > 0) known.emplace_back(n, mass / Q);
-      else left.push_back(n);
-    }
-    if (known.empty())
-      for (int n : std::exchange(left, {})) known.emplace_back(n, 0);
-    for (const auto& [n, C] : known) solute.CONC[n] = solute.CONCOLD[n] = static_cast<Real>(C);
-    unknown = left;
-  }
+    if (water.IBOUND[n] != 0 && !particles.exchange[n].hasWater && solute.CONC[n] == options.CONCINACT) cells.push_back(n);
+  return cells;
 }
 
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,

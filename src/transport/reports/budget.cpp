@@ -62,6 +62,7 @@ void accountWeights(const Transport& t, SoluteBudget& budget) {
     budget.sorbed.present += mass - dissolved;
     budget[SoluteTerm::SubgridBoundary].out += w.SNKMASBDY[n];
   }
+  budget.sorbed.present += budget.aboveWater;
   for (const Water::BoundaryFace& b : t.water.boundary)
     if (b.flow > 0 && t.water.IBOUND[b.cell] != 0)
       budget[SoluteTerm::SubgridBoundary].in += b.flow * t.sources.CPRIME(b.cell, b.side, t.subgrid) * TIMV;

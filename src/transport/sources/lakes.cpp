@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "surface/lak.h"
 #include "surface/lakwater.h"
@@ -54,10 +55,15 @@ class LakesInMove {
       : lak(*t.others.lak), sfr(t.others.sfr), grid(grid), time(time), t(t), TIMV(t.moves.TIMV), masses(lak.NLAKES),
         done(lak.NLAKES) {}
 
-  void release(Lake& lake) const {
-    const Masses m = massesOf(lake, true);
-    const double out = leaving(lake);
-    lake.released = out > 0 ? (m.LAKMASS + m.received() - remaining(lake, m)) / out : lake.LAKCONC;
+  // Finds the mean concentration of a lake in this move.
+  double release(int number) {
+    Lake& lake = lak.lakes[number];
+    if (!std::exchange(done[number], true)) {
+      const Masses m = massesOf(lake, true);
+      const double out = leaving(lake);
+      lake.released = out > 0 ? (m.LAKMASS + m.received() - remaining(lake, m)) / out : lake.LAKCONC;
+    }
+    return lake.released;
   }
 
   // Brings a lake up to date, and those whose water joins its own.
@@ -184,44 +190,25 @@ class LakesInMove {
 }  // namespace
 
 void releaseFromLakes(const Grid& grid, const Time& time, Transport& t) {
-  if (!t.others.lak) return;
-  const LakesInMove lakes(grid, time, t);
-  std::vector<Lake*> open;
-  for (Lake& lake : t.others.lak->lakes) {
-    lake.released = lake.LAKCONC;
-    open.push_back(&lake);
-  }
-  const auto released = [&](Lake& lake) {
-    if (const auto found = std::ranges::find(open, &lake); found != open.end()) {
-      *found = nullptr;
-      lakes.release(lake);
-    }
-    return double{lake.released};
-  };
-  // Rivers that begin in a lake have what it releases, and bring that to the next one.
-  if (t.others.sfr) routeSolute(*t.others.sfr, [&](int n) { return released(t.others.lak->lakes[n]); }, grid, t);
-  for (Lake& lake : t.others.lak->lakes) released(lake);
+  Lak* lak = t.others.lak;
+  if (!lak) return;
+  for (Lake& lake : lak->lakes) lake.released = lake.LAKCONC;
+  LakesInMove lakes(grid, time, t);
+  // A river that begins in a lake brings to the next one what that releases.
+  if (t.others.sfr) routeSolute(*t.others.sfr, [&](int lake) { return lakes.release(lake); }, grid, t);
+  for (int n = 1; n <= lak->NLAKES; ++n) lakes.release(n);
 }
 
 void QSL1LAKSFR(const Grid& grid, const Time& time, Transport& t, Units& units) {
   Sfr* sfr = t.others.sfr;
   Lak* lak = t.others.lak;
   const bool isDue = due(t.options.NPNTCL, t.moves, time);
-  std::optional<LakesInMove> lakes;
-  if (lak) lakes.emplace(grid, time, t);
   if (sfr) {
-    const auto lakeConcentration = [&](int lake) {
-      lakes->QSL1LAKSETS(lake);
-      return lak->lakes[lake].released;
-    };
-    routeSolute(*sfr, lakeConcentration, grid, t);
-    if (lak) {
-      lakes->QSL1LAKSET();
-      routeSolute(*sfr, [&](int lake) { return lak->lakes[lake].LAKCONC; }, grid, t);  // as it is when the move ends
-    }
+    routeSolute(*sfr, [&](int lake) { return lak->lakes[lake].released; }, grid, t);
     if (isDue && sfr->SFRCBCUNIT != 0 && sfr->OUTPRTFLG <= 0) printStreams(*sfr, grid, units);
   }
   if (!lak) return;
-  lakes->QSL1LAKSET();
-  if (lak->LAKPRTFLAG > 0 ? lastOfRun(t.moves, time) : isDue) lakes->QSL1LAKBD(units);
+  LakesInMove lakes(grid, time, t);
+  lakes.QSL1LAKSET();
+  if (lak->LAKPRTFLAG > 0 ? lastOfRun(t.moves, time) : isDue) lakes.QSL1LAKBD(units);
 }

@@ -1,6 +1,9 @@
 #pragma once
+#include <algorithm>
 #include <array>
 #include <cstddef>
+
+#include "state/cells.h"
 
 // The ways by which solute enters and leaves the subgrid, in the order of SOLUTEBUDGET.
 enum class SoluteTerm {
@@ -36,6 +39,23 @@ struct SoluteBudget {
     double initial = 0, present = 0;
   };
   Stored dissolved, sorbed, immobile;
+
+  // Rock that a falling water table leaves keeps what clings to it: that counts as sorbed, too. A rising one takes it along
+  // again. What comes beyond that has been there from the start, though no water had reached it yet.
+  Cells<double> leftOnRock;
+  double aboveWater = 0;                      // the sum of it
+  void takeFromRock(int cell, double mass) {  // below 0 it is left there
+    const double found = std::max(mass - leftOnRock[cell], 0.0);
+    sorbed.initial += found;
+    leftOnRock[cell] -= mass - found;
+    aboveWater -= mass - found;
+  }
+  // Likewise what a new steady state finds in cells that had no water before.
+  void find(double mass, double RF) {
+    dissolved.initial += mass / RF;
+    sorbed.initial += mass - mass / RF;
+  }
+
   double MNWBH = 0;  // what multi-node wells carry from cell to cell in their boreholes
 
   struct Term {

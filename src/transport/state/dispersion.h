@@ -16,6 +16,11 @@ struct Dispersion {
   // DISPCR, is what a gradient from row to row drives from column to column. Those with two equal letters are the
   // principal ones. They hold thickness, porosity and grid factors, and are 0 where there is no cell on both sides.
   std::array<std::array<Cells<Real>, 3>, 3> DISP;
+  double throughFaces(int cell, const Subgrid& subgrid) const {  // the principal ones of all its faces together
+    double sum = 0;
+    for (Axis axis : AXES) sum += double{DISP[axis][axis][cell]} + DISP[axis][axis][cell - subgrid.step(highSide(axis))];
+    return sum;
+  }
 
   // Flow barriers with transport properties of their own (CHFB).
   struct Barrier {

@@ -56,12 +56,7 @@ bool isStrong(int n, const Grid& grid, const Transport& t, Units& units) {
     units.writeFree(IOUT, "CHECK ACCURACY OF FLOW SOLUTION ");
     return false;
   }
-  // Water that comes through a face pushes particles away from there: they need others behind them.
-  const bool pushes = std::ranges::any_of(SIDES, [&](Side side) {
-    const bool outside = !t.subgrid.has(n, side) || t.water.IBOUND[n + t.subgrid.step(side)] == 0;
-    return outside && !w.leadsOut(n, side) && t.water.inflow(n, side) > 0;
-  });
-  const bool keepsVolume = t.options.ISRCFIX > 0 && (pushes || (!w.IVBAL.empty() && w.IVBAL[n] != 0));
+  const bool keepsVolume = t.options.ISRCFIX > 0 && !w.IVBAL.empty() && w.IVBAL[n] != 0;
   return SRCNET > t.options.GENCRIT * SUMQOT || keepsVolume;
 }
 
@@ -158,6 +153,7 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);
+  if (!time.steady()) shiftRock(before, t);
   if (!firstPeriod || time.KSTP > 1) PTWT1IPD(time, t, units);
   w.IBOUNDOLD = t.water.IBOUND;
 }

@@ -27,6 +27,7 @@ void WeightedMove::run() {
   placeReturned();
   addSourceWater();
   removeLightParticles();
+  fillBehind();
   replaceOutflow();
   spreadReturned();
   mixStrongSources();

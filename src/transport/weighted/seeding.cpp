@@ -4,6 +4,7 @@
 #include <array>
 #include <limits>
 
+#include "transport/input/define.h"
 #include "util/arrays.h"
 #include "util/words.h"
 
@@ -46,7 +47,7 @@ void store(int cell, const Density& d, Densities& densities) {
   USTOP("ERROR IN PTWT");
 }
 
-// Room for twice the particles of the start, unless the file gives another number.
+// Room for more particles than at the start, unless the file gives another number.
 void sizeTable(const Densities& densities, const Subgrid& subgrid, TransportOptions& options, Units& units) {
   double all = 0, most = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
@@ -59,7 +60,7 @@ void sizeTable(const Densities& densities, const Subgrid& subgrid, TransportOpti
   if (2 * all > std::numeric_limits<int>::max() || options.NPMAX < 0) refuseNumbers(units);
   options.MXVACANT = std::max(500, static_cast<int>(all) / 25);
   if (options.NPMAX != 0) return;
-  options.NPMAX = static_cast<int>(2 * all);
+  options.NPMAX = roomForParticles(all, options);
   units.writeFree(units.IOUTQSL, "NPMAX=0, USING DEFAULT CALCULATION");
   units.writeFree(units.IOUTQSL, "MAXIPTS= ", static_cast<int>(most), "; NPMAX= ", options.NPMAX);
 }
@@ -183,7 +184,7 @@ void ADDPTS(int cell, double CONC, double weight, const TransportOptions& option
 
 void addParticle(int cell, double CONC, double weight, const TransportOptions& options, Particles& particles,
                  Units& units) {
-  const int IPTPND = particles.densities ? -1 : 0;
+  const int IPTPND = particles.densities ? -1 : particles.startsWith(cell);  // the node
   append({cell, IPTPND, true, static_cast<Real>(CONC), particles.startingPlace(cell, IPTPND), weight}, options,
          particles, units);
   ++particles.NPCELL[cell];

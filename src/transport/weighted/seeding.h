@@ -10,7 +10,7 @@ void readDensities(const Grid& grid, Qsl& qsl, Units& units);
 
 // Gives a cell without particles those that it starts with, all with the same concentration. They share the weight.
 void ADDPTS(int cell, double CONC, double weight, const TransportOptions& options, Particles& particles, Units& units);
-// Gives a cell one more particle.
+// Gives a cell one more particle, in its middle.
 void addParticle(int cell, double CONC, double weight, const TransportOptions& options, Particles& particles,
                  Units& units);
 // Every particle that a move creates comes into the table here. A full one stops the run.

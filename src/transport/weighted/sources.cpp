@@ -1,6 +1,7 @@
 // How the water of sources comes to the particles of their cells, and how strong sources keep their volume.
 #include <cmath>
 
+#include "transport/particles/exchange.h"
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weightedmove.h"
 
@@ -200,10 +201,36 @@ void WeightedMove::removeLightParticles() {
     if (back[n].first > 0) giveTo(n, back[n].first, back[n].second, cells[n].share);
 }
 
-// Too little has left a strong source. All its particles give a part of their weight, and a new one carries it across a
-// face. It begins there late: what its cell has got so far isn't for it.
-void WeightedMove::replaceOutflow() {
+// Water that comes through an outer face pushes particles away from there, and all those of a weak source get it alike. So
+// whenever enough has come for another one, that begins at the face, with an equal part of what all have. It begins there
+// late: what its cell has got so far isn't for it.
+void WeightedMove::fillBehind() {
   late = particles.NP();
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    CellBalance& c = cells[n];
+    if (c.SRCWT <= 0 || particles.ISRCFLAG[n] != 0 || particles.NPCELL[n] == 0) continue;
+    if (isCrowded(n) && isNetSink(n)) continue;  // they don't get out
+    NewWater comes = newWater(n, subgrid, water, sources);
+    if (comes.entering() <= 0) continue;
+    comes.inside = 0;
+    const double before = std::floor(w.born[n]);
+    const double weightOfOne = w.CELVOL[n] / std::max(w.NPCELL0[n], 1);
+    w.born[n] += comes.entering() * TIMV / weightOfOne;
+    const int number = static_cast<int>(std::floor(w.born[n]) - before);
+    if (number == 0) continue;
+    const double weight = std::min(number * weightOfOne, c.SUMWT / 2), mass = c.take(weight, c.share);
+    const Places places(n, comes, water);
+    for (int i = 1; i <= number; ++i)
+      append({n, 0, false, static_cast<Real>(mass / weight), places.at(before + i), weight / number}, options, particles, units);
+    particles.NPCELL[n] += number;
+    c.SUMWT += weight;
+    c.SUMMASS += mass;
+  }
+}
+
+// Too little has left a strong source. All its particles give a part of their weight, and a new one carries it across a
+// face. It is as late.
+void WeightedMove::replaceOutflow() {
   constexpr double close = 1e-4;
   for (std::size_t i = 0; i < crossed.size(); ++i) {
     const StrongSource& s = w.strong[i];

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "transport/flowstep/newwater.h"
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weighted.h"
 
@@ -52,9 +53,7 @@ void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Tran
     any |= change[n] != 0;
   }
   if (!any) return;
-  units.writeFree(IOUT, "***WARNING***");
-  units.writeFree(IOUT, "CHANGE IN VOLUME DUE TO NEW SS STRESSES BUT SOLUTE MASS UNCHANGED: ");
-  units.writeFree(IOUT, "PARTICLE CONCENTRATIONS MAY BE AFFECTED");
+  warnOfNewVolumes("PARTICLE ", units);
 
   // Water that comes is shared by number, water that goes by weight: no particle gives more than it has.
   for (Particle& particle : t.particles.table) {
@@ -81,12 +80,33 @@ void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Tran
   }
 }
 
+void shiftRock(const Cells<double>& before, Transport& t) {
+  if (!t.solute.RFFLAG) return;
+  WeightedParticles& w = *t.weighted;
+  Cells<double> grows = t.subgrid.cells<double>(1);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (w.IBOUNDOLD[n] == 0 || w.SUMWT[n] <= 0) continue;
+    const double rock = (w.CELVOL[n] - before[n]) * (1 - 1 / double{t.solute.RF[n]});
+    grows[n] = 1 + rock / std::max(before[n], w.SUMWT[n]);
+    t.budget.takeFromRock(n, (grows[n] - 1) * t.particles.SUMMASS[n]);
+    w.SUMWT[n] *= grows[n];
+    t.particles.SUMMASS[n] *= grows[n];
+  }
+  for (Particle& particle : t.particles.table)
+    if (!particle.vacant()) particle.PTWT *= grows[particle.cell];
+}
+
 void PTWT1IPD(const Time& time, Transport& t, Units& units) {
   WeightedParticles& w = *t.weighted;
   const auto isRewetted = [&](int n) { return t.water.IBOUND[n] > 0 && w.IBOUNDOLD[n] == 0; };
+  std::vector<int> wetted;
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (isRewetted(n)) wetted.push_back(n);
+  if (wetted.empty()) return;
+  t.sources.sumSolute();
+  startWettedCells(wetted, t.subgrid, t.water, t.sources, t.solute);
   Donors donors(t);
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (!isRewetted(n)) continue;
+  for (int n : wetted) {
     // Water comes from below and from the side; what rains in has its own solute.
     std::array<double, 6> inflow{};
     double Q = 0;
@@ -100,16 +120,19 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
       const double share = inflow[static_cast<int>(side)];
       const int neighbour = n + t.subgrid.step(side);
       if (share <= 0) continue;
-      const double weight = std::min(share / Q * w.CELVOL[n], donors.left(neighbour) / 2);
+      const double weight = std::min(share / Q * w.CELVOL[n] / t.solute.RF[n], donors.left(neighbour) / 2);
       mass += donors.claim(neighbour, weight);
       taken += weight;
     }
-    const double weight = time.steady() ? w.CELVOL[n] : taken, CONC = weight > 0 ? mass / weight : 0;
+    const double RF = t.solute.RF[n], weight = time.steady() ? w.CELVOL[n] : taken * RF;
+    const double CONC = taken > 0 ? mass / taken : double{t.solute.CONC[n]};
     t.solute.CONC[n] = t.solute.CAVG[n] = CONC;
     if (weight <= 0) continue;
     ADDPTS(n, CONC, weight, t.options, t.particles, units);
     w.SUMWT[n] = weight;
-    t.particles.SUMMASS[n] = mass;
+    t.particles.SUMMASS[n] = weight * CONC;
+    if (time.steady()) t.budget.find((weight - taken) * CONC, RF);
+    else t.budget.takeFromRock(n, (weight - taken) * CONC);
   }
   donors.handOver();
 }

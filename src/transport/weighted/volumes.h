@@ -10,8 +10,12 @@
 // `before` is what the cells held until now.
 void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Transport& transport, Units& units);
 
+// In transient steps rock comes into the water, or leaves it, with all that clings to it.
+void shiftRock(const Cells<double>& before, Transport& transport);
+
 // Dry cells that have become wet get particles, with water and solute of the cells that have wetted them. With new
-// steady stresses they are full at once; in transient steps more water flows in.
+// steady stresses they are full at once, and what is there besides has the same concentration; in transient steps more
+// water flows in.
 void PTWT1IPD(const Time& time, Transport& transport, Units& units);
 
 // Active cells that have lost all their particles get one each, made of water from the neighbour that gives them most.

@@ -1,9 +1,10 @@
 #include "transport/weighted/weighted.h"
 
 WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL) : IVBAL(IVBAL) {
-  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &SSDEFIC, &waiting, &BDYSRC, &BDYSNK, &BDYMAS,
-                               &SNKMNW, &SNKMASBDY, &SNKMASINT, &SNKMASMNW})
+  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &SSDEFIC, &waiting, &BDYSRC, &BDYSNK,
+                               &BDYMAS, &SNKMNW, &SNKMASBDY, &SNKMASINT, &SNKMASMNW})
     *array = subgrid.cells<double>();
+  born = subgrid.cells<double>(0.5);
   for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD, &ISSNUM}) *array = subgrid.cells<int>();
   outside = subgrid.cells<std::uint8_t>();
   gathers = subgrid.cells<char>();

@@ -40,6 +40,7 @@ struct WeightedParticles {
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
   Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
   Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
+  Cells<double> born;      // weak sources: particles that the water through outer faces was enough for
   Cells<int> NPCELL0;      // particles of the cell at the start
   Cells<Real> CCBDCONC;    // the concentration that it is held at, below 0 for none; empty without the CCBD file
   Cells<char> IVBAL;       // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file

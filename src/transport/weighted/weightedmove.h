@@ -49,6 +49,7 @@ class WeightedMove {
   void drawInflow(const std::vector<int>& light);
   void fillEmptySource(int cell);
   void removeLightParticles();
+  void fillBehind();
   void replaceOutflow();
   void spreadReturned();
   void mixStrongSources();

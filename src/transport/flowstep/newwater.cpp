@@ -1,0 +1,34 @@
+#include "transport/flowstep/newwater.h"
+
+#include <algorithm>
+#include <utility>
+
+void startWettedCells(std::vector<int> cells, const Subgrid& subgrid, const Water& water, const Sources& sources,
+                      Solute& solute) {
+  while (!cells.empty()) {  // in ascending order; each round knows more of the neighbours
+    std::vector<int> left;
+    std::vector<std::pair<int, double>> known;
+    for (int n : cells) {
+      double Q = sources.SRCFLO[n], mass = sources.SRCMASS[n];
+      for (Side side : SIDES) {
+        const int next = n + subgrid.step(side);
+        const double comes = water.inflow(n, side);
+        if (comes <= 0 || !subgrid.has(n, side) || std::ranges::binary_search(cells, next)) continue;
+        Q += comes, mass += comes * solute.CONC[next];
+      }
+      if (Q > 0) known.emplace_back(n, mass / Q);
+      else left.push_back(n);
+    }
+    if (known.empty())
+      for (int n : std::exchange(left, {})) known.emplace_back(n, 0);
+    for (const auto& [n, C] : known) solute.CONC[n] = solute.CONCOLD[n] = static_cast<Real>(C);
+    cells = left;
+  }
+}
+
+void warnOfNewVolumes(std::string_view whose, Units& units) {
+  const int IOUT = units.IOUTQSL;
+  units.writeFree(IOUT, "***WARNING***");
+  units.writeFree(IOUT, "CHANGE IN VOLUME DUE TO NEW SS STRESSES BUT SOLUTE MASS UNCHANGED: ");
+  units.writeFree(IOUT, whose, "CONCENTRATIONS MAY BE AFFECTED");
+}
