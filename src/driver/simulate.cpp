@@ -80,6 +80,7 @@ void runPass(Run& r, int ITERP) {
     preparePeriod(r);
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
+    tellWaterForDryCells(r);
   }
   warnOfBudget(r.pass->budget, r.grid, r.units.LIST, r.units);
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);
