@@ -89,6 +89,8 @@ void readAquifer(Run& r, Pass& p) {
   p.hasVariableHeads = p.flow.anyVariableHead();
   r.units.forgetLastRead();  // what is amiss in arrays made from parameters is no fault of the output control
   p.flowPackage->prepare(p.time, r.parameters, p.ITERP, p.flow, r.units);
+  p.noFlow.resize(r.grid.nodes());
+  for (int n = 0; n < r.grid.nodes(); ++n) p.noFlow[n] = p.flow.IBOUND[n] == 0;
 }
 
 // A SEN file that only gives values may list parameters of packages that the run doesn't use.

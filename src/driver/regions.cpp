@@ -9,21 +9,24 @@
 namespace {
 
 constexpr int HIGHEST = 1024;  // depths above the land: what doesn't answer below that never will
+constexpr double ROUNDING = std::max(1e-9, 10. * std::numeric_limits<Real>::epsilon());  // of a sum, as a part of what it is made of
 
 struct Region {
   std::vector<int> cells;
   bool given = false;              // it has a neighbour with a given head
-  double inflow = 0, largest = 0;  // what comes in at the heads of now; the sum of all flows, to tell rounding errors from them
+  double inflow = 0, largest = 0;  // what comes in at the heads of now; the sum of all it is made of
   double outlets = 0;              // by how much less comes in when all heads are higher by 1
+  int holder = -1;                 // the cell that most of it depends on, of those without a level that cells share
   double room = 0;                 // the largest distance up to the land
   double depth = 0;                // the largest one from there down to the bottom of a cell
 };
 
 double land(int n, const Grid& grid) { return grid.top(1)[static_cast<std::size_t>(n % grid.plane())]; }
 
-// The region of a cell; `seen` gets all that belong to it.
-Region regionOf(int first, Cells<char>& seen, const Grid& grid, const Flow& flow) {
+// The region of a cell; `seen` gets all that belong to it. `levels` has what shared levels hold of each cell, if there are any.
+Region regionOf(int first, const Cells<double>& levels, Cells<char>& seen, const Grid& grid, const Flow& flow) {
   Region region{.cells = {first}};
+  double most = 0;
   seen[first] = true;
   const int row = grid.NCOL, layer = grid.plane();
   for (std::size_t i = 0; i < region.cells.size(); ++i) {
@@ -38,9 +41,10 @@ Region regionOf(int first, Cells<char>& seen, const Grid& grid, const Flow& flow
     visit(n - 1, flow.CONDROW[n - 1]), visit(n + 1, flow.CONDROW[n]);
     visit(n - row, flow.CONDCOL[n - row]), visit(n + row, flow.CONDCOL[n]);
     visit(n - layer, flow.CONDVERT[n - layer]), visit(n + layer, flow.CONDVERT[n]);
-    const double gain = flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n];
-    region.inflow += gain, region.largest += std::abs(gain);
+    const double byHead = flow.HCOEF[n] * flow.HNEW[n];
+    region.inflow += byHead - flow.RIGHTSIDE[n], region.largest += std::abs(byHead) + std::abs(flow.RIGHTSIDE[n]);
     region.outlets -= flow.HCOEF[n];
+    if (-flow.HCOEF[n] > most && (levels.empty() || levels[n] == 0)) most = -flow.HCOEF[n], region.holder = n;
     region.room = std::max(region.room, land(n, grid) - flow.HNEW[n]);
     region.depth = std::max(region.depth, land(n, grid) - grid.bottomOf(n));
   }
@@ -72,40 +76,72 @@ bool lowerToLimits(Region& region, const std::vector<LimitedCell>& limits, const
   return any;
 }
 
+// Dry cells beside the region can become wet and let its water out.
+bool mayFindOutlet(const Region& region, const FlowPackage& package, const Flow& flow) {
+  const int row = package.grid.NCOL, layer = package.grid.plane(), nodes = package.grid.nodes();
+  const auto canOpen = [&](int m) { return m >= 0 && m < nodes && flow.IBOUND[m] == 0 && package.canBecomeWet(m); };
+  return std::ranges::any_of(region.cells, [&](int n) {
+    return canOpen(n - 1) || canOpen(n + 1) || canOpen(n - row) || canOpen(n + row) || canOpen(n - layer) || canOpen(n + layer);
+  });
+}
+
+void takeOut(const std::vector<Region>& sealed, const Grid& grid, Flow& flow, Units& units) {
+  for (const Region& region : sealed) {
+    const Place at = grid.place(region.cells.front());
+    units.warn(units.LIST, "('CELLS FROM WHICH NO WATER CAN FLOW OUT:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,"
+                           "' THEY BECOME NO-FLOW CELLS, AND A RATE OF',1P,G13.5,' FROM OUTSIDE IS LEFT OUT')"_f,
+               region.cells.size(), at.layer, at.row, at.column, region.inflow);
+    for (const int n : region.cells) flow.IBOUND[n] = 0, flow.HNEW[n] = flow.HNOFLO;
+  }
+}
+
 }  // namespace
 
-bool moveUnheld(Regions& regions, bool eachTime, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow) {
+bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
+                Units& units) {
+  const Grid& grid = package.grid;
   const auto active = static_cast<int>(std::ranges::count_if(flow.IBOUND.all(), [](int status) { return status > 0; }));
-  if (!eachTime && active == regions.active && flow.levels.size() == regions.levels && regions.above == 0) return false;
+  const bool held = std::ranges::all_of(regions.holders, [&](int n) { return n >= 0 && flow.HCOEF[n] < 0; });
+  const bool same = active == regions.active && flow.levels.size() == regions.levels && regions.above == 0;
+  if (held && same) return false;
+  const bool mayFill = solved || !same;
   regions.active = active;
   regions.levels = flow.levels.size();
+  regions.holders.clear();
   const int above = std::exchange(regions.above, 0);
 
   const Cells<double> levels = flow.levels.empty() ? Cells<double>{} : heldByLevels(grid, flow);
   Cells<char> seen = grid.cells<char>();
+  std::vector<Region> sealed;
+  std::size_t sealedCells = 0;
   bool moved = false;
   for (int first = 0; first < grid.nodes(); ++first) {
     if (flow.IBOUND[first] <= 0 || seen[first]) continue;
-    Region region = regionOf(first, seen, grid, flow);
+    Region region = regionOf(first, levels, seen, grid, flow);
     if (region.given) continue;
     if (!levels.empty()) {
       const double rounding = 1e-6 * region.outlets;
       for (const int n : region.cells) region.outlets -= levels[n];
       if (region.outlets < rounding) region.outlets = 0;
     }
-    const double error = std::max(1e-9, 10. * std::numeric_limits<Real>::epsilon()) * region.largest;
-    const bool outOfTouch = region.outlets <= 0 && region.inflow > error;
-    const bool rises = region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
-    const bool fills = outOfTouch || (rises && above == 0);
+    if (region.outlets > 0) regions.holders.push_back(region.holder);
+    const double error = ROUNDING * region.largest;
+    const bool outOfTouch = mayFill && region.outlets <= 0 && region.inflow > error;
+    const bool rises = mayFill && above == 0 && region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
+    const bool fills = outOfTouch || rises, overdrawn = region.outlets == 0 && region.inflow < -error;
     if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);
-    const bool overdrawn = region.outlets == 0 && region.inflow < -error;
+    if (overdrawn || (rises && !outOfTouch)) regions.active = -1;  // what answers now shows next time
     moved |= fills || overdrawn;
     if (overdrawn && lowerToLimits(region, limits, grid, flow)) continue;
     for (const int n : region.cells) {
       if (fills) flow.HNEW[n] = above == HIGHEST ? land(n, grid) : std::max(flow.HNEW[n], land(n, grid) + above * region.depth);
       if (overdrawn && flow.RIGHTSIDE[n] > 0) flow.HNEW[n] = std::min<double>(flow.HNEW[n], grid.bottomOf(n) - 1);
     }
+    if (!outOfTouch || above < HIGHEST || mayFindOutlet(region, package, flow)) continue;
+    sealedCells += region.cells.size();
+    sealed.push_back(std::move(region));
   }
+  if (sealedCells < static_cast<std::size_t>(active)) takeOut(sealed, grid, flow, units);
   return moved;
 }
 

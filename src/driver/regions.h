@@ -10,9 +10,10 @@
 // the heads that the iterations begin with, or since cells that have gone dry cut a region off. Its equations have no solution
 // then, or one far above the land, and what comes back from there ends in any state.
 struct Regions {
-  int active = -1;         // cells with variable heads when regions were looked at last: they stay as long as that does,
-  std::size_t levels = 0;  // and what holds them as long as so many levels follow the heads
-  int above = 0;           // how far above the land water is to rise next, in depths of the region
+  int active = -1;           // cells with variable heads when regions were looked at last: they stay as long as that does,
+  std::size_t levels = 0;    // and so many levels follow the heads. They are held
+  std::vector<int> holders;  // as long as something answers in these cells: one of each region, or -1 when none tells
+  int above = 0;             // how far above the land water is to rise next, in depths of the region
 };
 
 // A cell that a well takes water from, until the level in the well is at its limit.
@@ -25,8 +26,14 @@ struct LimitedCell {
 // in, wells with a limit get there and hold the region; without any, the cells that water is taken from run dry. Tells
 // whether heads have moved: then the equations are to be made anew. With `above` they are to be looked at again: nothing
 // answers even there, as in a confined aquifer whose drains stand above its top.
-// Without `eachTime` they are looked at only when cells have fallen dry or become wet.
-bool moveUnheld(Regions& regions, bool eachTime, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow);
+//
+// Where they still get more than they lose, and no dry cell beside them can become wet, they have no steady state: they become
+// no-flow cells, as long as there are others.
+//
+// Regions are looked at when cells have fallen dry or become wet, and when nothing answers any more. Heads that aren't `solved`
+// but on their way come out of touch and back by themselves: then only those that are overdrawn move.
+bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
+                Units& units);
 
 // Where a steady time step begins with a column whose cells are all dry, nothing would take its rain any more, though that may
 // be but a poor guess of the heads. So it fills up to the land first: cells that belong dry run dry again.

@@ -76,6 +76,7 @@ struct Pass {
   Basic basic;
   OutputControl output;
   bool hasVariableHeads = false;  // the model does, as far as its user knows
+  std::vector<bool> noFlow;       // by cell: it is a no-flow cell from the start, and no dry one
 
   std::unique_ptr<FlowPackage> flowPackage;  // the layer flow package, of which there is always one
 

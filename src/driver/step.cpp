@@ -83,7 +83,8 @@ void holdRegions(Run& r, Pass& p, Regions& regions) {
   std::vector<LimitedCell> limits;
   if (p.mnw1) addLimits(*p.mnw1, limits);
   if (p.mnw2) addLimits(*p.mnw2, limits);
-  for (int looks = 0; looks < 20 && moveUnheld(regions, r.solvers.front()->solvesEachTime(), limits, r.grid, p.flow); ++looks) formulate(r, p);
+  const bool solved = r.solvers.front()->solvesEachTime();
+  for (int looks = 0; looks < 20 && moveUnheld(regions, solved, limits, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
 }
 
 void makeEquations(Run& r, Pass& p, Regions& regions) {
@@ -157,7 +158,7 @@ StepResult solveHeads(Run& r) {
   Swings swings(r.solvers.front()->patience());
   Regions regions;
   PerchedWater perched;
-  Cells<double> before;  // heads that an iteration begins with
+  Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
   int patience = PATIENCE;
   bool closed = false;
   if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
@@ -167,13 +168,15 @@ StepResult solveHeads(Run& r) {
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     if (KOUTER == patience) approachHeads(r, p, regions), patience *= 2;
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
-    before = p.flow.HNEW;
+    std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     perched.hold(*p.flowPackage, p.flow);
     closed = improveHeads(r, p);
     perched.release(*p.flowPackage, p.flow);
     const bool goesOn = !closed && KOUTER < MXITER;
     if (goesOn && r.solvers.front()->solvesEachTime()) followSlopes(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);
+    if (p.evt) learn(*p.evt, before, r.grid, p.flow);
+    if (p.ets) learn(*p.ets, before, r.grid, p.flow);
     if (goesOn) swings.calm(before, p.flow);
     if (closed && lakesRest && perched.atRest() && othersAtRest(p, HCLOSE)) {
       reportSolution(r, closed);

@@ -1,4 +1,5 @@
 #pragma once
+#include "flow/swings.h"
 #include "records/units.h"
 #include "solvers/largest.h"
 #include "state/flow.h"
@@ -46,7 +47,7 @@ struct Solver {
   virtual void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const = 0;
 
   // After how many outer iterations swinging heads are calmed: see Swings. Steps on the way to a solution swing by nature.
-  virtual int patience() const { return 20; }
+  virtual int patience() const { return Swings::PATIENCE; }
 
   // Whether an outer iteration solves its equations, or is but a step on the way there.
   virtual bool solvesEachTime() const { return true; }

@@ -99,12 +99,12 @@ struct ArealRates : ArealPackage {
   int NPAR = 0;   // parameters
   int PRCODE;     // print code of rates that come from parameters; the records that name these can change it
 
-  // How the head of a spot's cell moves from one outer iteration to the next: see formulateUptake.
+  // How the head of a spot's cell moves from one outer iteration to the next: see learnUptake.
   struct Course {
-    double last = 0, way = 0;  // the last head, and how far it had come
-    double aim = NAN;          // where it comes to rest if it goes on as it did
-    double slope = 0;          // of the last equation
-    bool settled = false;      // it comes to rest on the piece of the curve that it stands on
+    double way = 0;        // how far it came in the last one
+    double aim = NAN;      // where it comes to rest if it goes on as it did
+    bool settled = false;  // that is on the piece of the curve that it stands on
+    double slope = 0;      // of the last equation
   };
   std::vector<Course> courses;
 };
@@ -153,30 +153,33 @@ void differentiate(const Package& package, const Parameters::Parameter& paramete
 // line from the present head down to a corner of the curve, lineDown(package, spot, h). No lower head takes less than the line
 // says, and so the heads come down to the answer without passing it. Equations that are made only once need the curve itself.
 //
-// But if the answer lies on the very piece of the curve that the head stands on, the line is too steep, and the head only creeps.
-// There the equation follows the curve itself.
-template <class Package>
-bool staysOnPiece(Package& package, int spot, double h, const Inflow& piece, int KOUTER) {
-  auto& c = package.courses[spot];
-  if (KOUTER == 1) c = {};
-  const double last = std::exchange(c.last, h), way = h - last, ratio = way / std::exchange(c.way, way);
-  const double aim = ratio > 0 && ratio < 1 ? h + way * ratio / (1 - ratio) : NAN, aimBefore = std::exchange(c.aim, aim);
-  if (KOUTER < 3 || inflow(package, spot, last) != piece) return c.settled = false;
-  const double lowest = aim - 5 * std::abs(aim - aimBefore);  // as the aim itself still moves
-  if (KOUTER > 4 && std::isfinite(lowest) && inflow(package, spot, lowest) == piece) c.settled = true;
-  return way > 0 || c.settled;
-}
-
+// But where the answer lies on the very piece of the curve that the head stands on, that line is too steep, and the head only
+// creeps. There the equation follows the curve itself.
 template <class Package>
 void formulateUptake(Package& package, const Grid& grid, Flow& flow) {
-  package.courses.resize(grid.plane());
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
     const double h = flow.HNEW[cell];
-    const Inflow curve = inflow(package, spot, h);
-    const bool itself = staysOnPiece(package, spot, h, curve, flow.KOUTER) || flow.MXITER == 1;
-    const Inflow Q = itself ? curve : lineDown(package, spot, h);
-    package.courses[spot].slope = Q.slope;
+    auto& course = package.courses[spot];
+    const bool itself = flow.MXITER == 1 || (flow.KOUTER > 1 && course.settled);
+    const Inflow Q = itself ? inflow(package, spot, h) : lineDown(package, spot, h);
+    course.slope = Q.slope;
     addInflow(Q, cell, flow);
+  });
+}
+
+// Heads that creep come closer to their aim by the same part each time. `before` has those that the iteration began with.
+template <class Package>
+void learnUptake(Package& package, const Cells<double>& before, const Grid& grid, const Flow& flow) {
+  forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
+    auto& course = package.courses[spot];
+    const double h = flow.HNEW[cell], way = h - before[cell], lastWay = std::exchange(course.way, way);
+    const double part = flow.KOUTER == 1 ? NAN : way / lastWay;
+    const double aim = part > 0 && part < 1 ? h + way * part / (1 - part) : NAN;
+    const double unsure = std::abs(aim - std::exchange(course.aim, aim));
+    const Inflow piece = inflow(package, spot, h);
+    const auto isThere = [&](double head) { return inflow(package, spot, head) == piece; };
+    const bool rests = (flow.KOUTER > 1 && course.settled) || way > 0 || (std::isfinite(unsure) && isThere(aim - 5 * unsure));
+    course.settled = rests && isThere(before[cell]);
   });
 }
 

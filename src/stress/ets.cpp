@@ -49,6 +49,7 @@ std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space&
 
   const int points = ets->NETSEG - 1;
   countSpace(*ets, 3 + 2L * points, grid, space, units);
+  ets->courses.resize(grid.plane());
   for (auto* array : {&ets->ETSS, &ets->ETSR, &ets->ETSX}) array->resize(grid.plane());
   for (auto* planes : {&ets->PXDP, &ets->PETM}) {
     planes->resize(points);
@@ -108,6 +109,8 @@ Inflow lineDown(const Ets& ets, int spot, double h) {
 }
 
 void GWF1ETS1FM(Ets& ets, const Grid& grid, Flow& flow) { formulateUptake(ets, grid, flow); }
+
+void learn(Ets& ets, const Cells<double>& before, const Grid& grid, const Flow& flow) { learnUptake(ets, before, grid, flow); }
 
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountEvapotranspiration(ets, grid, time, flow, budget, units);

@@ -32,6 +32,7 @@ std::unique_ptr<Evt> GWF1EVT6AL(int IN, bool FREEFLAG, const Grid& grid, Space& 
   }
   announceSaving(*evt, units);
   countSpace(*evt, 3, grid, space, units);
+  evt->courses.resize(grid.plane());
   for (auto* array : {&evt->SURF, &evt->EVTR, &evt->EXDP}) array->resize(grid.plane());
   return evt;
 }
@@ -64,6 +65,8 @@ Inflow lineDown(const Evt& evt, int spot, double h) {
 }
 
 void GWF1EVT6FM(Evt& evt, const Grid& grid, Flow& flow) { formulateUptake(evt, grid, flow); }
+
+void learn(Evt& evt, const Cells<double>& before, const Grid& grid, const Flow& flow) { learnUptake(evt, before, grid, flow); }
 
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units) {
   accountEvapotranspiration(evt, grid, time, flow, budget, units);

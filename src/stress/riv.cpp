@@ -1,5 +1,7 @@
 #include "stress/riv.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr ListTexts texts = {
@@ -29,9 +31,25 @@ void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters,
   defineParameters(riv, grid, ITERP, parameters, units);
 }
 
+namespace {
+
+void warnOfHighBeds(Riv& riv, const Grid& grid, Units& units) {
+  const auto isHigh = [](const RiverReach& r) { return r.bottom > r.stage && r.conductance != 0; };
+  const auto first = std::ranges::find_if(riv.active, isHigh);
+  if (riv.warned || first == riv.active.end()) return;
+  riv.warned = true;
+  const Place p = grid.place(first->cell);
+  units.warn(units.LIST, "('NUMBER OF RIVER REACHES WHOSE BOTTOM IS ABOVE THEIR STAGE:',I6,'. THE FIRST IS REACH',I6,' IN LAYER',I4,"
+                         "', ROW',I6,', COLUMN',I6,/,' THEY TAKE WATER HOWEVER LOW THE HEAD IS. ARE STAGE AND BOTTOM SWAPPED?')"_f,
+             std::count_if(first, riv.active.end(), isHigh), first - riv.active.begin() + 1, p.layer, p.row, p.column);
+}
+
+}  // namespace
+
 void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& units) {
   readPeriod(riv, grid, parameters, units);
   units.write(units.LIST, "(1X,/,1X,I6,' RIVER REACHES')"_f, riv.active.size());
+  warnOfHighBeds(riv, grid, units);
 }
 
 Inflow inflow(const RiverReach& reach, double h) { return throughBed(reach.conductance, reach.stage, reach.bottom, h); }

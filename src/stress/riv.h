@@ -14,6 +14,7 @@ struct RiverReach {
 };
 struct Riv : StressList<RiverReach> {
   using StressList::StressList;
+  bool warned = false;  // of beds above their stage
 };
 
 Inflow inflow(const RiverReach& reach, double h);

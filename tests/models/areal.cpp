@@ -117,7 +117,7 @@ TEST(ArealModels, PlantsDrinkDownToTheirRoots) {
   };
   for (const auto& c : cases)
     for (const Program& program : programs)
-      for (const char* calls : {"200 50 1\n", "1 50 1\n"}) {
+      for (const char* calls : {"12 50 1\n", "1 50 1\n"}) {
         const bool once = calls[0] == '1';
         if (once && c.rain == 4) continue;
         SCOPED_TRACE(program.name + " " + c.what);

@@ -181,21 +181,21 @@ TEST(SolversOfModels, HollowBetweenDryCells) {
   }
 }
 
-// Three parts of an aquifer that have nothing to do with each other; in the first a lake gives the head. Rain falls on the
+// Four parts of an aquifer that have nothing to do with each other; in the first a lake gives the head. Rain falls on the
 // second, 10 a day on each of four cells, and leaves by a river in the last one: 10 + 40/20 there. At the start its water
 // stands below the river's bed, so that more comes in at any head. In the third a well takes what there is, and leaves a cell
-// alone.
+// alone. The last one has rain, but no outlet: it is left out.
 TEST(SolversOfModels, NothingHoldsTheStartingHeads) {
   for (const Choice& solver : choices)
     for (const char* program : {"simulator", "simulator-r4"}) {
       if (program == std::string("simulator-r4") && solver.type != std::string("PCG")) continue;
       SCOPED_TRACE(std::string(program) + " " + solver.type);
       Model m("parts");
-      m.package("DIS", "1 1 9 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
-          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 0 1 1 1 1 0 1 1\n-999\nCONSTANT 5\n")
+      m.package("DIS", "1 1 12 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 0 1 1 1 1 0 1 1 0 1 1\n-999\nCONSTANT 5\n")
           .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
           .package("GHB", "1 51\n1\n1 1 1 7 20\n")
-          .package("RCH", "1 51\n0\nINTERNAL 1. (FREE) -1\n0 0 4*0.001 0 0 0\n")
+          .package("RCH", "1 51\n0\nINTERNAL 1. (FREE) -1\n0 0 4*0.001 0 0 0 0 2*0.001\n")
           .package("RIV", "1 51\n1\n1 1 6 10 20 8\n")
           .package("WEL", "1 51\n1\n1 1 8 -5\n")
           .package(solver.type, solver.input)
@@ -206,8 +206,26 @@ TEST(SolversOfModels, NothingHoldsTheStartingHeads) {
       EXPECT_NEAR(heads[5], 12, 1e-5);
       EXPECT_EQ(heads[7], -888);
       EXPECT_EQ(heads[8], -999);
+      EXPECT_EQ(heads[11], -999);
+      EXPECT_TRUE(m.lists("NO WATER CAN FLOW OUT:       2. THE FIRST IS IN LAYER   1, ROW     1, COLUMN    11\n"
+                          " THEY BECOME NO-FLOW CELLS, AND A RATE OF   20.000 "));
       EXPECT_LT(m.worstBalance(), 1e-5);
     }
+}
+
+// What wells bring to an aquifer without any outlet, others take: nothing but its starting heads says how high the water stands.
+TEST(SolversOfModels, WellsInBalance) {
+  for (const char* program : {"simulator", "simulator-r4"}) {
+    Model m("balance");
+    m.package("DIS", "1 1 11 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 40\n")
+        .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+        .package("PCG", "100 50 1\n1e-4 1e-3 1 0 0 1 1\n")
+        .package("WEL", "4 51\n4\n1 1 2 -0.6\n1 1 8 0.2\n1 1 9 0.2\n1 1 10 0.2\n")
+        .saveAll();
+    ASSERT_EQ(m.run(program), 0) << m.screen;
+    for (const double h : m.heads()) EXPECT_NEAR(h, 40, 0.01) << program;
+  }
 }
 
 // Where an aquifer is confined, its users needn't care for the top, and drains can stand far above it. Rain brings 10 a day to

@@ -44,6 +44,8 @@ TEST(Troubles, SaidInTheListing) {
       {"clay", {{"clay.dis", " TR", " SS"}}, 0, "clay.lpf\" ON UNIT 14 IS NOT READ:"},
       {"polder", {{"polder.bcf", "CONSTANT 10\\.", "CONSTANT 1.E-4\n$&"}}, 0, "polder.bcf\" ON UNIT 14 IS NOT READ:"},
       {"island", {{"island.bas", "CONSTANT 12\\.", "CONSTANT -1."}}, 1, "CONSTANT-HEAD CELL WENT DRY"},
+      {"valley", {{"valley.riv", "10\\. 40\\. 5\\.", "5. 40. 10."}}, 0,
+       "RIVER REACHES WHOSE BOTTOM IS ABOVE THEIR STAGE:     1. THE FIRST IS REACH     1 IN LAYER   1, ROW     1, COLUMN    11"},
       {"terrace", {{"terrace.bas", "CONSTANT 35\\.", "CONSTANT 29."}}, 0, "CONVERSIONS FOR ITER.=  1  LAYER=  1"},
       {"first", {{"first.bas", "-1 1 1 1 1 1 1 1 1 -1", "10*1"}}, 1, "PERCENT DISCREPANCY =        -200.00"},
   };

@@ -342,6 +342,27 @@ TEST(MultiNodeWells, AWellThatTakesAllTheRain) {
       }
 }
 
+// A river loses 100 a day at most, and a well wants 150. It gets 100, with its level at the limit of 5: a conductance of 200
+// takes 0.5 to its cell. The river holds the heads at the start, but not once they are below its bed.
+TEST(MultiNodeWells, AWellThatTakesAllOfARiver) {
+  for (const auto& [solver, text] : {std::pair{"PCG", "100 50 1\n1e-6 1e-5 1 0 0 1 1\n"},
+                                     {"SIP", "200 5\n1. 1e-7 1 0. 0\n"},
+                                     {"SOR", "2000\n1. 1e-7 0\n"},
+                                     {"DE4", "100 0 0 0\n3 0 1. 1e-6 0\n"}}) {
+    Model m("all-of-a-river");
+    m.package("DIS", "1 1 4 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 20\n")
+        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+        .package(solver, text)
+        .package("RIV", "1 51\n1\n1 1 1 18 100 17\n")
+        .package("MNW2", "1 51 0\nW 1\nSPECIFYCWC 0 1 0 0\n200\n1 1 4\n5 0\n1\nW -150\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << solver << m.screen;
+    EXPECT_NEAR(m.heads()[3], 5.5, 1e-4) << solver;
+    EXPECT_NEAR(m.total("MNW2"), -100, 0.01) << solver;
+  }
+}
+
 // A steady state doesn't know where it began: the screen is the lower half of the water that is there in the end.
 TEST(MultiNodeWells, ScreensOfASteadyState) {
   std::vector<double> levels;

@@ -1,0 +1,108 @@
+#include <algorithm>
+#include <vector>
+
+#include "driver/phases.h"
+#include "stress/fhb.h"
+#include "stress/ghb.h"
+#include "stress/rch.h"
+#include "stress/res.h"
+#include "stress/riv.h"
+#include "stress/str.h"
+#include "surface/sfr.h"
+
+namespace {
+
+// What a package can't bring, since cells have gone dry: as much as would come if their heads stood at their bottoms.
+struct Missing {
+  std::vector<int> cells;
+  double rate = 0;
+
+  void add(int cell, double Q) {
+    if (Q > 0) cells.push_back(cell), rate += Q;
+  }
+};
+
+class DryCells {
+ public:
+  DryCells(const Run& r) : grid(r.grid), pass(*r.pass), units(r.units) {}
+
+  template <class Entry>
+  void tell(const StressList<Entry>& list) const {
+    Missing missing;
+    for (const Entry& e : list.active)
+      if (isDry(e.cell)) missing.add(e.cell, inflow(e, grid.bottomOf(e.cell)).at(grid.bottomOf(e.cell)));
+    tell(list.texts.package, missing);
+  }
+
+  template <class Package>
+  void tellAreal(std::string_view type, const Package& package) const {
+    Missing missing;
+    for (int spot = 0; spot < grid.plane(); ++spot) {
+      const int cell = cellBelow(spot, package);
+      if (isDry(cell)) missing.add(cell, inflow(package, spot, grid.bottomOf(cell)).at(grid.bottomOf(cell)));
+    }
+    tell(type, missing);
+  }
+
+  void tell(const Fhb& fhb) const {
+    Missing missing;
+    for (const Fhb::Cell& c : fhb.flows.cells)
+      if (isDry(c.cell)) missing.add(c.cell, c.value);
+    tell("FHB", missing);
+  }
+
+  // What can't leave a stream runs on in it.
+  template <class Reaches, class CellOf>
+  void tellStreams(std::string_view type, const Reaches& reaches, CellOf cellOf) const {
+    Missing missing;
+    for (const auto& reach : reaches)
+      if (isDry(cellOf(reach)) && reach.conductance > 0) missing.add(cellOf(reach), reach.inflow);
+    missing.rate = 0;
+    tell(type, missing);
+  }
+
+ private:
+  bool isDry(int cell) const { return cell >= 0 && cell < grid.nodes() && pass.flow.IBOUND[cell] == 0 && !pass.noFlow[cell]; }
+
+  // Where all of a column is dry, its highest cell that once had water.
+  int cellBelow(int spot, const ArealPackage& package) const {
+    int cell = package.cell(spot, grid, pass.flow.IBOUND);
+    if (package.OPTION != 3 || cell < grid.nodes() || (!package.underLake.empty() && package.underLake[spot])) return cell;
+    for (cell = spot; cell < grid.nodes() && pass.noFlow[cell];) cell += grid.plane();
+    return cell;
+  }
+
+  void tell(std::string_view type, Missing& missing) const {
+    auto& cells = missing.cells;
+    if (cells.empty()) return;
+    const Place p = grid.place(cells.front());
+    std::ranges::sort(cells);
+    cells.erase(std::ranges::unique(cells).begin(), cells.end());
+    units.warn(units.LIST, "('DRY OR CUT-OFF CELLS THAT GET NO WATER FROM ',A,':',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,"
+                           "', COLUMN',I6)"_f, type,
+               cells.size(), p.layer, p.row, p.column);
+    if (missing.rate == 0) return;
+    const auto& water = pass.budget.water;
+    const auto same = std::ranges::find(water, type, &OutsideWater::type);
+    const double all = missing.rate + (same == water.end() ? 0 : same->rates().in);
+    units.write(units.LIST, "(' A RATE OF',1P,G13.5,' IS LOST,',0P,F6.1,' PERCENT OF ALL')"_f, missing.rate, 100 * missing.rate / all);
+  }
+
+  const Grid& grid;
+  const Pass& pass;
+  Units& units;
+};
+
+}  // namespace
+
+void tellWaterForDryCells(const Run& r) {
+  const Pass& p = *r.pass;
+  const DryCells dry(r);
+  if (p.riv) dry.tell(*p.riv);
+  if (p.ghb) dry.tell(*p.ghb);
+  if (p.rch) dry.tellAreal("RCH", *p.rch);
+  if (p.fhb) dry.tell(*p.fhb);
+  if (p.res) dry.tellAreal("RES", *p.res);
+  if (p.str) dry.tellStreams("STR", p.str->active, [](const StreamReach& reach) { return reach.cell; });
+  if (p.sfr) dry.tellStreams("SFR", p.sfr->reaches, [](const Sfr::Reach& reach) { return reach.ground; });
+}
