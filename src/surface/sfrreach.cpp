@@ -63,8 +63,8 @@ void shareWaterAtLast(Reach& r, const Segment& s, const Below& b) {
 
 namespace {
 
-// How exactly the leakage is found. DLEAK is a length, and says so for depths. As a flow it may be next to nothing or a whole
-// brook, which hangs on the units, and heads never come to rest above leakages that jump: these follow what flows in the reach.
+// How exactly the leakage is found. DLEAK is a length. As a flow it may be next to nothing or a whole brook, as the units have
+// it, and heads never come to rest while the leakage jumps by so much. So it is found to a tiny part of what flows in the reach.
 double leakageError(double DLEAK, double inflow, double leakage) {
   return std::min(DLEAK, 1e-9 * (inflow + std::abs(leakage)));
 }
@@ -132,7 +132,8 @@ bool findWideStage(Reach& r, const Segment& s, const Below& below, double K, dou
     const double y2 = y * y, step = (mean - (M * y2 + C / 2) * y2 * y) / ((5 * M * y2 + 1.5 * C) * y2);
     y += step;
     if (!(y > 0)) return false;
-    const double depth = y * y * y, leakage = C * (depth - level), left = 6 * y * step * step;  // by the curve of a step
+    const double depth = y * y * y, leakage = C * (depth - level);
+    const double left = 6 * y * step * step;  // what the curve leaves of a step
     if (left > DLEAK || C * left > leakageError(DLEAK, r.inflow, leakage)) continue;
     if (r.inflow + runoff + rain <= leakage) return false;
     r.root = y;

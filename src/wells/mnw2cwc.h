@@ -27,7 +27,8 @@ struct Connection {
 Connection connect(const Mnw2::Screen& screen, Mnw2::Loss LOSSTYPE, const Surroundings& cell, double Q,
                    const std::string& WELLID, Units& units);
 
-// Finds the conductances of all nodes in use. KITER is the outer iteration, or 0 before the first.
+// Finds the conductances of all nodes in use. KITER is the outer iteration, or 0 before the first. That one tells them to the
+// listing once, however often its equations are made.
 void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
 // The same for a well that isn't vertical; `print` asks for its lines in the table.
 void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& well, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units);
