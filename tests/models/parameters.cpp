@@ -20,3 +20,13 @@ TEST(Parameters, GravelOfTheGuide) {
   EXPECT_EQ(parameters.read("gravel.hds"), arrays.read("gravel.hds"));
   EXPECT_EQ(parameters.read("gravel.flows"), arrays.read("gravel.flows"));
 }
+
+// A gap in the thickness by which the conductivity is divided. No line of a file is at fault by itself.
+TEST(Parameters, NoFileIsBlamedForWhatTheyMakeTogether) {
+  Model m = Model::example("gravel-parameters");
+  m.file("gravel.mult", "3\nKD\nCONSTANT 5.\nTHICK\nINTERNAL 1. (FREE) -1\n7*10.\n7*10.\n3*10. 0. 3*10.\n7*10.\n7*10.\n"
+                        "COARSE FUNCTION\nKD / THICK -1\n");
+  EXPECT_EQ(m.command("gravel.nam"), 1);
+  EXPECT_NE(m.screen.find("WHERE PARAMETER GRAVEL NEEDS IT"), std::string::npos) << m.screen;
+  EXPECT_EQ(m.screen.find("Stopped while reading"), std::string::npos) << m.screen;
+}
