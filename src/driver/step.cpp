@@ -101,15 +101,12 @@ void approachHeads(Run& r, Pass& p, Regions& regions) {
   constexpr int MOST = 20;  // steps
   Newton newton(r.grid);
   ConductanceChanges changes(r.grid);
-  const bool hasLakes = p.lak && !p.lak->levels.empty();
   for (int n = 0; n < MOST; ++n) {
     takeOutLoneCells(r.grid, p.flow, r.units);
     changes.byHead.clear(), changes.byOtherHead.clear();
     p.flowPackage->conductancesByHead(p.flow, changes.byHead, changes.byOtherHead);
     if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, p.flow, changes);
-    const Cells<double> before = hasLakes ? p.flow.HNEW : Cells<double>{};
     const double change = newton.step(*p.flowPackage, changes, p.flow);
-    if (hasLakes && sankBelowBed(*p.lak, p.flow)) p.flow.HNEW = before;
     p.flowPackage->learn(p.flow);
     makeEquations(r, p, regions);
     if (change <= 0.1 * r.solvers.back()->HCLOSE) return;
