@@ -17,8 +17,8 @@ void addFluxes(const Subgrid& subgrid, const Dispersion& dispersion, double TIMV
   }
 }
 
-// At the edge of a plume cross terms can take more out of a cell than it has, and bring it more than there is anywhere. Where
-// that would be much they count in part, as far as the solution before tells. A little is left: plumes would get wider without.
+// At the edge of a plume cross terms can take more out of a cell than it has, and bring it more than there is anywhere. There
+// they count in part, as far as the solution before tells. A little may be missing in a cell: plumes would get wider without.
 void limitCrossFluxes(const Subgrid& subgrid, const Water& water, double TIMV, const ImplicitDispersion& implicit,
                       const Solute& solute, Dispersion& dispersion) {
   double most = 0;
@@ -30,7 +30,7 @@ void limitCrossFluxes(const Subgrid& subgrid, const Water& water, double TIMV, c
   if (LIM.empty()) LIM = subgrid.cells<double>(1);
   std::vector<int> limited;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double C = double{solute.CONC[n]} + solute.DCONC[n], beyond = C - std::clamp(C, -little, most + little);
+    const double C = double{solute.CONC[n]} + solute.DCONC[n], beyond = C - std::clamp(C, -little, most);
     if (beyond == 0 || water.IBOUND[n] == 0) continue;
     double mass = 0;
     for (Axis axis : AXES) mass += TIMV * (dispersion.flux[axis][n] - dispersion.flux[axis][n - subgrid.step(highSide(axis))]);
