@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -262,8 +263,11 @@ TEST(Transport, WellAmidDispersion) {
   Plume plume(m, {.subgrid = "1 1 1 15 1 15", .reactions = "0 0 0", .particles = "0 9", .reports = "1 0 0 0 0 0 0",
                   .dispersivities = "CONSTANT 10\nCONSTANT 1\nCONSTANT 0", .porosity = "CONSTANT .2"});
   ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
-  for (const Concentrations& c : plume.records())
-    if (const double C = c.values.at(7 * 15 + 7); c.moveTime > 100) EXPECT_TRUE(C > 0.92 && C < 1) << C << ' ' << c.moveTime;
+  for (const Concentrations& c : plume.records()) {
+    if (c.moveTime < 100) continue;
+    const double C = c.values.at(7 * 15 + 7);
+    EXPECT_TRUE(C > 0.92 && C < 1) << C << ' ' << c.moveTime;
+  }
 }
 
 // A plume drifts across the grid, with a dispersivity of four cells. It is a normal distribution from the start, and stays one.
@@ -348,6 +352,36 @@ TEST(Transport, RockAboveTheWaterTable) {
     EXPECT_NEAR(sorbed.at(1), 7 * 3600, close) << method;
     EXPECT_NEAR(dissolved.at(1) + sorbed.at(1), 7 * 6600, 1) << method;
   }
+}
+
+// A well pumps twice as much in a second steady state, and the water table lies deeper at once: the same solute is in less water,
+// and the listing tells. A transient period between them takes the water out first.
+TEST(Transport, SteadyStateAfterAnother) {
+  for (const std::string method : {"MOCWT", "ELLAM"})
+    for (const bool between : {false, true}) {
+      std::string status;
+      for (int i = 0; i < 9; ++i) status += "-1 9*1 -1\n";
+      Model m("steady-after-steady");
+      m.package("DIS", std::string("1 9 11 ") + (between ? "3" : "2") + " 4 2\n0\nCONSTANT 20\nCONSTANT 20\nCONSTANT 20\nCONSTANT 0\n" +
+                           "50 1 1 SS\n" + (between ? "1000 12 1.5 TR\n" : "") + "50 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + status + "-999\nCONSTANT 15\n")
+          .package("LPF", std::string("0 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n") +
+                              (between ? "CONSTANT 1E-5\nCONSTANT .2\n" : ""))
+          .package("PCG", "200 80 1\n1E-10 1E-8 1 2 1 1 1\n")
+          .package("WEL", "1 0 CBC AUX CONC\n1\n1 5 6 -300 0\n1\n1 5 6 -600 0\n-1\n");
+      Plume plume(m, {.method = method, .subgrid = "1 1 1 9 1 11", .particles = "0 9", .weights = "0 0 5 1",
+                      .reports = method == "ELLAM" ? "1 0 0 0 0 0" : "1 0 0 0 0 0 0", .concentrations = "CONSTANT 7",
+                      .zones = "1\n-1 7", .porosity = "CONSTANT .2"});
+      ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      double most = 0;
+      for (const Concentrations& c : plume.records()) most = std::max(most, *std::ranges::max_element(c.values));
+      if (between) {
+        EXPECT_NEAR(most, 7, 1e-3) << method;
+        continue;
+      }
+      EXPECT_GT(most, 7.2) << method;
+      EXPECT_NE(plume.listing().find("CHANGE IN VOLUME DUE TO NEW SS STRESSES"), std::string::npos) << method;
+    }
 }
 
 // Wherever water with solute comes in, the solute budget adds up without flags: a well pours it into still ground (its

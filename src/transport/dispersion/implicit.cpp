@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "transport/dispersion/fluxes.h"
 
@@ -16,31 +17,37 @@ void addFluxes(const Subgrid& subgrid, const Dispersion& dispersion, double TIMV
   }
 }
 
-// At the edge of a plume cross terms can take more out of a cell than it has, and bring it more than there is anywhere. Where
-// that would be much they count in part, as far as the solution before tells. A little is left: plumes would get wider without.
+// At the edge of a plume cross terms can take more out of a cell than it has, and bring it more than there is anywhere. There
+// they count in part, as far as the solution before tells. A little may be missing in a cell: plumes would get wider without.
 void limitCrossFluxes(const Subgrid& subgrid, const Water& water, double TIMV, const ImplicitDispersion& implicit,
                       const Solute& solute, Dispersion& dispersion) {
-  Cells<double>& LIM = dispersion.LIM;
-  if (LIM.empty()) LIM = subgrid.cells<double>();
   double most = 0;
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (water.IBOUND[n] != 0) most = std::max(most, double{solute.CONC[n]});
   const double little = 0.005 * most;
-  bool limited = false;
+
+  Cells<double>& LIM = dispersion.LIM;
+  if (LIM.empty()) LIM = subgrid.cells<double>(1);
+  std::vector<int> limited;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    LIM[n] = 1;
-    const double C = double{solute.CONC[n]} + solute.DCONC[n], beyond = C - std::clamp(C, -little, most + little);
-    if (beyond == 0) continue;
+    const double C = double{solute.CONC[n]} + solute.DCONC[n], beyond = C - std::clamp(C, -little, most);
+    if (beyond == 0 || water.IBOUND[n] == 0) continue;
     double mass = 0;
     for (Axis axis : AXES) mass += TIMV * (dispersion.flux[axis][n] - dispersion.flux[axis][n - subgrid.step(highSide(axis))]);
     if (mass * beyond <= 0) continue;
     LIM[n] = std::max(0.0, 1 - beyond * implicit.IMPDIAG[n] / mass);
-    limited = true;
+    limited.push_back(n);
   }
-  if (!limited) return;
-  for (Axis axis : AXES)
-    for (int n = 0; n < subgrid.nodes(); ++n)
-      if (double& flux = dispersion.flux[axis][n]; flux != 0) flux *= std::min(LIM[n], LIM[n + subgrid.step(highSide(axis))]);
+  // The stricter one of two cells limits the flux between them.
+  const auto limits = [&](int n, int m) { return LIM[n] < LIM[m] || (LIM[n] == LIM[m] && n < m); };
+  for (Axis axis : AXES) {
+    const int next = subgrid.step(highSide(axis));
+    for (int n : limited) {
+      if (limits(n, n + next)) dispersion.flux[axis][n] *= LIM[n];
+      if (limits(n, n - next)) dispersion.flux[axis][n - next] *= LIM[n];
+    }
+  }
+  for (int n : limited) LIM[n] = 1;
 }
 
 void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,

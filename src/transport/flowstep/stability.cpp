@@ -27,9 +27,10 @@ Shortest injection(const Time& time, const Transport& t) {
 // Each may replace all of it in a move. Both together may do so one and a half times: then it swings, but less each time.
 DispersionLimit besideSources(DispersionLimit limit, const Time& time, const Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    const double Q = t.sources.SRCFLO[n], D = t.dispersion.throughFaces(n, t.subgrid) * t.subgrid.areaOf(n);
-    if (Q > 0 && D > 0)
-      limit.TIMD = std::min(limit.TIMD, 1.5 * t.water.poreVolume(n, t.subgrid) * t.solute.RF[n] / (Q + D));
+    const double Q = t.sources.SRCFLO[n];
+    if (Q <= 0) continue;
+    const double D = t.dispersion.throughFaces(n, t.subgrid) * t.subgrid.areaOf(n);
+    limit.TIMD = std::min(limit.TIMD, 1.5 * t.water.poreVolume(n, t.subgrid) * t.solute.RF[n] / (Q + D));
   }
   limit.NTIMD = wholeParts(time.DELT, limit.TIMD) + 1;
   return limit;
@@ -133,7 +134,7 @@ void QSL1STABCK(const Time& time, const CeldisLimit& celdis, const DispersionLim
   const int IOUT = units.IOUTQSL;
   Moves& moves = t.moves;
   if (t.options.particles()) {
-    const bool both = t.options.method == Method::MOC && t.options.disperses();
+    const bool both = dispersion.NTIMD > 0 && !t.weighted;
     moves.NMOV = movesOfParticles(time, celdis, both ? besideSources(dispersion, time, t) : dispersion, t, units);
   } else {
     moves.NMOV = celdis.NTIMV;

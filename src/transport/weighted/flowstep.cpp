@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "transport/particles/exchange.h"
 #include "transport/weighted/volumes.h"
 #include "transport/weighted/weighted.h"
 
@@ -95,6 +96,14 @@ void findWhereTheyGather(Transport& t) {
       if (s.out[static_cast<int>(side)] > 0) w.gathers[s.cell + t.subgrid.step(side)] = 1;
 }
 
+void findWhereTheyArePushed(Transport& t) {
+  std::vector<int>& pushed = t.weighted->pushed;
+  pushed.clear();
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (t.water.IBOUND[n] != 0 && t.particles.ISRCFLAG[n] == 0 && newWater(n, t.subgrid, t.water, t.sources).entering() > 0)
+      pushed.push_back(n);
+}
+
 void tell(const Transport& t, Units& units) {
   const WeightedParticles& w = *t.weighted;
   int number = 0, NPCELLMAX = 0;
@@ -150,6 +159,7 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   sumWells(t.sources, w.SNKMNW);
   findStrongSources(flowPackage.grid, t, units);
   findWhereTheyGather(t);
+  findWhereTheyArePushed(t);
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);

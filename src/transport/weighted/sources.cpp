@@ -201,17 +201,15 @@ void WeightedMove::removeLightParticles() {
     if (back[n].first > 0) giveTo(n, back[n].first, back[n].second, cells[n].share);
 }
 
-// Water that comes through an outer face pushes particles away from there, and all those of a weak source get it alike. So
-// whenever enough has come for another one, that begins at the face, with an equal part of what all have. It begins there
-// late: what its cell has got so far isn't for it.
+// Water that comes through an outer face pushes particles away from there, and all those of the cell have got it alike. So
+// whenever enough has come for another one, that begins at the face, and all give that water to it. It begins there late:
+// what its cell has got so far isn't for it.
 void WeightedMove::fillBehind() {
   late = particles.NP();
-  for (int n = 0; n < subgrid.nodes(); ++n) {
+  for (int n : w.pushed) {
     CellBalance& c = cells[n];
-    if (c.SRCWT <= 0 || particles.ISRCFLAG[n] != 0 || particles.NPCELL[n] == 0) continue;
-    if (isCrowded(n) && isNetSink(n)) continue;  // they don't get out
+    if (particles.NPCELL[n] == 0 || (isCrowded(n) && isNetSink(n))) continue;  // where many are they don't get out
     NewWater comes = newWater(n, subgrid, water, sources);
-    if (comes.entering() <= 0) continue;
     comes.inside = 0;
     const double before = std::floor(w.born[n]);
     const double weightOfOne = w.CELVOL[n] / std::max(w.NPCELL0[n], 1);

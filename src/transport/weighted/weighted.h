@@ -74,6 +74,8 @@ struct WeightedParticles {
   std::vector<StrongSource> strong;  // with ISRCFIX alone
   Cells<int> ISSNUM;                 // its number for each cell, from 1; 0 for none
 
+  std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
+
   Cells<char> gathers;  // 1 where particles gather: in net sinks, and beside strong sources
 
   // ---- In each move ----
