@@ -7,6 +7,7 @@
 #include "driver/phases.h"
 #include "driver/resultfiles.h"
 #include "driver/solute.h"
+#include "flow/cutoffwater.h"
 #include "sen/sen.h"
 #include "solvers/report.h"
 #include "subsidence/sub.h"
@@ -80,6 +81,7 @@ void runPass(Run& r, int ITERP) {
     preparePeriod(r);
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
+    tellCutOffWater(*r.pass->flowPackage, r.pass->flow, r.units);
   }
   warnOfBudget(r.pass->budget, r.grid, r.units.LIST, r.units);
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);

@@ -115,11 +115,11 @@ bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
 }
 
-// Everything but lakes. Water between layers and channels keep no time step from its end that has no iterations left.
+// Everything but lakes. Channels keep no time step from its end that has no iterations left.
 bool othersAtRest(const Pass& p, double HCLOSE) {
   const Flow& flow = p.flow;
-  return wellsAtRest(p, HCLOSE) &&
-         (flow.KOUTER == flow.MXITER || (p.flowPackage->atRest(flow) && (!p.brq || atRest(*p.brq, HCLOSE))));
+  return wellsAtRest(p, HCLOSE) && p.flowPackage->atRest(flow) &&
+         (flow.KOUTER == flow.MXITER || !p.brq || atRest(*p.brq, HCLOSE));
 }
 
 }  // namespace
