@@ -166,5 +166,7 @@ StepResult solveHeads(Run& r) {
   if (closed && !wellsAtRest(p, HCLOSE))
     r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT NOT THE FLOWS OF WELLS THROUGH SEVERAL LAYERS:',/,"
                                 "' THE SOLVER NEEDS MORE OUTER ITERATIONS. DE4 MAKES THEM WHEN IFREQ IS 3.')"_f);
+  if (closed && !p.flowPackage->atRest(p.flow))
+    r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT CELLS ARE DRY THAT THE WATER AROUND THEM SHOULD MAKE WET')"_f);
   return {.converged = false};
 }

@@ -2,6 +2,16 @@
 
 #include <cmath>
 
+namespace {
+
+// Water around a dry cell stands so high that no well explains it: it can't leave, since the cell is dry.
+bool drowns(int n, double head, const Grid& grid) {
+  const double TOP = grid.topOf(n);
+  return head > TOP + 3 * (TOP - grid.bottomOf(n));
+}
+
+}  // namespace
+
 std::optional<double> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
   if (WETDRY == 0) return {};
   const double threshold = grid.bottomOf(n) + std::abs(WETDRY);
@@ -29,6 +39,7 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
     return {};
   }
   const double bottom = grid.bottomOf(n);
+  w.keepsWater = w.times == MOST && drowns(n, *head, grid);
   w.water = WETFACTOR * (IHDWET == 0 ? *head - bottom : std::abs(WETDRY));
   return bottom + w.water;
 }
@@ -38,8 +49,7 @@ void Wetting::keepWater(const Grid& grid, Flow& flow) {
   for (auto& [n, w] : wetted) {
     if (flow.IBOUND[n] <= 0) continue;
     const double bottom = grid.bottomOf(n), height = grid.topOf(n) - bottom;
-    if (w.times == MOST && flow.IBOUND[n + grid.plane()] != 0)
-      flow.HNEW[n] = std::max(flow.HNEW[n], bottom + KEPT * std::min(w.water, height));
+    if (w.keepsWater) flow.HNEW[n] = std::max(flow.HNEW[n], bottom + KEPT * std::min(w.water, height));
     w.water = flow.HNEW[n] - bottom;
   }
 }
@@ -52,7 +62,8 @@ bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) c
       if (flow.IBOUND[n] != 0) continue;
       const auto w = wetted.find(n);
       const bool isGivenUp = w != wetted.end() && w->second.times > MOST;
-      if (!isGivenUp && reachedBy(n, WETDRY[k][t], grid, flow)) return false;
+      const auto head = reachedBy(n, WETDRY[k][t], grid, flow);
+      if (head && (!isGivenUp || drowns(n, *head, grid))) return false;
     }
   return true;
 }

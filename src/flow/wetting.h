@@ -25,7 +25,8 @@ struct Wetting {
   static constexpr int MOST = 5;
   struct Wetted {
     int times = 0;
-    double water = 0;  // how high it stood when the last equation was made
+    double water = 0;         // how high it stood when the last equation was made
+    bool keepsWater = false;  // a part of it, see below
   };
   std::map<int, Wetted> wetted{};
   std::vector<int> givenUp{};  // cells that the listing hasn't told yet
@@ -37,13 +38,12 @@ struct Wetting {
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow);
   void tellGivenUp(const Grid& grid, Units& units);
 
-  // Before dry cells are looked for. One that has just become wet conducts far more than it will in the end, above all when
-  // water from below has filled it, and its neighbours may draw it empty at once. So the last time it keeps a part of its
-  // water in each iteration, for as long as there is water below.
+  // Before dry cells are looked for. One that water far above its top has filled conducts much more than it will in the end, and
+  // its neighbours draw it empty at once. So the last time that it becomes wet it keeps a part of its water in each iteration.
   void keepWater(const Grid& grid, Flow& flow);
 
-  // No dry cell is left that its neighbours would wet, but for those that were given up: where WETINTERVAL isn't 1, heads can
-  // close before any is tried.
+  // No dry cell is left that its neighbours would wet: where WETINTERVAL isn't 1, heads can close before any is tried. Cells that
+  // were given up may stay dry, but not far below the water around them.
   bool atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) const;
 
  private:

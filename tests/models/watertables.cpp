@@ -106,12 +106,13 @@ TEST(WaterTables, NoStepEndsBeforeWettingIsTried) {
           .saveAll();
       EXPECT_EQ(m.run() == 0, iterations == 20) << type << m.screen;
       EXPECT_NEAR(m.heads()[0], iterations == 20 ? 14 : -888, 1e-5) << type;
+      EXPECT_EQ(m.lists("CELLS ARE DRY THAT THE WATER AROUND THEM SHOULD MAKE WET"), iterations == 4) << type;
     }
 }
 
 // Sand on loam on a slope of 3 in 100. Once the sand has become wet from below, it is full and conducts far more than it has to:
-// its cells run dry at once, again and again, and the rain would stay in the loam, far above the land. Water that is b high in
-// the sand carries it away: 10·b·0.03 is all that falls uphill, less the little that the loam takes.
+// its cells run dry at once, again and again. Were they to stay dry, the rain would have to leave through the loam, whose heads
+// would stand far above the land. But there is a water table in the sand that carries it away.
 TEST(WaterTables, WettableSandOnASlope) {
   const auto row = [](double first) {
     std::string text = "INTERNAL 1. (FREE) -1\n";
