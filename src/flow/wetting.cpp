@@ -7,7 +7,7 @@ namespace {
 // Water around a dry cell stands so high that no well explains it: it can't leave, since the cell is dry.
 bool drowns(int n, double head, const Grid& grid) {
   const double TOP = grid.topOf(n);
-  return head > TOP + 10 * (TOP - grid.bottomOf(n));
+  return head > TOP + 5 * (TOP - grid.bottomOf(n));
 }
 
 }  // namespace
