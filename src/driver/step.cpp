@@ -137,11 +137,11 @@ bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
 }
 
-// Everything but lakes. Water between layers and channels keep no time step from its end that has no iterations left.
+// Everything but lakes. Channels keep no time step from its end that has no iterations left.
 bool othersAtRest(const Pass& p, double HCLOSE) {
   const Flow& flow = p.flow;
-  return wellsAtRest(p, HCLOSE) &&
-         (flow.KOUTER == flow.MXITER || (p.flowPackage->atRest(flow) && (!p.brq || atRest(*p.brq, HCLOSE))));
+  return wellsAtRest(p, HCLOSE) && p.flowPackage->atRest(flow) &&
+         (flow.KOUTER == flow.MXITER || !p.brq || atRest(*p.brq, HCLOSE));
 }
 
 }  // namespace
@@ -187,5 +187,7 @@ StepResult solveHeads(Run& r) {
   if (closed && !wellsAtRest(p, HCLOSE))
     r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT NOT THE FLOWS OF WELLS THROUGH SEVERAL LAYERS:',/,"
                                 "' THE SOLVER NEEDS MORE OUTER ITERATIONS. DE4 MAKES THEM WHEN IFREQ IS 3.')"_f);
+  if (closed && !p.flowPackage->atRest(p.flow))
+    r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT CELLS ARE DRY THAT THE WATER AROUND THEM SHOULD MAKE WET')"_f);
   return {.converged = false};
 }

@@ -249,7 +249,7 @@ void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, U
     goDry(bcf, n, grid, time, flow, units);
   }
   conversions.print();
-  bcf.wetting.tellGivenUp(units);
+  bcf.wetting.tellGivenUp(grid, units);
   if (wetting) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 }
 
@@ -347,6 +347,7 @@ std::optional<double> Bcf::specificYield(int cell) const {
 bool Bcf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+  bcf.wetting.keepWater(grid, flow);
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!bcf.LAYFLOWTYPE(k)) continue;
     saturate(bcf, k, grid, time, flow, units);

@@ -39,6 +39,8 @@ struct Bcf final : FlowPackage {
   void advance(const Time& time, Flow& flow) override;
   void formulate(const Time& time, Flow& flow, Units& units) override;
 
+  bool atRest(const Flow& flow) const override { return wetting.atRest(WETDRY, grid, flow); }
+
   bool LAYFLOWTYPE(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
   bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
   bool hasHarmonicMean(int layer) const override { return LAVBCF[layer] == 0; }

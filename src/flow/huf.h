@@ -100,7 +100,7 @@ struct Huf final : FlowPackage {
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
   void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
-  bool atRest(const Flow& flow) const override { return upperHalves.atRest(*this, flow); }
+  bool atRest(const Flow& flow) const override { return wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LTHUF[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   double flowThrough(Face face, int cell, const Flow& flow) const override;

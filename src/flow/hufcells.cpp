@@ -214,7 +214,7 @@ void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
     flow.IBOUND[n] = 0;
   }
   conversions.print();
-  huf.wetting.tellGivenUp(units);
+  huf.wetting.tellGivenUp(grid, units);
   if (huf.LAYWT[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 }
 
@@ -478,6 +478,7 @@ void addStorage(const Huf& huf, const Time& time, Flow& flow, Units& units) {
 
 void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
+  huf.wetting.keepWater(grid, flow);
   build(huf, [&](int k) { return huf.LTHUF[k] != 0; }, time, flow, units);
   if (huf.lvda)
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);

@@ -321,7 +321,7 @@ void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& f
   if (lpf.LAYWET[k] != 0 && lpf.wetting.tried(flow.KOUTER)) wetCells(lpf.wetting, lpf.WETDRY[k], k, grid, flow, conversions);
   saturate(lpf, k, grid, time, flow, conversions, units);
   conversions.print();
-  lpf.wetting.tellGivenUp(units);
+  lpf.wetting.tellGivenUp(grid, units);
   if (lpf.LAYWET[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 
   // Transmissivity, but conductivity alone where thickness has a mean of its own.
@@ -480,15 +480,8 @@ std::optional<double> Lpf::specificYield(int cell) const {
 
 bool Lpf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
-bool Lpf::atRest(const Flow& flow) const {
-  if (wetting.due)
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] == 0 && canBecomeWet(n)) return false;
-  return upperHalves.atRest(*this, flow);
-}
-
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  if (lpf.wetting.tried(flow.KOUTER)) lpf.wetting.due = false;
+  lpf.wetting.keepWater(grid, flow);
   for (int k = 1; k <= grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0) SGWF1LPF1HCOND(lpf, k, grid, time, flow, units);
   lpf.upperHalves.follow(lpf, flow);

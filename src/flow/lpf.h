@@ -49,7 +49,7 @@ struct Lpf final : FlowPackage {
   bool LAYFLOWTYPE(int layer) const override { return LAYTYP[layer] != 0; }
   bool hasHarmonicMean(int layer) const override { return LAYAVG[layer] == 0; }
   void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
-  bool atRest(const Flow& flow) const override;
+  bool atRest(const Flow& flow) const override { return wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;

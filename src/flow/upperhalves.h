@@ -38,7 +38,8 @@ class UpperHalves {
 
   // ---- Once it is solved ----
   void learn(const FlowPackage& package, const Flow& flow);
-  // The equation has what flows down for the heads before. True when that still holds.
+  // The equation has what flows down for the heads before. True when that still holds, and in a step's last iteration: this
+  // alone keeps none from its end.
   bool atRest(const FlowPackage& package, const Flow& flow) const;
 
  private:

@@ -2,37 +2,82 @@
 
 #include <cmath>
 
-std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) {
-  times.resize(static_cast<std::size_t>(grid.nodes()));
-  if (WETDRY == 0 || times[n] > MOST) return {};
-  const double bottom = grid.bottomOf(n), rise = std::abs(WETDRY), threshold = bottom + rise;
-  const auto [layer, row, column] = grid.place(n);
+namespace {
 
+// Water around a dry cell stands so high that no well explains it: it can't leave, since the cell is dry.
+bool drowns(int n, double head, const Grid& grid) {
+  const double TOP = grid.topOf(n);
+  return head > TOP + 5 * (TOP - grid.bottomOf(n));
+}
+
+}  // namespace
+
+std::optional<double> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
+  if (WETDRY == 0) return {};
+  const double threshold = grid.bottomOf(n) + std::abs(WETDRY);
+  const auto [layer, row, column] = grid.place(n);
   const auto wets = [&](bool exists, int neighbour) {
     return exists && flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET &&
            flow.HNEW[neighbour] >= threshold;
   };
-  const auto raised = [&](int neighbour) -> std::optional<double> {
-    if (++times[n] > MOST) {
-      ++givenUp;
-      return {};
-    }
-    return bottom + WETFACTOR * (IHDWET == 0 ? flow.HNEW[neighbour] - bottom : rise);
-  };
-  if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return raised(below);
+  if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return flow.HNEW[below];
   if (WETDRY < 0) return {};
-  if (wets(column > 1, n - 1)) return raised(n - 1);
-  if (wets(column < grid.NCOL, n + 1)) return raised(n + 1);
-  if (wets(row > 1, n - grid.NCOL)) return raised(n - grid.NCOL);
-  if (wets(row < grid.NROW, n + grid.NCOL)) return raised(n + grid.NCOL);
+  if (wets(column > 1, n - 1)) return flow.HNEW[n - 1];
+  if (wets(column < grid.NCOL, n + 1)) return flow.HNEW[n + 1];
+  if (wets(row > 1, n - grid.NCOL)) return flow.HNEW[n - grid.NCOL];
+  if (wets(row < grid.NROW, n + grid.NCOL)) return flow.HNEW[n + grid.NCOL];
   return {};
 }
 
-void Wetting::tellGivenUp(Units& units) {
-  if (givenUp > 0)
-    units.write(units.LIST, "(1X,I8,' CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN',I3,' TIMES')"_f, givenUp,
-                MOST);
-  givenUp = 0;
+std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) {
+  const auto head = reachedBy(n, WETDRY, grid, flow);
+  if (!head) return {};
+  Wetted& w = wetted[n];
+  if (w.times > MOST) return {};
+  if (++w.times > MOST) {
+    givenUp.push_back(n);
+    return {};
+  }
+  const double bottom = grid.bottomOf(n);
+  w.keepsWater = w.times == MOST && drowns(n, *head, grid);
+  w.water = WETFACTOR * (IHDWET == 0 ? *head - bottom : std::abs(WETDRY));
+  return bottom + w.water;
+}
+
+void Wetting::keepWater(const Grid& grid, Flow& flow) {
+  constexpr double KEPT = 0.25;
+  for (auto& [n, w] : wetted) {
+    if (flow.IBOUND[n] <= 0) continue;
+    const double bottom = grid.bottomOf(n), height = grid.topOf(n) - bottom;
+    if (w.keepsWater) flow.HNEW[n] = std::max(flow.HNEW[n], bottom + KEPT * std::min(w.water, height));
+    w.water = flow.HNEW[n] - bottom;
+  }
+}
+
+bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) const {
+  if (flow.MXITER == 1) return true;
+  for (int k = 1; k <= grid.NLAY; ++k)
+    for (std::size_t t = 0; t < WETDRY[k].size(); ++t) {
+      const int n = grid.cell(1, 1, k) + static_cast<int>(t);
+      if (flow.IBOUND[n] != 0) continue;
+      const auto w = wetted.find(n);
+      const bool isGivenUp = w != wetted.end() && w->second.times > MOST;
+      const auto head = reachedBy(n, WETDRY[k][t], grid, flow);
+      if (head && (!isGivenUp || drowns(n, *head, grid))) return false;
+    }
+  return true;
+}
+
+// A warning in each time step is enough.
+void Wetting::tellGivenUp(const Grid& grid, Units& units) {
+  if (givenUp.empty()) return;
+  const std::string text =
+      formatText("(I8,' CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN',I3,' TIMES')"_f, givenUp.size(), MOST);
+  const Place at = grid.place(givenUp.front());
+  if (told) units.write(units.LIST, "(1X,A)"_f, text);
+  else units.warn(units.LIST, "(A,/,' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f, text, at.layer, at.row, at.column);
+  told = true;
+  givenUp.clear();
 }
 
 void readWetting(Wetting& w, int layers, int IN, Units& units) {
@@ -50,8 +95,8 @@ void readWetting(Wetting& w, int layers, int IN, Units& units) {
 }
 
 void startFromBottom(Wetting& wetting, const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow) {
-  wetting.times.clear();
-  wetting.due = wetting.WETINTERVAL > 1;
+  wetting.wetted.clear();
+  wetting.told = false;
   if (time.steady()) return;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const auto BOT = grid.bottom(k);
@@ -69,7 +114,6 @@ void wetCells(Wetting& wetting, const std::vector<Real>& WETDRY, int k, const Gr
     const auto head = wetting.newHead(n, WETDRY[t], grid, flow);
     if (!head) continue;
     conversions.add("WET", n);
-    wetting.due = wetting.WETINTERVAL > 1;
     flow.HNEW[n] = *head;
     flow.IBOUND[n] = Wetting::JUST_WET;
   }

@@ -1,5 +1,6 @@
 #pragma once
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -19,20 +20,35 @@ struct Wetting {
   int WETINTERVAL = 1;  // wetting is tried in iterations that are a multiple of it
   int IHDWET = 0;  // a wetted cell's head comes from 0 the head of the neighbour that wetted it, else the threshold
 
-  // A cell that goes dry again and again has no state that suits it and its neighbours. Once it has become wet so many times
-  // in a time step, it stays dry until the next.
+  // The cells that have become wet in this time step. One that goes dry again and again has no state that suits it and its
+  // neighbours: once it has become wet so many times, it stays dry until the next step.
   static constexpr int MOST = 5;
-  std::vector<unsigned char> times{};  // by cell; more than MOST when it would have become wet once more
-  int givenUp = 0;                     // cells that the listing hasn't told yet
+  struct Wetted {
+    int times = 0;
+    double water = 0;         // how high it stood when the last equation was made
+    bool keepsWater = false;  // a part of it, see below
+  };
+  std::map<int, Wetted> wetted{};
+  std::vector<int> givenUp{};  // cells that the listing hasn't told yet
+  bool told = false;           // some of this time step
 
   bool tried(int KOUTER) const { return KOUTER % WETINTERVAL == 0; }
 
-  // Dry cells are to be tried before a time step ends: since its start, or since some became wet, that hasn't happened.
-  bool due = false;
-
   // The head with which a dry cell becomes wet; nothing when it stays dry.
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow);
-  void tellGivenUp(Units& units);
+  void tellGivenUp(const Grid& grid, Units& units);
+
+  // Before dry cells are looked for. One that water far above its top has filled conducts much more than it will in the end, and
+  // its neighbours draw it empty at once. So the last time that it becomes wet it keeps a part of its water in each iteration.
+  void keepWater(const Grid& grid, Flow& flow);
+
+  // No dry cell is left that its neighbours would wet: where WETINTERVAL isn't 1, heads can close before any is tried. Cells that
+  // were given up may stay dry, but not far below the water around them.
+  bool atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) const;
+
+ private:
+  // Head of the first neighbour that reaches the cell.
+  std::optional<double> reachedBy(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
 };
 
 // Reads how the cells of so many layers become wet, if any can: LPF and HUF.

@@ -80,10 +80,92 @@ TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
       EXPECT_EQ(s.values.at(0), -888) << type;
       EXPECT_NEAR(s.values.at(1), 12, 1e-5) << type;
     }
-    const std::string told = "1 CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN  5 TIMES", listing = m.listing();
+    const std::string told = "***WARNING***         1 CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN  5 TIMES\n"
+                             " THE FIRST IS IN LAYER   1, ROW     1, COLUMN     1\n",
+                      listing = m.listing();
     const std::size_t first = listing.find(told);  // the second period tries anew
     ASSERT_NE(first, std::string::npos) << type;
     EXPECT_NE(listing.find(told, first + 1), std::string::npos) << type;
+  }
+}
+
+// Layer 1, from 20 to 10, starts dry above water that stands at 14. The heads close in iteration 2, and wetting is tried in
+// iteration 5. With 4 iterations it can't be: the step isn't solved.
+TEST(WaterTables, NoStepEndsBeforeWettingIsTried) {
+  const char* const properties[][2] = {
+      {"LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 0\n1 5 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT -2\nCONSTANT 1\nCONSTANT 1\n"},
+      {"BCF6", "51 -888 1 1 5 0\n1 3\nCONSTANT 1\nCONSTANT 1\nCONSTANT .1\nCONSTANT -2\nCONSTANT 1\nCONSTANT 0\n"},
+      {"HUF2", "51 -888 1 2 0 0\n1 1\n1 0\n1 5 0\nCONSTANT -2\nSAND\nCONSTANT 20\nCONSTANT 20\nSAND 1 0\nH HK 1 1\n"
+               "SAND NONE ALL\nV VK 1 1\nSAND NONE ALL\n"}};
+  for (const auto& [type, layers] : properties)
+    for (const int iterations : {20, 4}) {
+      Model m("wetting-every-fifth");
+      m.package("DIS", "2 1 1 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 5\nCONSTANT 14\n")
+          .package(type, layers)
+          .package("PCG", std::to_string(iterations) + " 30 1\n1e-6 1e-6 1 0 0 1 1\n")
+          .package("GHB", "1 51\n1\n2 1 1 14 1\n")
+          .saveAll();
+      EXPECT_EQ(m.run() == 0, iterations == 20) << type << m.screen;
+      EXPECT_NEAR(m.heads()[0], iterations == 20 ? 14 : -888, 1e-5) << type;
+      EXPECT_EQ(m.lists("CELLS ARE DRY THAT THE WATER AROUND THEM SHOULD MAKE WET"), iterations == 4) << type;
+    }
+}
+
+// Sand on loam on a slope of 3 in 100. Once the sand has become wet from below, it is full and conducts far more than it has to:
+// its cells run dry at once, again and again. Were they to stay dry, the rain would have to leave through the loam, whose heads
+// would stand far above the land. But there is a water table in the sand that carries it away.
+TEST(WaterTables, WettableSandOnASlope) {
+  const auto row = [](double first) {
+    std::string text = "INTERNAL 1. (FREE) -1\n";
+    for (int j = 0; j < 20; ++j) text += std::to_string(first - 3 * j) + " ";
+    return text + "\n";
+  };
+  const std::string status = "INTERNAL 1 (FREE) -1\n19*1 -1\n";
+  for (const Program& program : programs) {
+    Model m("sand-on-a-slope");
+    m.package("DIS", "2 1 20 1 4 2\n0 0\nCONSTANT 100\nCONSTANT 100\n" + row(157) + row(147) + row(137) + "1 1 1 SS\n")
+        .package("BAS6", "FREE\n" + status + status + "-999\n" + row(156) + row(156))
+        .package("LPF", "51 -888 0\n1 0\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 10\nCONSTANT 1\nCONSTANT .1\nCONSTANT .05\n"
+                        "CONSTANT .005\n")
+        .package("PCG", "200 50 1\n1e-4 1e-2 1 0 0 1 1\n")
+        .package("RCH", "3 51\n0\nCONSTANT 3e-4\n")
+        .saveAll();
+    ASSERT_EQ(m.run(program.name), 0) << m.screen;
+    const std::vector<double> h = m.heads();
+    for (int j = 0; j < 19; ++j) {
+      EXPECT_GT(h[j], 147 - 3 * j) << program.name << j;
+      EXPECT_LT(h[j], 157 - 3 * j) << program.name << j;
+    }
+    EXPECT_LT(m.worstBalance(), 1e-3) << program.name;
+  }
+}
+
+// Water stands in clay, and deep down in sand. As long as the sand is one layer, 0.001·2·100² a day seep from each of 10 cells.
+// The upper one of two layers drains, and a dry cell lets nothing through.
+TEST(WaterTables, DryCellsCutOffTheWaterAboveThem) {
+  for (const bool two : {false, true}) {
+    Model m("clay-on-sand");
+    const std::string layers = two ? "3" : "2", more = two ? " 1" : "", zero = two ? " 0" : "";
+    const std::string first = "INTERNAL 1 (FREE) -1\n9*1 -1\n", sand = "CONSTANT 10\nCONSTANT 1\n";
+    m.package("DIS", layers + " 1 10 1 4 2\n0 0" + zero + "\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nCONSTANT 25\n" +
+                         (two ? "CONSTANT 15\n" : "") + "CONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n" + std::string(two ? "CONSTANT 1\n" : "") + first + "-999\nCONSTANT 29\n" +
+                             (two ? "CONSTANT 20\n" : "") + "CONSTANT 8\n")
+        .package("LPF", "51 -888 0\n1 1" + more + "\n0 0" + zero + "\n1 1" + more + "\n0 0" + zero + "\n0 0" + zero +
+                            "\nCONSTANT .01\nCONSTANT .001\n" + sand + (two ? sand : ""))
+        .package("DRN", "10 51\n10\n" + [] {
+          std::string drains;
+          for (int j = 1; j <= 10; ++j) drains += "1 1 " + std::to_string(j) + " 29.5 100\n";
+          return drains;
+        }())
+        .package("RCH", "3 51\n0\nCONSTANT .0025\n")
+        .package("PCG", "100 50 1\n1e-5 1e-3 1 0 0 1 1\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    EXPECT_NEAR(m.total("DRAINS"), two ? -250 : -50, 1e-2);
+    EXPECT_EQ(m.lists("DRY CELLS THAT CUT OFF THE WATER ABOVE THEM FROM THAT BELOW:      10. THE FIRST IS IN LAYER   2, ROW     1, "
+                      "COLUMN     1\n ONE LAYER IN PLACE OF TWO LETS IT PASS"), two) << m.listing();
   }
 }
 
