@@ -1,4 +1,7 @@
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
 
 #include "driver/phases.h"
 #include "driver/regions.h"
@@ -93,15 +96,32 @@ void makeEquations(Run& r, Pass& p, Regions& regions) {
   if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
 }
 
-// Looks for the heads in Newton's way, once so many iterations haven't found them, and again after as many more. Those that
-// follow see whether they are the right ones.
-constexpr int PATIENCE = 15;
+// Tells when the outer iterations don't get to the heads: after so many of them, and each time twice as many have passed. Who
+// seems to close within as many as three times WINDOW gets them.
+class Patience {
+ public:
+  explicit Patience(const Solver& solver) : next(solver.solvesEachTime() ? 15 : 60), solver(solver) {}
+  bool ends(int KOUTER) {
+    const double change = std::abs(solver.lastChange().value), before = std::exchange(changes[KOUTER % WINDOW], change);
+    if (KOUTER < next) return false;
+    if (change * std::pow(change / before, 3) <= solver.HCLOSE) return false;
+    next = 2 * KOUTER;
+    return true;
+  }
 
+ private:
+  static constexpr int WINDOW = 5;
+  int next;
+  const Solver& solver;
+  std::array<double, WINDOW> changes{};
+};
+
+// Looks for the heads in Newton's way. The iterations that follow see whether they are the right ones.
 void approachHeads(Run& r, Pass& p, Regions& regions) {
   constexpr int MOST = 20;  // steps
   Newton newton(r.grid);
   ConductanceChanges changes(r.grid);
-  for (int n = 0; n < MOST; ++n) {
+  for (int n = 0; n < MOST && !newton.isTired(); ++n) {
     takeOutLoneCells(r.grid, p.flow, r.units);
     changes.byHead.clear(), changes.byOtherHead.clear();
     p.flowPackage->conductancesByHead(p.flow, changes.byHead, changes.byOtherHead);
@@ -156,14 +176,14 @@ StepResult solveHeads(Run& r) {
   Regions regions;
   PerchedWater perched;
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
-  int patience = PATIENCE;
+  Patience patience(*r.solvers.front());
   bool closed = false;
   if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (KOUTER == patience) approachHeads(r, p, regions), patience *= 2;
+    if (KOUTER > 1 && patience.ends(KOUTER)) approachHeads(r, p, regions);
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     perched.hold(*p.flowPackage, p.flow);

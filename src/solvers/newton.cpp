@@ -52,7 +52,7 @@ void Newton::findChanges(const Flow& flow) {
   for (;;) {
     for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);
     has = storage;
-    equations.solve(1e-3, 100, flow);
+    effort -= equations.solve(1e-3, 100, flow);
     bool tooFar = false;
     for (int n = 0; n < grid.nodes(); ++n) tooFar |= !(std::abs(equations.x[n]) <= heightOf(n, grid));
     if (!tooFar || storage >= 10 * enough) return;

@@ -16,6 +16,7 @@ class Newton {
 
   // Moves the heads for which the flow equation was made. Returns the largest change.
   double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
+  bool isTired() const { return effort <= 0; }  // it has cost so much that it won't lead there
 
  private:
   void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow);
@@ -24,5 +25,6 @@ class Newton {
 
   const Grid& grid;
   UnsymmetricEquations equations;  // for the changes of the heads; what comes into the cells is on the right side
+  int effort = 1000;               // steps that may still be taken to solve them
   double storage = 0;              // of the last step, per unit of area and time
 };

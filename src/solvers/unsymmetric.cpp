@@ -14,7 +14,8 @@ void UnsymmetricEquations::clear() {
 }
 
 void UnsymmetricEquations::factor(const Flow& flow) {
-  constexpr double SMALLEST = 1e-3;  // part of the coefficient that has to be left
+  constexpr double KEPT = 0.97;      // part of the coefficients without a place that the cell's own gets
+  constexpr double SMALLEST = 1e-3;  // part of this one that has to be left
   for (int n = 0; n < nodes; ++n) {
     if (flow.IBOUND[n] <= 0) {
       pivot[n] = 0;
@@ -23,7 +24,8 @@ void UnsymmetricEquations::factor(const Flow& flow) {
     double left = own[n];
     for (int f = 0; f < 3; ++f) {
       const int m = n - step[f];
-      left -= ofFirst[f][m] * pivot[m] * ofOther[f][m];
+      const double all = ofOther[0][m] + ofOther[1][m] + ofOther[2][m];
+      left -= ofFirst[f][m] * pivot[m] * (ofOther[f][m] + KEPT * (all - ofOther[f][m]));
     }
     if (std::abs(left) <= SMALLEST * std::abs(own[n])) left = own[n];
     pivot[n] = left != 0 ? 1 / left : 0;
@@ -64,13 +66,15 @@ double dot(const Cells<double>& a, const Cells<double>& b) {
 
 }  // namespace
 
-void UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
+int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
   factor(flow);
   x.fill(0), way.fill(0), wayProduct.fill(0);
   rest = shadow = rightSide;
   double size = dot(rest, rest), rho = 1, along = 1, steepest = 1;
   const double enough = tolerance * tolerance * size;
-  while (steps-- > 0 && size > enough) {
+  int taken = 0;
+  while (taken < steps && size > enough) {
+    ++taken;
     const double last = rho;
     rho = dot(shadow, rest);
     const double back = rho / last * along / steepest;
@@ -78,13 +82,14 @@ void UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) 
     approximate(way, turned);
     multiply(turned, flow, wayProduct);
     along = rho / dot(shadow, wayProduct);
-    if (!std::isfinite(along) || along == 0) return;
+    if (!std::isfinite(along) || along == 0) return taken;
     for (int n = 0; n < nodes; ++n) x[n] += along * turned[n], rest[n] -= along * wayProduct[n];
     approximate(rest, turned);
     multiply(turned, flow, turnedProduct);
     steepest = dot(turnedProduct, rest) / dot(turnedProduct, turnedProduct);
-    if (!std::isfinite(steepest) || steepest == 0) return;
+    if (!std::isfinite(steepest) || steepest == 0) return taken;
     for (int n = 0; n < nodes; ++n) x[n] += steepest * turned[n], rest[n] -= steepest * turnedProduct[n];
     size = dot(rest, rest);
   }
+  return taken;
 }

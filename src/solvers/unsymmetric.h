@@ -21,8 +21,8 @@ class UnsymmetricEquations {
   Cells<double> rightSide;
   Cells<double> x;
 
-  // Finds x to a part `tolerance` of the right side, or as well as so many steps can.
-  void solve(double tolerance, int steps, const Flow& flow);
+  // Finds x to a part `tolerance` of the right side, or as well as so many steps can. Returns how many it took.
+  int solve(double tolerance, int steps, const Flow& flow);
 
  private:
   void factor(const Flow& flow);

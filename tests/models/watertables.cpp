@@ -58,6 +58,25 @@ TEST(WaterTables, SensitivitiesOfACellThatBelongsAtItsTop) {
       EXPECT_NEAR(s.values.at(n), n > 1 ? 0 : s.text.ends_with("RAIN") ? .02 : -.02, 1e-5) << s.text << n;
 }
 
+// Loam lets 20 a day down from water of any depth, and 20.2 come in. So the water fills the cell, and stands so high above
+// its bottom as drives them through all of the loam: 1.01 times its height. An iteration comes one percent closer.
+TEST(WaterTables, WaterThatRisesSlowlyOverDryGround) {
+  for (const auto& [solver, settings] : solvers)
+    for (const Program& program : programs) {
+      Model m("slow-rise");
+      m.package("DIS", "2 1 1 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 11\nCONSTANT 5\n")
+          .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .001\nCONSTANT 1\nCONSTANT .001\n")
+          .package(solver, settings)
+          .package("GHB", "1 51\n1\n2 1 1 5 100\n")
+          .package("RCH", "1 51\n0\nCONSTANT 2.02e-3\n")
+          .saveAll();
+      ASSERT_EQ(m.run(program.name), 0) << solver << program.name << m.screen;
+      EXPECT_NEAR(m.heads().at(0), 20.1, 1e-3) << solver << program.name;
+      EXPECT_NEAR(m.heads().at(1), 5.202, 1e-3) << solver << program.name;
+    }
+}
+
 // A well in a cell that only gets water from below, where a lake stands at 12: 5 a day are more than that can give without
 // falling below the upper cell's bottom at 10. So the cell goes dry, the well rests, and the water rises above the bottom again.
 TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
