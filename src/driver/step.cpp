@@ -116,21 +116,30 @@ class Patience {
   std::array<double, WINDOW> changes{};
 };
 
-// Looks for the heads in Newton's way. The iterations that follow see whether they are the right ones.
+// Looks for the heads in Newton's way. The iterations that follow see whether they are the right ones. Where it leads further
+// away from a balance, they go on from where they were.
 void approachHeads(Run& r, Pass& p, Regions& regions) {
   constexpr int MOST = 20;  // steps
   Newton newton(r.grid);
   ConductanceChanges changes(r.grid);
+  const Cells<int> IBOUND = p.flow.IBOUND;
+  const Cells<double> HNEW = p.flow.HNEW;
+  double imbalance = 0;
   for (int n = 0; n < MOST && !newton.isTired(); ++n) {
     takeOutLoneCells(r.grid, p.flow, r.units);
     changes.byHead.clear(), changes.byOtherHead.clear();
     p.flowPackage->conductancesByHead(p.flow, changes.byHead, changes.byOtherHead);
     if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, p.flow, changes);
     const double change = newton.step(*p.flowPackage, changes, p.flow);
+    if (n == 0) imbalance = newton.imbalance;
     p.flowPackage->learn(p.flow);
     makeEquations(r, p, regions);
     if (change <= 0.1 * r.solvers.back()->HCLOSE) return;
   }
+  if (newton.imbalance <= imbalance) return;
+  p.flow.IBOUND = IBOUND;
+  p.flow.HNEW = HNEW;
+  makeEquations(r, p, regions);
 }
 
 bool improveHeads(Run& r, Pass& p) {

@@ -11,6 +11,8 @@ double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)}
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow) {
   differentiate(package, changes, flow);
+  imbalance = 0;
+  for (const double inflow : equations.rightSide.all()) imbalance += std::abs(inflow);
   findChanges(flow);
   return move(package, flow);
 }

@@ -16,6 +16,7 @@ class Newton {
 
   // Moves the heads for which the flow equation was made. Returns the largest change.
   double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
+  double imbalance = 0;  // of all cells together, at the heads that the last step began with
   bool isTired() const { return effort <= 0; }  // it has cost so much that it won't lead there
 
  private:
