@@ -1,7 +1,6 @@
 #pragma once
 #include <vector>
 
-#include "flow/flowpackage.h"
 #include "state/flow.h"
 #include "state/grid.h"
 
@@ -27,7 +26,3 @@ struct LimitedCell {
 // answers even there, as in a confined aquifer whose drains stand above its top.
 // Without `eachTime` they are looked at only when cells have fallen dry or become wet.
 bool moveUnheld(Regions& regions, bool eachTime, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow);
-
-// Where a steady time step begins with a column whose cells are all dry, nothing would take its rain any more, though that may
-// be but a poor guess of the heads. So it fills up to the land first: cells that belong dry run dry again.
-void fillDryColumns(const FlowPackage& package, Flow& flow);

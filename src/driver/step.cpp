@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "driver/phases.h"
 #include "driver/regions.h"
@@ -106,6 +107,23 @@ bool improveHeads(Run& r, Pass& p) {
   return closed;
 }
 
+// On slopes the flows are needed: a solver that approaches them step by step gets the same equations until its changes are small.
+bool findFlows(Run& r, Pass& p) {
+  const bool closed = improveHeads(r, p);
+  const Solver& s = *r.solvers.front();
+  int left = std::min(s.iterationsToSolve() - 1, p.flow.MXITER - 1 - p.flow.KOUTER);
+  if (closed || left <= 0 || !hasSlopes(*p.flowPackage, p.flow)) return closed;
+  double largest = 0;
+  for (; left > 0; --left) {
+    const double change = std::abs(s.lastChange().value);
+    largest = std::max(largest, change);
+    if (change <= std::max(0.1 * largest, s.HCLOSE)) break;
+    ++p.flow.KOUTER;
+    improveHeads(r, p);
+  }
+  return false;
+}
+
 void reportSolution(Run& r, bool closed) {
   const Pass& p = *r.pass;
   for (const Solver* s : r.solvers) s->report(p.flow.KOUTER, s->IQUIET, closed, r.grid, p.time, r.units);
@@ -143,7 +161,7 @@ StepResult solveHeads(Run& r) {
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     before = p.flow.HNEW;
     perched.hold(*p.flowPackage, p.flow);
-    closed = improveHeads(r, p);
+    closed = findFlows(r, p);
     perched.release(*p.flowPackage, p.flow);
     if (p.lak && !p.lak->levels.empty() && sankBelowBed(*p.lak, p.flow)) {
       p.flow.HNEW = before;
@@ -151,7 +169,7 @@ StepResult solveHeads(Run& r) {
       continue;
     }
     const bool goesOn = !closed && KOUTER < MXITER;
-    if (goesOn && r.solvers.front()->solvesEachTime()) followSlopes(*p.flowPackage, before, p.flow);
+    if (goesOn) followSlopes(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);
     if (goesOn) swings.calm(before, p.flow);
     if (closed && lakesRest && perched.atRest() && othersAtRest(p, HCLOSE)) {
