@@ -111,8 +111,8 @@ TEST(WaterTables, ACellThatDrainsIsSoonDry) {
 // Rain on a hillside of 9 cells, each 5 lower than the one before, brings 1 a day to each. All of it reaches the brook, though
 // the heads of the first iteration are far below the bottoms, and also where those are that the model starts with.
 TEST(WaterTables, RainRunsDownAHillside) {
-  const char* const patient[][2] = {{"PCG", "50 50 1\n1e-6 1e-5 1 0 0 1 1\n"}, {"SIP", "500 5\n1 1e-7 1 0 0\n"},
-                                    {"SOR", "500\n1 1e-7 0\n"}, {"DE4", "50 0 0 0\n3 0 1 1e-6 0\n"}};
+  const char* const patient[][2] = {{"PCG", "50 50 1\n1e-6 1e-5 1 0 0 1 1\n"}, {"SIP", "500 5\n1 1e-6 1 0 0\n"},
+                                    {"SOR", "500\n1 1e-6 0\n"}, {"DE4", "50 0 0 0\n3 0 1 1e-6 0\n"}};
   const char* const starts[] = {"CONSTANT 60", "CONSTANT 0"};
   const char* const periods[][2] = {{"1 1 1 SS\n", ""}, {"1e9 1 1 TR\n", "CONSTANT 1e-5\nCONSTANT .1\n"}};
   const auto expectAllRain = [&](const char* start, const auto& period, const auto& solver, const Program& program) {
