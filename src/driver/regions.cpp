@@ -144,14 +144,3 @@ bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& l
   if (sealedCells < static_cast<std::size_t>(active)) takeOut(sealed, grid, flow, units);
   return moved;
 }
-
-void fillDryColumns(const FlowPackage& package, Flow& flow) {
-  const Grid& grid = package.grid;
-  Cells<char> wet(grid.plane(), 1);
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const bool canBeDry = flow.IBOUND[n] > 0 && package.LAYFLOWTYPE(grid.layerOf(n));
-    if (flow.IBOUND[n] != 0 && (!canBeDry || flow.HNEW[n] > grid.bottomOf(n))) wet[n % grid.plane()] = true;
-  }
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && !wet[n % grid.plane()]) flow.HNEW[n] = land(n, grid);
-}

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "flow/flowpackage.h"
+#include "records/units.h"
 #include "state/flow.h"
 #include "state/grid.h"
 
@@ -34,7 +35,3 @@ struct LimitedCell {
 // but on their way come out of touch and back by themselves: then only those that are overdrawn move.
 bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
                 Units& units);
-
-// Where a steady time step begins with a column whose cells are all dry, nothing would take its rain any more, though that may
-// be but a poor guess of the heads. So it fills up to the land first: cells that belong dry run dry again.
-void fillDryColumns(const FlowPackage& package, Flow& flow);

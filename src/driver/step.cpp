@@ -6,7 +6,6 @@
 #include "driver/phases.h"
 #include "driver/regions.h"
 #include "flow/backwater.h"
-#include "flow/perched.h"
 #include "flow/swings.h"
 #include "links/brq.h"
 #include "solvers/newton.h"
@@ -157,6 +156,23 @@ bool improveHeads(Run& r, Pass& p) {
   return closed;
 }
 
+// On slopes the flows are needed: a solver that approaches them step by step gets the same equations until its changes are small.
+bool findFlows(Run& r, Pass& p) {
+  const bool closed = improveHeads(r, p);
+  const Solver& s = *r.solvers.front();
+  int left = std::min(s.iterationsToSolve() - 1, p.flow.MXITER - 1 - p.flow.KOUTER);
+  if (closed || left <= 0 || !hasSlopes(*p.flowPackage, p.flow)) return closed;
+  double largest = 0;
+  for (; left > 0; --left) {
+    const double change = std::abs(s.lastChange().value);
+    largest = std::max(largest, change);
+    if (change <= std::max(0.1 * largest, s.HCLOSE)) break;
+    ++p.flow.KOUTER;
+    improveHeads(r, p);
+  }
+  return false;
+}
+
 void reportSolution(Run& r, bool closed) {
   const Pass& p = *r.pass;
   for (const Solver* s : r.solvers) s->report(p.flow.KOUTER, s->IQUIET, closed, r.grid, p.time, r.units);
@@ -183,7 +199,6 @@ StepResult solveHeads(Run& r) {
   p.flow.MXITER = MXITER;
   Swings swings(r.solvers.front()->patience());
   Regions regions;
-  PerchedWater perched;
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
   Patience patience(*r.solvers.front());
   bool closed = false;
@@ -195,16 +210,14 @@ StepResult solveHeads(Run& r) {
     if (KOUTER > 1 && patience.ends(KOUTER)) approachHeads(r, p, regions);
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
-    perched.hold(*p.flowPackage, p.flow);
-    closed = improveHeads(r, p);
-    perched.release(*p.flowPackage, p.flow);
+    closed = findFlows(r, p);
     const bool goesOn = !closed && KOUTER < MXITER;
-    if (goesOn && r.solvers.front()->solvesEachTime()) followSlopes(*p.flowPackage, before, p.flow);
+    if (goesOn) followSlopes(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);
     if (p.evt) learn(*p.evt, before, r.grid, p.flow);
     if (p.ets) learn(*p.ets, before, r.grid, p.flow);
     if (goesOn) swings.calm(before, p.flow);
-    if (closed && lakesRest && perched.atRest() && othersAtRest(p, HCLOSE)) {
+    if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
       reportSolution(r, closed);
       return {.converged = true};
     }

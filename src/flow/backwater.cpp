@@ -10,41 +10,34 @@
 namespace {
 
 constexpr double STEEP = 0.1;  // fall of the head to the next cell, as a part of the water's thickness
-
-// What two transmissivities conduct one after the other, up to a factor, and how much more when the first is higher by 1.
-double inTurn(double T, double next) { return T * next / (T + next); }
-double inTurnByFirst(double T, double next) { return next / (T + next) * (next / (T + next)); }
+constexpr double FILM = 1e-3;  // water that may end where none comes from outside, as a part of the cell's height
 
 struct Flows {
   double rate, byHead;
 };
 
-// The cells where the head falls steeply, and what is known of their neighbors.
+// The steep cells of a layer with nothing below them. Cells have their numbers in the layer, from 0.
 class Slopes {
  public:
-  Slopes(const FlowPackage& package, const Cells<double>& before, Flow& flow);
-  void findHeads() {
-    for (const int n : order) findHead(n);
-  }
-  void partWater() {
-    for (std::size_t i = order.size(); i-- > 0;) partWater(order[i]);
-  }
+  Slopes(int layer, const FlowPackage& package, const Cells<double>& before, Flow& flow);
+  bool any() const;
+  void follow();
 
  private:
   struct Cell {
-    double bottom, top;
-    double K;         // conductivity
-    double was, now;  // transmissivity that the solver had, and that of the new head; 0 where nobody asked yet
-    double more;      // water that comes from above, and that the solver didn't know of
-    bool steep, sorted;
-    bool fed;  // water comes from outside into it or into cells above it
+    double solved;        // head, as the solver has it
+    double more;          // water from above that the solver didn't know of
+    double K;             // conductivity; 0 where nobody asked yet
+    double was, now;      // transmissivity that the solver had, and that of the new head
+    unsigned char lower;  // steep neighbors that are to come first
+    bool steep;
   };
-  struct Way {  // from a cell to a lower neighbour
-    int to;
-    bool up;             // into the layer above
-    double conductance;  // of a way up; else per unit of `inTurn`
-    double level;        // head at its end
+  struct Way {  // from a cell to a lower neighbor
+    int to;              // -1: up into the next layer
     double solved;       // flow, as the solver has it
+    double conductance;  // of a way up; else per unit of what both transmissivities conduct one after the other
+    double level, T;     // head and transmissivity at its end
+    Flows at(double h, double from, double fromByHead) const;  // flow for a head and the transmissivity that belongs to it
   };
   struct Ways {
     std::array<Way, 5> all;
@@ -54,152 +47,139 @@ class Slopes {
   };
 
   template <class Visit>
-  void forNeighbors(int n, Visit visit) const {  // those that water flows to or comes from
+  void forNeighbors(int t, Visit visit) const {  // those that water flows to or comes from
     const auto ask = [&](int m, double conductance) {
       if (conductance != 0) visit(m, conductance);
     };
-    ask(n - 1, flow.CONDROW[n - 1]), ask(n + 1, flow.CONDROW[n]);
-    ask(n - grid.NCOL, flow.CONDCOL[n - grid.NCOL]), ask(n + grid.NCOL, flow.CONDCOL[n]);
+    ask(t - 1, toColumn[t - 1]), ask(t + 1, toColumn[t]);
+    ask(t - NCOL, toRow[t - NCOL]), ask(t + NCOL, toRow[t]);
   }
-  bool isSteep(int n, double bottom) const;
-  void look(int n);
-  void sort(int first);
-  void feed(int n);
-  Ways waysFrom(int n) const;
-  Flows through(const Way& way, double h, double T, double TByHead) const;
-  void findHead(int n);
-  void partWater(int n);
+  bool isSteep(int t) const;
+  void sort();
+  Ways waysFrom(int t) const;
+  void findHead(int t);
+  void partWater(int t);
+
+  double solved(int t) const { return cells[t].steep ? cells[t].solved : HNEW[t]; }
+  double height(int t) const { return double{TOP[t]} - BOT[t]; }
+  double fullAt(int t) const { return hasTop ? double{TOP[t]} : INFINITY; }
+  double transmissivity(int t, double h) const {
+    return cells[t].K * std::max(std::min(h, fullAt(t)) - BOT[t], THINNEST_FILM * height(t));
+  }
+  void look(int t);
 
   const FlowPackage& package;
-  const Grid& grid;
-  const Cells<double>& before;
-  Flow& flow;
-  Cells<double> solved;
+  const int NCOL, plane, first;  // the layer's first cell
+  const bool hasTop;             // its water can be no thicker than the cell
+  const Real *const TOP, *const BOT, *const toColumn, *const toRow, *const toUpper, *const toLower;
+  const Real *const HCOEF, *const RIGHTSIDE;
+  const int* const IBOUND;
+  const double* const before;
+  double* const HNEW;
   Zeros<Cell> cells;
-  std::vector<int> order;  // the steep cells, each after its lower neighbours
+  std::vector<int> order;  // the steep cells, each after its lower neighbors
 };
 
-Slopes::Slopes(const FlowPackage& package, const Cells<double>& before, Flow& flow)
-    : package(package), grid(package.grid), before(before), flow(flow) {
-  std::vector<int> steep;
-  for (int k = 1; k <= grid.NLAY; ++k) {
-    if (!package.LAYFLOWTYPE(k) || !package.hasHarmonicMean(k)) continue;
-    const Real* BOT = grid.bottom(k).data();
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0 && flow.CONDVERT[n] == 0 && isSteep(n, BOT[t])) steep.push_back(n);
-  }
-  if (steep.empty()) return;
-  solved = flow.HNEW;
-  cells.resize(static_cast<std::size_t>(grid.nodes()));
-  for (const int n : steep) {
-    look(n);
-    cells[n].steep = true;
-    forNeighbors(n, [&](int m, double) { look(m); });
-    if (flow.CONDVERT[n - grid.plane()] != 0) look(n - grid.plane());
-  }
-  order.reserve(steep.size());
-  for (const int n : steep) sort(n);
-  for (std::size_t i = order.size(); i-- > 0;) feed(order[i]);
-}
+Slopes::Slopes(int k, const FlowPackage& package, const Cells<double>& heads, Flow& flow)
+    : package(package), NCOL(package.grid.NCOL), plane(package.grid.plane()), first(package.grid.cell(1, 1, k)),
+      hasTop(package.headLimitedByTop(k)), TOP(package.grid.top(k).data()), BOT(package.grid.bottom(k).data()),
+      toColumn(flow.CONDROW.data() + first), toRow(flow.CONDCOL.data() + first), toUpper(flow.CONDVERT.data() + first - plane),
+      toLower(flow.CONDVERT.data() + first), HCOEF(flow.HCOEF.data() + first), RIGHTSIDE(flow.RIGHTSIDE.data() + first),
+      IBOUND(flow.IBOUND.data() + first), before(heads.data() + first), HNEW(flow.HNEW.data() + first) {}
 
-// Where no water comes from outside, there is nothing to pass on but errors of the solver: such a cell may run dry.
-void Slopes::feed(int n) {
-  const auto getsWater = [&](int m) { return flow.IBOUND[m] < 0 || flow.HCOEF[m] * solved[m] > flow.RIGHTSIDE[m]; };
-  Cell& x = cells[n];
-  x.fed |= getsWater(n) || flow.CONDVERT[n - grid.plane()] != 0;
-  forNeighbors(n, [&](int m, double) {
-    if (solved[m] >= solved[n]) x.fed |= !cells[m].steep && getsWater(m);
-  });
-  forNeighbors(n, [&](int m, double) {
-    if (solved[m] < solved[n]) cells[m].fed |= x.fed;
-  });
-}
-
-bool Slopes::isSteep(int n, double bottom) const {
-  const double h = flow.HNEW[n], little = STEEP * std::max(0., std::min(h, before[n]) - bottom);
+bool Slopes::isSteep(int t) const {
+  if (IBOUND[t] <= 0 || toLower[t] != 0) return false;
+  const double h = HNEW[t], little = STEEP * std::max(0., std::min(h, before[t]) - BOT[t]);
   bool steep = false;
-  forNeighbors(n, [&](int m, double) { steep |= std::abs(flow.HNEW[m] - h) > little; });
+  forNeighbors(t, [&](int m, double) { steep |= std::abs(HNEW[m] - h) > little; });
   return steep;
 }
 
-void Slopes::look(int n) {
-  Cell& x = cells[n];
-  if (x.was != 0) return;
-  const int k = grid.layerOf(n);
-  const bool follows = package.LAYFLOWTYPE(k);
-  x.bottom = grid.bottomOf(n);
-  x.top = follows && !package.headLimitedByTop(k) ? INFINITY : grid.topOf(n);
-  const auto K = package.conductivity(n);
-  x.K = K && K->alongRow > 0 ? K->alongRow : 1;
-  x.was = x.now = x.K * ((follows ? std::min(before[n], x.top) : x.top) - x.bottom);
+bool Slopes::any() const {
+  for (int t = 0; t < plane; ++t)
+    if (isSteep(t)) return true;
+  return false;
 }
 
-// Puts a cell into the order, and before it all that lie below.
-void Slopes::sort(int first) {
-  std::vector<int> way{first};
-  while (!way.empty()) {
-    const int n = way.back();
-    int lower = -1;
-    if (!cells[n].sorted)
-      forNeighbors(n, [&](int m, double) {
-        if (cells[m].steep && !cells[m].sorted && solved[m] < solved[n]) lower = m;
-      });
-    if (lower >= 0) {
-      way.push_back(lower);
-      continue;
-    }
-    way.pop_back();
-    if (!cells[n].sorted) order.push_back(n);
-    cells[n].sorted = true;
+void Slopes::sort() {
+  std::vector<int> steep;
+  for (int t = 0; t < plane; ++t)
+    if (isSteep(t)) steep.push_back(t);
+  if (steep.empty()) return;
+  cells.resize(static_cast<std::size_t>(plane));
+  for (const int t : steep) cells[t].steep = true, cells[t].solved = HNEW[t];
+  order.reserve(steep.size());
+  for (const int t : steep) {
+    Cell& x = cells[t];
+    look(t);
+    forNeighbors(t, [&](int m, double) { look(m), x.lower += cells[m].steep && cells[m].solved < x.solved; });
+    if (x.lower == 0) order.push_back(t);
+  }
+  for (std::size_t i = 0; i < order.size(); ++i) {
+    const int t = order[i];
+    forNeighbors(t, [&](int m, double) {
+      if (cells[m].steep && cells[m].solved > cells[t].solved && --cells[m].lower == 0) order.push_back(m);
+    });
   }
 }
 
-Slopes::Ways Slopes::waysFrom(int n) const {
+void Slopes::look(int t) {
+  Cell& x = cells[t];
+  if (x.K != 0) return;
+  const auto K = package.conductivity(first + t);
+  x.K = K && K->alongRow > 0 ? K->alongRow : 1;
+  x.was = transmissivity(t, before[t]), x.now = transmissivity(t, HNEW[t]);
+}
+
+Slopes::Ways Slopes::waysFrom(int t) const {
   Ways ways;
-  const Cell& x = cells[n];
-  forNeighbors(n, [&](int m, double C) {
-    if (solved[m] >= solved[n]) return;
-    ways.all[ways.count++] = {m, false, C / inTurn(x.was, cells[m].was), flow.HNEW[m], C * (solved[n] - solved[m])};
+  const double from = cells[t].solved, T = cells[t].was;
+  forNeighbors(t, [&](int m, double C) {
+    const double level = solved(m);
+    if (level >= from) return;
+    const Cell& lower = cells[m];
+    ways.all[ways.count++] = {m, C * (from - level), C * (T + lower.was) / (T * lower.was), HNEW[m], lower.now};
   });
-  const int upper = n - grid.plane();
-  const double C = flow.CONDVERT[upper];
+  const double C = toUpper[t];
   if (C == 0) return ways;
-  const double hung = std::max(0., x.top - before[n]), q = C * (solved[n] - solved[upper] + hung);  // see limitLeakage
-  if (q > 0) ways.all[ways.count++] = {upper, true, C, std::max(flow.HNEW[upper], cells[upper].bottom) - hung, q};
+  const int upper = t - plane;
+  const double hung = std::max(0., fullAt(t) - before[t]), q = C * (from - HNEW[upper] + hung);  // see limitLeakage
+  if (q > 0) ways.all[ways.count++] = {-1, q, C, std::max<double>(HNEW[upper], package.grid.bottomOf(first + upper)) - hung, 0};
   return ways;
 }
 
-Flows Slopes::through(const Way& way, double h, double T, double TByHead) const {
-  const double fall = h - way.level;
-  if (way.up) return {way.conductance * fall, way.conductance};
-  const double next = cells[way.to].now, C = way.conductance * inTurn(T, next);
-  return {C * fall, C + way.conductance * inTurnByFirst(T, next) * TByHead * fall};
+Flows Slopes::Way::at(double h, double from, double fromByHead) const {
+  const double fall = h - level;
+  if (to < 0) return {conductance * fall, conductance};
+  const double part = T / (from + T), C = conductance * from * part;
+  return {C * fall, C + conductance * part * part * fromByHead * fall};
 }
 
-void Slopes::findHead(int n) {
-  Cell& x = cells[n];
-  if (!x.fed) return;
-  const Ways ways = waysFrom(n);
-  const double slope = -flow.HCOEF[n], top = grid.topOf(n), film = THINNEST_FILM * (top - x.bottom);
+void Slopes::findHead(int t) {
+  Cell& x = cells[t];
+  const Ways ways = waysFrom(t);
+  const double slope = -HCOEF[t], bottom = BOT[t], top = TOP[t];
   if (ways.count == 0 && slope == 0) {  // rain runs into a hollow and doesn't leave it: the solver isn't there yet
-    if (flow.RIGHTSIDE[n] <= 0 && solved[n] <= x.bottom) flow.HNEW[n] = before[n];
+    if (RIGHTSIDE[t] <= 0 && x.solved <= bottom) HNEW[t] = before[t];
     return;
   }
   double out = 0;
   for (const Way& way : ways) out += way.solved;
   // Less water than was to leave it, and a well would have to empty the cell, though it would draw more from its neighbors then.
-  const double wanted = slope * solved[n] + out + (ways.count == 0 ? 0 : std::max(x.more, -out)), size = std::abs(slope * solved[n]) + out;
+  const double wanted = slope * x.solved + out + (ways.count == 0 ? 0 : std::max(x.more, -out));
+  const double size = std::abs(slope * x.solved) + out;
+  const double full = fullAt(t), K = x.K;
   const auto surplus = [&](double h) {
     Flows sum{slope * h - wanted, slope};
     for (const Way& way : ways) {
-      const Flows q = through(way, h, x.K * (std::min(h, x.top) - x.bottom), h < x.top ? x.K : 0);
+      const Flows q = way.at(h, K * (std::min(h, full) - bottom), h < full ? K : 0);
       sum.rate += q.rate, sum.byHead += q.byHead;
     }
     return sum;
   };
-  double low = x.bottom + 2 * film, high = std::max(solved[n], top), h = std::clamp(flow.HNEW[n], low, high);
+  double low = bottom + 2 * THINNEST_FILM * height(t), high = std::max(x.solved, top), h = std::clamp(HNEW[t], low, high);
   if (surplus(low).rate >= 0)
-    h = std::min(flow.HNEW[n], low);
+    h = std::min(HNEW[t], low);
   else if (surplus(high).rate <= 0)
     h = high;
   else
@@ -210,31 +190,63 @@ void Slopes::findHead(int n) {
       const double next = h - s.rate / s.byHead;
       h = next > low && next < high ? next : (low + high) / 2;
     }
-  flow.HNEW[n] = h;
-  x.now = x.K * std::max(std::min(h, x.top) - x.bottom, film);
+  const bool ends = x.solved < bottom && h < before[t] && h - bottom < FILM * height(t);
+  const bool getsWater = -slope * x.solved > RIGHTSIDE[t] || toUpper[t] != 0;
+  if (ends && !getsWater) return;
+  HNEW[t] = h;
+  x.now = transmissivity(t, h);
 }
 
-void Slopes::partWater(int n) {
-  const Cell& x = cells[n];
-  const Ways ways = waysFrom(n);
+void Slopes::partWater(int t) {
+  const Cell& x = cells[t];
+  const Ways ways = waysFrom(t);
   std::array<double, 5> parts;
-  double sum = 0, total = x.more + flow.HCOEF[n] * (flow.HNEW[n] - solved[n]);
+  const double h = HNEW[t], thickness = x.now / x.K;
+  double sum = 0, total = x.more + HCOEF[t] * (h - x.solved);
   for (int i = 0; i < ways.count; ++i) {
     const Way& way = ways.all[i];
-    const double fall = flow.HNEW[n] - way.level, ground = way.up ? 0 : std::clamp(fall * x.K / x.now - 1, 0., 1.);
-    parts[i] = (1 - ground) * way.solved + ground * through(way, flow.HNEW[n], x.now, 0).rate;
+    const double ground = way.to < 0 ? 0 : std::clamp((h - way.level) / thickness - 1, 0., 1.);
+    parts[i] = (1 - ground) * way.solved + ground * way.at(h, x.now, 0).rate;
     sum += parts[i], total += way.solved;
   }
   if (sum <= 0) return;
   for (int i = 0; i < ways.count; ++i)
-    cells[ways.all[i].to].more += parts[i] * std::max(0., total) / sum - ways.all[i].solved;
+    if (const Way& way = ways.all[i]; way.to >= 0) cells[way.to].more += parts[i] * std::max(0., total) / sum - way.solved;
+}
+
+void Slopes::follow() {
+  sort();
+  for (const int t : order) findHead(t);
+  for (std::size_t i = order.size(); i-- > 0;) partWater(order[i]);
+  for (const int t : order) findHead(t);
+}
+
+template <class Use>
+void forLayers(const FlowPackage& package, Use use) {
+  for (int k = 1; k <= package.grid.NLAY; ++k)
+    if (package.LAYFLOWTYPE(k) && package.hasHarmonicMean(k)) use(k);
 }
 
 }  // namespace
 
 void followSlopes(const FlowPackage& package, const Cells<double>& before, Flow& flow) {
-  Slopes slopes(package, before, flow);
-  slopes.findHeads();
-  slopes.partWater();
-  slopes.findHeads();
+  forLayers(package, [&](int k) { Slopes(k, package, before, flow).follow(); });
+}
+
+bool hasSlopes(const FlowPackage& package, Flow& flow) {
+  bool any = false;
+  forLayers(package, [&](int k) { any = any || Slopes(k, package, flow.HNEW, flow).any(); });
+  return any;
+}
+
+void fillDryColumns(const FlowPackage& package, Flow& flow) {
+  const Grid& grid = package.grid;
+  const auto land = grid.top(1);
+  std::vector<char> wet(land.size());
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const bool canBeDry = flow.IBOUND[n] > 0 && package.LAYFLOWTYPE(grid.layerOf(n));
+    if (flow.IBOUND[n] != 0 && (!canBeDry || flow.HNEW[n] > grid.bottomOf(n))) wet[n % grid.plane()] = true;
+  }
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0 && !wet[n % grid.plane()]) flow.HNEW[n] = land[n % grid.plane()];
 }

@@ -14,5 +14,14 @@
 // cell downwards, along the new heads, and these are found again for it.
 //
 // This concerns the lowest cells of columns, in layers with a water table, where the head falls by a good part of the thickness
-// from a cell to the next. Where nothing changes any more, heads stay as the solver has left them.
+// from a cell to the next. Where nothing changes any more, heads stay as the solver has left them. With other means than the
+// harmonic one a thin cell above a thick one can pass on more than it gets, whatever its head: often there is none to find.
 void followSlopes(const FlowPackage& package, const Cells<double>& before, Flow& flow);
+
+// Whether there are any such slopes. A solver that needs many iterations for the same equations has to be given them then: what
+// flows half-way is nothing to keep.
+bool hasSlopes(const FlowPackage& package, Flow& flow);
+
+// Where a steady time step begins with a column whose cells are all dry, nothing would take its rain any more, though that may
+// be but a poor guess of the heads. So it fills up to the land first: cells that belong dry run dry again.
+void fillDryColumns(const FlowPackage& package, Flow& flow);

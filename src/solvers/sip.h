@@ -29,6 +29,7 @@ struct Sip : Solver {
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
   void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   int patience() const override { return std::max(Swings::PATIENCE, 3 * MXITER / 4); }
+  int iterationsToSolve() const override { return 20; }
   Largest lastChange() const override { return latest(changes); }
   const Cells<double>* lastHeadChange() const override { return &VRES; }
 };

@@ -52,6 +52,9 @@ struct Solver {
   // Whether an outer iteration solves its equations, or is but a step on the way there.
   virtual bool solvesEachTime() const { return true; }
 
+  // How many outer iterations it takes at the most until the flows of the same equations can be relied on.
+  virtual int iterationsToSolve() const { return 1; }
+
   // Whether the levels that cells share follow their heads while the equations are solved.
   virtual bool followsLevels() const { return false; }
 

@@ -35,6 +35,7 @@ struct Sor : Solver {
   void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   bool solvesEachTime() const override { return false; }
   int patience() const override { return std::max(Swings::PATIENCE, MXITER / 2); }
+  int iterationsToSolve() const override { return 20; }
   Largest lastChange() const override { return latest(changes); }
 };
 

@@ -120,7 +120,7 @@ TEST(Troubles, HeadsThatAreNotGoodEnough) {
 }
 
 // Rain on a hillside of 20 cells: a thin water table runs down to a river.
-Model hillside(const std::string& DAMPFAC, bool wettable) {
+Model hillside(const std::string& LAYAVG, const std::string& DAMPFAC, bool wettable) {
   std::string tops, bottoms, heads;
   for (int j = 0; j < 20; ++j) {
     tops += std::to_string(35 - j) + " ", bottoms += std::to_string(20 - j) + " ";
@@ -130,7 +130,7 @@ Model hillside(const std::string& DAMPFAC, bool wettable) {
   Model m("hillside");
   m.package("DIS", "1 1 20 1 4 2\n0\nCONSTANT 50\nCONSTANT 50\n" + array(tops) + array(bottoms) + "1 1 1 SS\n")
       .package("BAS6", "FREE\n" + array("19*1 -1") + "-999\n" + array(heads))
-      .package("LPF", std::string("0 -888 0\n1\n2\n1\n0\n") + (wettable ? "1\n0.5 1 0\n" : "0\n") +
+      .package("LPF", "0 -888 0\n1\n" + LAYAVG + "\n1\n0\n" + (wettable ? "1\n0.5 1 0\n" : "0\n") +
                           "CONSTANT 5\nCONSTANT 1\nCONSTANT 0.1\n")
       .package("PCG", "200 20 1\n1e-5 1e-3 0.98 0 0 3 " + DAMPFAC + "\n")
       .package("RCH", "1 0\n0\nCONSTANT 0.001\n")
@@ -140,12 +140,12 @@ Model hillside(const std::string& DAMPFAC, bool wettable) {
 
 TEST(Troubles, HillsideThatGoesDryByMistake) {
   const struct {
-    const char* DAMPFAC;
+    const char *LAYAVG, *DAMPFAC;
     bool wettable;
     long dry;
-  } ways[] = {{"1", false, 9}, {"0.5", false, 0}, {"1", true, 0}};
+  } ways[] = {{"2", "1", false, 9}, {"0", "1", false, 0}, {"2", "0.5", false, 0}, {"2", "1", true, 0}};
   for (const auto& way : ways) {
-    Model m = hillside(way.DAMPFAC, way.wettable);
+    Model m = hillside(way.LAYAVG, way.DAMPFAC, way.wettable);
     ASSERT_EQ(m.run(), 0) << m.screen;
     const std::vector<double> heads = m.heads();
     EXPECT_EQ(std::count(heads.begin(), heads.end(), -888), way.dry);

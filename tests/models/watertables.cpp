@@ -214,23 +214,32 @@ TEST(WaterTables, ACellThatDrainsIsSoonDry) {
 // Rain on a hillside of 9 cells, each 5 lower than the one before, brings 1 a day to each. All of it reaches the brook, though
 // the heads of the first iteration are far below the bottoms, and also where those are that the model starts with.
 TEST(WaterTables, RainRunsDownAHillside) {
-  for (const char* start : {"CONSTANT 60", "CONSTANT 0"})
-    for (const Program& program : programs) {
-      Model m("hillside");
-      m.package("DIS", "1 1 10 1 0 0\n0\nCONSTANT 50\nCONSTANT 50\nINTERNAL 1 (FREE) -1\n55 50 45 40 35 30 25 20 15 10\n"
-                       "INTERNAL 1 (FREE) -1\n35 30 25 20 15 10 5 0 -5 -10\n1 1 1 SS\n")
-          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 1 1 1 1 1 1 -1\n-999\n" + std::string(start) + "\n")
-          .package("CHD", "1\n1\n1 1 10 9 9\n")
-          .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
-          .package("PCG", "50 50 1\n1e-6 1e-5 1 0 0 1 1\n")
-          .package("RCH", "3 51\n0\nCONSTANT 4e-4\n")
-          .saveAll();
-      ASSERT_EQ(m.run(program.name), 0) << start << m.screen;
-      const auto h = m.heads();
-      for (int j = 0; j < 9; ++j) {
-        const double b = h[j] - (35 - 5 * j), next = h[j + 1] - (30 - 5 * j);
-        EXPECT_NEAR(10 * 2 * b * next / (b + next) * (h[j] - h[j + 1]), j + 1, 1e-3) << start << program.name;
-      }
+  const char* const patient[][2] = {{"PCG", "50 50 1\n1e-6 1e-5 1 0 0 1 1\n"}, {"SIP", "500 5\n1 1e-6 1 0 0\n"},
+                                    {"SOR", "500\n1 1e-6 0\n"}, {"DE4", "50 0 0 0\n3 0 1 1e-6 0\n"}};
+  const char* const starts[] = {"CONSTANT 60", "CONSTANT 0"};
+  const char* const periods[][2] = {{"1 1 1 SS\n", ""}, {"1e9 1 1 TR\n", "CONSTANT 1e-5\nCONSTANT .1\n"}};
+  const auto expectAllRain = [&](const char* start, const auto& period, const auto& solver, const Program& program) {
+    Model m("hillside");
+    m.package("DIS", "1 1 10 1 0 0\n0\nCONSTANT 50\nCONSTANT 50\nINTERNAL 1 (FREE) -1\n55 50 45 40 35 30 25 20 15 10\n"
+                     "INTERNAL 1 (FREE) -1\n35 30 25 20 15 10 5 0 -5 -10\n" + std::string(period[0]))
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 1 1 1 1 1 1 -1\n-999\n" + std::string(start) + "\n")
+        .package("CHD", "1\n1\n1 1 10 9 9\n")
+        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n" + std::string(period[1]))
+        .package(solver[0], solver[1])
+        .package("RCH", "3 51\n0\nCONSTANT 4e-4\n")
+        .saveAll();
+    const std::string about = std::string(start) + solver[0] + program.name + period[0];
+    ASSERT_EQ(m.run(program.name), 0) << about << m.screen;
+    const auto h = m.heads();
+    for (int j = 0; j < 9; ++j) {
+      const double b = h[j] - (35 - 5 * j), next = h[j + 1] - (30 - 5 * j);
+      EXPECT_NEAR(10 * 2 * b * next / (b + next) * (h[j] - h[j + 1]), j + 1, 1e-3) << about;
+    }
+  };
+  for (const Program& program : programs)
+    for (const auto& solver : patient) {
+      for (const char* start : starts) expectAllRain(start, periods[0], solver, program);
+      expectAllRain(starts[0], periods[1], solver, program);
     }
 }
 

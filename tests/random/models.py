@@ -11,6 +11,7 @@ import random
 
 class Model:
     evaporates = True  # water of rivers and lakes
+    all_wet = False  # water belongs into every column
 
     def __init__(self, kind, seed):
         self.r = random.Random(f'{kind} {seed}')
@@ -149,12 +150,12 @@ class Model:
 
     # ---- How water flows between cells ----
 
-    def lpf(self, water_tables=None, wetting=False):
+    def lpf(self, water_tables=None, wetting=False, means=(0, 0, 0, 1, 2)):
         """All layers have water tables, or as many of the first ones as given."""
         self.dis()
         count = self.layers if water_tables is None else water_tables
         types = [int(n < count) for n in range(self.layers)]
-        lines = [[51, -888., 0], types, [self.r.choice([0, 0, 0, 1, 2])] * self.layers, [1.] * self.layers,
+        lines = [[51, -888., 0], types, [self.r.choice(means)] * self.layers, [1.] * self.layers,
                  [0] * self.layers, [int(wetting and t) for t in types]]
         if wetting:
             lines.append([self.r.choice([0.5, 1.]), self.r.choice([1, 1, 2, 5]), self.r.choice([0, 0, 1])])
@@ -494,6 +495,37 @@ def valley(flow):
     return build
 
 
+def hills(m):
+    """Rain on hills, thin ground, and no way out but at their foot."""
+    r = m.r
+    m.layers, m.rows, m.columns = r.choice([1, 1, 2, 3]), r.randint(3, 21), r.randint(10, 39)
+    m.width, slope, thickness = r.choice([20., 50., 100., 250.]), 10 ** r.uniform(-2.7, -0.7), 10 ** r.uniform(0.7, 1.8)
+
+    def uneven(size):
+        waves = [(r.uniform(.2, .9), r.uniform(.2, .9), r.uniform(0, 6)) for _ in range(3)]
+        return [[size * sum(math.sin(a * i + b * c + d) for a, b, d in waves) for c in range(m.columns)] for i in range(m.rows)]
+
+    bumps, depth, ground = uneven(min(2, 40 * slope)), uneven(0.2), uneven(r.uniform(0, 0.8))
+    m.top = [[20 + slope * m.width * (m.columns - c + 0.3 * abs(i - m.rows / 2)) + bumps[i][c] for c in range(m.columns)]
+             for i in range(m.rows)]
+    m.bottom = [[[m.top[i][c] - thickness * math.exp(depth[i][c]) * (n + 1) / m.layers for c in range(m.columns)]
+                 for i in range(m.rows)] for n in range(m.layers)]
+    k = 10 ** r.uniform(-1, 1.7)
+    m.k = [[[k * math.exp(x) for x in row] for row in ground]] * m.layers
+    m.kv = [[[x / 10 for x in row] for row in layer] for layer in m.k]
+    m.transient, m.sy, m.ss = r.random() < 0.5, 0.15, 1e-5
+    m.periods = [r.choice([(300., 10, 1., 'TR'), (3650., 1, 1., 'TR')]) if m.transient else (1., 1, 1., 'SS')]
+    m.ibound = [[[1] * m.columns for _ in range(m.rows)] for _ in range(m.layers)]
+    highest, lowest = max(map(max, m.top)), min(map(min, m.bottom[-1]))
+    flat = r.choice([None, highest] if m.transient else [None, highest, lowest - 1])  # a guess below the ground is but a guess
+    m.start = [[[h if flat is None else flat for h in row] for row in m.top]] * m.layers
+    m.rain, m.all_wet = 10 ** r.uniform(-3.7, -2.6), True
+    m.water = m.rain * m.width ** 2 * m.rows * m.columns
+    m.lpf(means=[0]), m.rch()
+    m.package('DRN', [m.rows, 51], *m.each_period([[1, i + 1, m.columns, m.top[i][-1] - min(thickness / 10, 1.5), 300.]
+                                                   for i in range(m.rows)]))
+
+
 def river(*channels):
     """A river that gives and takes water, and can run dry."""
     def build(m):
@@ -562,6 +594,7 @@ KINDS = {
     'huf': valley(Model.huf),
     'bcf': valley(Model.bcf),
     'wetting': valley(lambda m: m.lpf(wetting=True)),
+    'hills': hills,
     'river-0': river(0),
     'river-3': river(3),
     'river-4': river(4),

@@ -22,7 +22,7 @@ usage: settle.py PROGRAM [options]
   --first N          the first seed, 1 without it
   --models N         the number of models of each kind, 200 without it
   --jobs N           how many models run side by side
-  --need N           fail when fewer than N percent of any kind settle with a balance that closes
+  --need N           fail when fewer than N percent of any kind settle with a balance that closes, and with all rain on hills
 
 usage: settle.py --keep FOLDER KIND SEED
 """
@@ -81,6 +81,7 @@ class Result:
                 self.heads = self.last_heads(folder / 'm.heads')
                 self.balance = self.worst_balance(folder / 'm.flows', model.closure())
                 self.false_dry = self.falsely_dry(model)
+                self.lost_columns = model.all_wet and self.dry_columns(model)
 
     @staticmethod
     def last_heads(file):
@@ -128,6 +129,11 @@ class Result:
         return count
 
 
+    def dry_columns(self, model):
+        """Whose rain is lost."""
+        return sum(all(layer[n] == -888. for layer in self.heads) for n in range(model.rows * model.columns))
+
+
 def difference(a, b):
     """The largest difference of heads, and whether some cells are dry in one result alone."""
     largest, dry = 0, False
@@ -163,6 +169,8 @@ def fault(first, second=None):
         return 'does not settle'
     if first.balance > BALANCE:
         return f'balance {first.balance:.1e}'
+    if first.lost_columns:
+        return f'{first.lost_columns} columns lose their rain'
     if second and second.settled and first.false_dry > second.false_dry:
         return f'{first.false_dry} cells falsely dry, {second.false_dry} with the other program'
     return ''
@@ -200,7 +208,7 @@ def main():
             if odd:
                 print('    ' + '; '.join(f'{seed}: {why}' for seed, why in odd.items()), flush=True)
             if o.need is not None:
-                good = sum(first.settled and first.balance <= BALANCE for first, *_ in results.values())
+                good = sum(not fault(first) for first, *_ in results.values())
                 sound &= good * 100 >= o.need * len(results)
     return int(not sound)
 
