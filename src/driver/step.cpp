@@ -1,14 +1,12 @@
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <utility>
 
 #include "driver/phases.h"
 #include "driver/regions.h"
+#include "driver/rescue.h"
 #include "flow/backwater.h"
 #include "flow/swings.h"
 #include "links/brq.h"
-#include "solvers/newton.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -95,52 +93,6 @@ void makeEquations(Run& r, Pass& p, Regions& regions) {
   if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
 }
 
-// Tells when the outer iterations don't get to the heads: after so many of them, and each time twice as many have passed. Who
-// seems to close within as many as three times WINDOW gets them.
-class Patience {
- public:
-  explicit Patience(const Solver& solver) : next(solver.solvesEachTime() ? 15 : 60), solver(solver) {}
-  bool ends(int KOUTER) {
-    const double change = std::abs(solver.lastChange().value), before = std::exchange(changes[KOUTER % WINDOW], change);
-    if (KOUTER < next) return false;
-    if (change * std::pow(change / before, 3) <= solver.HCLOSE) return false;
-    next = 2 * KOUTER;
-    return true;
-  }
-
- private:
-  static constexpr int WINDOW = 5;
-  int next;
-  const Solver& solver;
-  std::array<double, WINDOW> changes{};
-};
-
-// Looks for the heads in Newton's way. The iterations that follow see whether they are the right ones. Where it leads further
-// away from a balance, they go on from where they were.
-void approachHeads(Run& r, Pass& p, Regions& regions) {
-  constexpr int MOST = 20;  // steps
-  Newton newton(r.grid);
-  ConductanceChanges changes(r.grid);
-  const Cells<int> IBOUND = p.flow.IBOUND;
-  const Cells<double> HNEW = p.flow.HNEW;
-  double imbalance = 0;
-  for (int n = 0; n < MOST && !newton.isTired(); ++n) {
-    takeOutLoneCells(r.grid, p.flow, r.units);
-    changes.byHead.clear(), changes.byOtherHead.clear();
-    p.flowPackage->conductancesByHead(p.flow, changes.byHead, changes.byOtherHead);
-    if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, p.flow, changes);
-    const double change = newton.step(*p.flowPackage, changes, p.flow);
-    if (n == 0) imbalance = newton.imbalance;
-    p.flowPackage->learn(p.flow);
-    makeEquations(r, p, regions);
-    if (change <= 0.1 * r.solvers.back()->HCLOSE) return;
-  }
-  if (newton.imbalance <= imbalance) return;
-  p.flow.IBOUND = IBOUND;
-  p.flow.HNEW = HNEW;
-  makeEquations(r, p, regions);
-}
-
 bool improveHeads(Run& r, Pass& p) {
   takeOutLoneCells(r.grid, p.flow, r.units);
   bool closed = false;  // as the last solver sees it
@@ -207,7 +159,7 @@ StepResult solveHeads(Run& r) {
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (KOUTER > 1 && patience.ends(KOUTER)) approachHeads(r, p, regions);
+    if (KOUTER > 1 && patience.ends(KOUTER)) approachHeads(r, [&] { makeEquations(r, p, regions); });
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = findFlows(r, p);

@@ -12,7 +12,8 @@
 // changing by more than the height of its cell. And no cell loses all its water at once: its neighbours are to see it sink.
 class Newton {
  public:
-  explicit Newton(const Grid& grid) : grid(grid), equations(grid) {}
+  // Who has solved equations in `effort` steps altogether is tired. Each reads the grid about four times.
+  Newton(const Grid& grid, long effort) : grid(grid), equations(grid), effort(effort) {}
 
   // Moves the heads for which the flow equation was made. Returns the largest change.
   double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
@@ -26,6 +27,6 @@ class Newton {
 
   const Grid& grid;
   UnsymmetricEquations equations;  // for the changes of the heads; what comes into the cells is on the right side
-  int effort = 1000;               // steps that may still be taken to solve them
+  long effort;                     // steps that may still be taken to solve them
   double storage = 0;              // of the last step, per unit of area and time
 };

@@ -30,6 +30,7 @@ struct Sip : Solver {
   void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   int patience() const override { return std::max(Swings::PATIENCE, 3 * MXITER / 4); }
   int iterationsToSolve() const override { return 20; }
+  long passes() const override { return static_cast<long>(changes.size()); }
   Largest lastChange() const override { return latest(changes); }
   const Cells<double>* lastHeadChange() const override { return &VRES; }
 };

@@ -55,6 +55,9 @@ struct Solver {
   // How many outer iterations it takes at the most until the flows of the same equations can be relied on.
   virtual int iterationsToSolve() const { return 1; }
 
+  // What the outer iterations of this time step have cost until now, in passes over the grid.
+  virtual long passes() const = 0;
+
   // Whether the levels that cells share follow their heads while the equations are solved.
   virtual bool followsLevels() const { return false; }
 

@@ -36,6 +36,7 @@ struct Sor : Solver {
   bool solvesEachTime() const override { return false; }
   int patience() const override { return std::max(Swings::PATIENCE, MXITER / 2); }
   int iterationsToSolve() const override { return 20; }
+  long passes() const override { return static_cast<long>(changes.size()); }
   Largest lastChange() const override { return latest(changes); }
 };
 
