@@ -48,9 +48,10 @@ Inflow share(const Inflow& wanted, Reach& r, const Segment& s, const Below& b) {
   r.evaporation = std::min(s.QETSTREAM * area, supply);
   r.runoff = std::max(runoff, r.evaporation - supply);
   const double available = r.inflow + r.runoff + r.precipitation - r.evaporation;
-  r.leakage = std::min(leakage, available);
-  r.outflow = available - r.leakage;
-  return leakage > available ? Inflow{.rate = available} : wanted;
+  const bool fallsShort = leakage > std::max(available, 0.);  // never of what comes out of the ground, whatever rounding says
+  r.leakage = fallsShort ? available : leakage;
+  r.outflow = std::max(available - r.leakage, 0.);
+  return fallsShort ? Inflow{.rate = available} : wanted;
 }
 
 }  // namespace

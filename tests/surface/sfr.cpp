@@ -180,6 +180,17 @@ TEST(StreamflowRouting, TakingWaterLeavesTheGainAsItIs) {
   }
 }
 
+// All that a ditch gets from the ground and from the rain evaporates. The gain still answers to the head as the bed lets it
+// through: 125 a meter.
+TEST(StreamflowRouting, AGainThatEvaporatesFollowsTheHead) {
+  for (double head = 10.05; head < 11; head += .01) {
+    Valley v("1 1 0 0 1 1e-6 0 0\n1 1 1 1 1 50\n1 0 0\n1 1 0 0 0 0 1 .1 .03\n.5 1 10.05 5\n.5 1 9.95 5\n", head);
+    v.run();
+    EXPECT_NEAR(v.sfr->reaches[0].outflow, 0, 1e-12) << head;
+    EXPECT_NEAR(-v.flow.HCOEF[0], 125, 1e-9) << head;
+  }
+}
+
 // Segments can have any numbers: water that runs from 3 to 2 to 1, and back from there into 3.
 TEST(StreamflowRouting, FollowsTheWater) {
   const std::string list = "3 3 0 0 1 1e-6 0 0\n1 1 1 1 1 2\n1 1 2 2 1 2\n1 1 3 3 1 2\n3 0 0\n";

@@ -54,6 +54,7 @@ void QSL1PTOBRP(int IN, const Subgrid& subgrid, const TransportOptions& options,
       USTOP();
     }
     outputs.observedCells.push_back({subgrid.cell(p), unit});
+    units.resultUnits[unit] = {"OBSERVED PARTICLES", Form::Formatted};
   }
   for (std::size_t i = 0; i < outputs.observedCells.size(); ++i) {
     if (!isFirstOfUnit(outputs.observedCells, i)) continue;
@@ -64,6 +65,7 @@ void QSL1PTOBRP(int IN, const Subgrid& subgrid, const TransportOptions& options,
     Words words(IN, IOUT, units);
     const std::string SITEID = padded(words.keyword(), 32);
     outputs.sites.push_back({SITEID, words.integer()});
+    units.resultUnits[outputs.sites.back().unit] = {"OBSERVED PARTICLES", Form::Formatted};
   }
   if (options.observedCells <= 0) return;
   units.writeFree(IOUT);
