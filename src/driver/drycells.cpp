@@ -61,21 +61,23 @@ class DryCells {
     tell(type, missing);
   }
 
-  // A dry cell conducts nothing. So water that stands in the layer above it can't seep down to a water table below, as it would
-  // if one layer took the place of the two.
-  void tellCutOffWater() const {
-    std::vector<int> cells;
-    for (int n = grid.plane(); n < grid.nodes(); ++n) {
-      if (!isDry(n) || pass.flow.IBOUND[n - grid.plane()] == 0) continue;
-      int below = n;
-      while (isDry(below)) below += grid.plane();
-      if (below < grid.nodes() && pass.flow.IBOUND[below] != 0) cells.push_back(n);
+  // A dry cell conducts nothing, and only a wettable one comes back. So water that stands in the layer above it can't seep down to
+  // a water table below, as it would if one layer took the place of the two; and water below that stands higher than its bottom
+  // can't rise into it, nor reach a spring there.
+  void tellCutOffWater(ToldCells& told) const {
+    const int layer = grid.plane();
+    std::vector<int> above, below;
+    for (int n = 0; n < grid.nodes(); ++n) {
+      if (!isDry(n)) continue;
+      int next = n;
+      while (isDry(next)) next += layer;
+      if (next >= grid.nodes() || pass.flow.IBOUND[next] == 0) continue;
+      if (n >= layer && pass.flow.IBOUND[n - layer] != 0) above.push_back(n);
+      const double rise = pass.flow.HNEW[next] - grid.bottomOf(n), height = grid.topOf(n) - grid.bottomOf(n);
+      if (next == n + layer && !pass.flowPackage->canBecomeWet(n) && rise > height / 10) below.push_back(n);
     }
-    if (cells.empty()) return;
-    const Place p = grid.place(cells.front());
-    units.warn(units.LIST, "('DRY CELLS THAT CUT OFF THE WATER ABOVE THEM FROM THAT BELOW:',I8,'. THE FIRST IS IN LAYER',I4,"
-                           "', ROW',I6,', COLUMN',I6,/,' ONE LAYER IN PLACE OF TWO LETS IT PASS')"_f,
-               cells.size(), p.layer, p.row, p.column);
+    tellMore(above, told.above, "DRY CELLS THAT CUT OFF THE WATER ABOVE THEM FROM THAT BELOW", "ONE LAYER IN PLACE OF TWO LETS IT PASS");
+    tellMore(below, told.below, "DRY CELLS INTO WHICH WATER FROM BELOW WOULD RISE", "A WETTABLE LAYER LETS IT IN");
   }
 
  private:
@@ -105,6 +107,14 @@ class DryCells {
     units.write(units.LIST, "(' A RATE OF',1P,G13.5,' IS LOST,',0P,F6.1,' PERCENT OF ALL')"_f, missing.rate, 100 * missing.rate / all);
   }
 
+  void tellMore(const std::vector<int>& cells, std::size_t& most, std::string_view what, std::string_view remedy) const {
+    if (cells.size() <= most) return;
+    most = cells.size();
+    const Place p = grid.place(cells.front());
+    units.warn(units.LIST, "(A,':',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,1X,A)"_f, what, cells.size(),
+               p.layer, p.row, p.column, remedy);
+  }
+
   const Grid& grid;
   const Pass& pass;
   Units& units;
@@ -112,7 +122,7 @@ class DryCells {
 
 }  // namespace
 
-void tellDryCells(const Run& r) {
+void tellDryCells(const Run& r, ToldCells& told) {
   const Pass& p = *r.pass;
   const DryCells dry(r);
   if (p.riv) dry.tell(*p.riv);
@@ -122,5 +132,5 @@ void tellDryCells(const Run& r) {
   if (p.res) dry.tellAreal("RES", *p.res);
   if (p.str) dry.tellStreams("STR", p.str->active, [](const StreamReach& reach) { return reach.cell; });
   if (p.sfr) dry.tellStreams("SFR", p.sfr->reaches, [](const Sfr::Reach& reach) { return reach.ground; });
-  dry.tellCutOffWater();
+  dry.tellCutOffWater(told);
 }

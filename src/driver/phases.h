@@ -2,6 +2,11 @@
 #include "driver/output.h"
 #include "driver/run.h"
 
+// How many dry cells that keep water from flowing have been told in this pass: only more of them are news.
+struct ToldCells {
+  std::size_t above = 0, below = 0;
+};
+
 // The phases of a run, in their order. Each is a list of plain calls, package after package; the order differs from phase
 // to phase, and each order is meant: it is that of the listing and of the budget table.
 
@@ -18,7 +23,7 @@ StepResult solveHeads(Run& run);  // step.cpp: the flow equation, formulated and
 void accountFlows(Run& run);   // budget.cpp: where the water of this time step came from and went to
 void readGages(Run& run, double TIME);  // the same file: a line of each gage, and what wells through several layers show.
 void showWells(Run& run);               // When the run has solutes, both come after these have moved.
-void tellDryCells(const Run& run);          // drycells.cpp: what they keep from flowing, at the end of a stress period
+void tellDryCells(const Run& run, ToldCells& told);  // drycells.cpp: what they keep from flowing, after a stress period
 void writeLinks(Run& run);     // links.cpp: what other programs are told of the step
 void showResults(Run& run, const StepResult& result);  // results.cpp: heads, the budget, and what packages show
 

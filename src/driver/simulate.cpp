@@ -76,12 +76,13 @@ void runPass(Run& r, int ITERP) {
   r.pass = std::make_unique<Pass>(r, ITERP);
   preparePass(r);
   Time& time = r.pass->time;
+  ToldCells told;
   for (time.KPER = 1; time.KPER <= time.NPER; ++time.KPER) {
     preparePeriod(r);
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     if (time.KPER == 1 && ITERP == 1) startDataSets(r);
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
-    tellDryCells(r);
+    tellDryCells(r, told);
   }
   warnOfBudget(r.pass->budget, r.grid, r.units.LIST, r.units);
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);

@@ -188,6 +188,23 @@ TEST(WaterTables, DryCellsCutOffTheWaterAboveThem) {
   }
 }
 
+// Pumps have drained the upper layer, and now the water below has come back to 8 m above its bottom.
+TEST(WaterTables, DryCellsHoldDownTheWaterBelowThem) {
+  for (const bool wettable : {false, true}) {
+    Model m("pumps-have-stopped");
+    m.package("DIS", "2 1 2 1 4 2\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1000 1 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nINTERNAL 1 (FREE) -1\n1 -1\n-999\nCONSTANT 5\nCONSTANT 18\n")
+        .package("LPF", "51 -888 0\n1 0\n0 0\n1 1\n0 0\n" + std::string(wettable ? "1 0\n1 1 0\n" : "0 0\n") +
+                            "CONSTANT 1\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .1\n" + (wettable ? "CONSTANT -.1\n" : "") +
+                            "CONSTANT 1\nCONSTANT 1\nCONSTANT 1e-5\n")
+        .package("PCG", "100 50 1\n1e-5 1e-3 1 0 0 1 1\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    EXPECT_EQ(m.lists("DRY CELLS INTO WHICH WATER FROM BELOW WOULD RISE:       2. THE FIRST IS IN LAYER   1, ROW     1, "
+                      "COLUMN     1\n A WETTABLE LAYER LETS IT IN"), !wettable) << m.listing();
+  }
+}
+
 // Sand lets 20 a day fall from a cell, however little water stands in it. Of 14 a day that rain brings, nothing stays: each
 // iteration leaves 0.7 of the 8 m before, and the cell has to be dry soon. The cell below then passes on all rain to a lake of 8.
 TEST(WaterTables, ACellThatDrainsIsSoonDry) {
