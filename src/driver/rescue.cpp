@@ -13,10 +13,10 @@ bool isSmall(const Grid& grid) { return grid.nodes() <= 10'000; }
 
 }  // namespace
 
-long affordableSteps(const Run& r) { return isSmall(r.grid) ? 1000 : std::min(r.solvers.front()->passes() / 4, 1000L); }
+long affordableSteps(const Run& r) { return isSmall(r.grid) ? 1000 : std::min(r.solvers.front()->passes() / 8, 1000L); }
 
 bool Patience::ends(int KOUTER) {
-  constexpr long FEWEST = 50;  // steps that can lead anywhere
+  constexpr long FEWEST = 25;  // steps that can lead anywhere
   const double change = std::abs(solver.lastChange().value), before = std::exchange(changes[KOUTER % WINDOW], change);
   if (KOUTER < next || affordableSteps(r) < FEWEST) return false;
   const bool approaches = solver.iterationsToSolve() > 1 && !isSmall(r.grid);
