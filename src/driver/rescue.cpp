@@ -2,30 +2,34 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "solvers/newton.h"
 #include "stress/hfb.h"
 
+namespace {
+
+bool isSmall(const Grid& grid) { return grid.nodes() <= 10'000; }
+
+}  // namespace
+
+long affordableSteps(const Run& r) { return isSmall(r.grid) ? 1000 : std::min(r.solvers.front()->passes() / 8, 1000L); }
+
 bool Patience::ends(int KOUTER) {
-  changes.resize(static_cast<std::size_t>(KOUTER) - 1, std::abs(solver.lastChange().value));
-  if (KOUTER < next || closesBefore(approaches() ? solver.MXITER : KOUTER + 15)) return false;
+  constexpr long FEWEST = 25;  // steps that can lead anywhere
+  const double change = std::abs(solver.lastChange().value), before = std::exchange(changes[KOUTER % WINDOW], change);
+  if (KOUTER < next || affordableSteps(r) < FEWEST) return false;
+  const bool approaches = solver.iterationsToSolve() > 1 && !isSmall(r.grid);
+  const double windows = approaches ? std::max(3., double(solver.MXITER - KOUTER) / WINDOW) : 3;
+  if (change * std::pow(change / before, windows) <= solver.HCLOSE) return false;
   next = 2 * KOUTER;
   return true;
-}
-
-// The changes of single iterations go up and down: the largest counts, of the last quarter of them and of the second one.
-bool Patience::closesBefore(int KOUTER) const {
-  const auto quarter = static_cast<std::ptrdiff_t>(changes.size() / 4);
-  const double last = *std::max_element(changes.end() - quarter, changes.end());
-  const double earlier = *std::max_element(changes.end() - 3 * quarter, changes.end() - 2 * quarter);
-  const double left = KOUTER - static_cast<double>(changes.size());
-  return last * std::pow(last / earlier, left / static_cast<double>(2 * quarter)) <= solver.HCLOSE;
 }
 
 void approachHeads(Run& r, const std::function<void()>& makeEquations) {
   constexpr int MOST = 20;  // steps
   Pass& p = *r.pass;
-  Newton newton(r.grid, r.solvers.front()->passes() / 4);
+  Newton newton(r.grid, affordableSteps(r));
   ConductanceChanges changes(r.grid);
   const Cells<int> IBOUND = p.flow.IBOUND;
   const Cells<double> HNEW = p.flow.HNEW;

@@ -1,25 +1,27 @@
 #pragma once
+#include <array>
 #include <functional>
-#include <vector>
 
 #include "driver/run.h"
 #include "solvers/solver.h"
 
 // What helps a time step whose outer iterations don't get to the heads: Newton steps. Most models come to rest by themselves, and
-// such steps cost much time and memory. So they are taken late, and as many as what the solver has done until then is worth.
+// such steps cost much time and memory. So where they are more than a moment's work, the solver's own work limits them.
+long affordableSteps(const Run& r);  // to solve Newton's equations
 
-// Tells when the outer iterations don't get to the heads. Once that was so, they get as many again as there were until then.
+// Tells when the outer iterations don't get to the heads: after so many of them, and each time twice as many have passed. Who
+// seems to close soon gets the iterations for it; on large grids a solver that approaches the heads step by step gets all.
 class Patience {
  public:
-  explicit Patience(const Solver& solver) : solver(solver), next(approaches() ? 60 : 15) {}
-  bool ends(int KOUTER);  // before that iteration
+  explicit Patience(const Run& r) : r(r), solver(*r.solvers.front()), next(solver.solvesEachTime() ? 15 : 60) {}
+  bool ends(int KOUTER);
 
  private:
-  bool approaches() const { return solver.iterationsToSolve() > 1; }  // step by step
-  bool closesBefore(int KOUTER) const;  // if the changes go on to become smaller as they did
+  static constexpr int WINDOW = 5;
+  const Run& r;
   const Solver& solver;
   int next;
-  std::vector<double> changes;  // by outer iteration
+  std::array<double, WINDOW> changes{};
 };
 
 // Looks for the heads in Newton's way. The iterations that follow see whether they are the right ones. Where it leads further

@@ -152,7 +152,7 @@ StepResult solveHeads(Run& r) {
   Swings swings(r.solvers.front()->patience());
   Regions regions;
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
-  Patience patience(*r.solvers.front());
+  Patience patience(r);
   bool closed = false;
   if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();

@@ -54,10 +54,10 @@ void Newton::findChanges(const Flow& flow) {
   for (;;) {
     for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);
     has = storage;
-    effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort, 1L, 100L)), flow);
+    effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
     bool tooFar = false;
     for (int n = 0; n < grid.nodes(); ++n) tooFar |= !(std::abs(equations.x[n]) <= heightOf(n, grid));
-    if (!tooFar || storage >= 10 * enough || isTired()) return;
+    if (!tooFar || storage >= 10 * enough || effort + reserve <= 0) return;
     storage = std::max(10 * storage, 1e-6 * enough);
   }
 }

@@ -12,8 +12,9 @@
 // changing by more than the height of its cell. And no cell loses all its water at once: its neighbours are to see it sink.
 class Newton {
  public:
-  // Who has solved equations in `effort` steps altogether is tired. Each reads the grid about four times.
-  Newton(const Grid& grid, long effort) : grid(grid), equations(grid), effort(effort) {}
+  // Who has solved equations in `effort` steps altogether is tired. Each reads the grid about four times. What was begun is
+  // finished, with as many again at the most.
+  Newton(const Grid& grid, long effort) : grid(grid), equations(grid), effort(effort), reserve(effort) {}
 
   // Moves the heads for which the flow equation was made. Returns the largest change.
   double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
@@ -28,5 +29,6 @@ class Newton {
   const Grid& grid;
   UnsymmetricEquations equations;  // for the changes of the heads; what comes into the cells is on the right side
   long effort;                     // steps that may still be taken to solve them
+  const long reserve;              // and those to finish what was begun
   double storage = 0;              // of the last step, per unit of area and time
 };
