@@ -10,6 +10,7 @@
 #include "obs/observations.h"
 #include "sen/equation.h"
 #include "sen/pes.h"
+#include "solvers/newton.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -137,9 +138,11 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
   HeadSensitivities& s = *p.sensitivities;
   const bool followsHeads = s.followsHeads() || p.drt || p.answers->any();
   const std::vector<Solver*> solvers = solversFor(r);
-  const int MXITER = solvers.front()->MXITER;
+  int MXITER = solvers.front()->MXITER;
   const double leastResidual = solvers.front() == r.solvers.front() ? 0 : INFINITY;  // the chosen solver may know of none
   const double relaxed = r.sen->SENSCONVMULT;
+  std::unique_ptr<Newton> newton;  // where conductances follow the heads so steeply that iterations lead away
+  double least = INFINITY;         // change
   for (int KITER = 1; KITER <= MXITER; ++KITER) {
     if (KITER == 1 || followsHeads) p.flow.RIGHTSIDE = fixed;
     if (followsHeads) addHeadChanges(s, *p.flowPackage, p.flow, p.flow.RIGHTSIDE);
@@ -148,14 +151,22 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
     if (!UZEROCHECK(p.flow.RIGHTSIDE, s.SNEW)) return {.converged = true, .equationPresent = false};
     const double HCLOSE = std::max(listed.HCLOSES * relaxed, rounding(s.SNEW)),
                  RCLOSE = std::max({listed.RCLOSES * relaxed, rounding(p.flow.RIGHTSIDE), leastResidual});
-    bool closed = false;
-    for (Solver* solver : solvers) {
+    bool closed = newton && newton->step(*p.flowPackage, s.changes, p.flow, s.SNEW) <= HCLOSE;
+    for (Solver* solver : newton ? std::vector<Solver*>() : solvers) {
       const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, HCLOSE, RCLOSE, 3};
       const Solved solved = solver->solve(request, r.grid, p.time, p.flow, r.units);
       if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
       closed = solved == Solved::Closed;
     }
     if (closed && (!p.answers->any() || answersAtRest(r, 100 * HCLOSE))) return {.converged = true};
+    if (newton || !s.thicknessFollows) continue;
+    const double change = std::abs(solvers.front()->lastChange().value);
+    least = std::min(least, change);
+    if (KITER < MXITER && change <= 1e6 * least) continue;
+    newton = std::make_unique<Newton>(r.grid);
+    for (int n = 0; n < r.grid.nodes(); ++n)
+      if (p.flow.IBOUND[n] > 0) s.SNEW[n] = 0;
+    KITER = 0, MXITER = std::max(MXITER, 20);
   }
   return {};
 }

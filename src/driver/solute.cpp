@@ -1,6 +1,11 @@
 #include "driver/solute.h"
 
 #include "driver/phases.h"
+#include "stress/drn.h"
+#include "stress/drt.h"
+#include "stress/ghb.h"
+#include "stress/riv.h"
+#include "stress/wel.h"
 #include "transport/dispersion/implicit.h"
 #include "transport/ellam/ellam.h"
 #include "transport/flowstep/barriers.h"
@@ -104,6 +109,11 @@ void prepareSolute(Run& r) {
   Pass& p = *r.pass;
   if (!p.transport) return;
   Transport& t = *p.transport;
+  if (p.wel) requireFlows(p.wel->CBCALLOC, "WELL", r.units);
+  if (p.drn) requireFlows(p.drn->CBCALLOC, "DRAIN", r.units);
+  if (p.riv) requireFlows(p.riv->CBCALLOC, "RIVER", r.units);
+  if (p.ghb) requireFlows(p.ghb->CBCALLOC, "GENERAL HEAD", r.units);
+  if (p.drt) requireFlows(p.drt->CBCALLOC, "DRT", r.units);
   if (p.ITERP > 1) QSL1REWIND(t.files, r.units);
   if (p.hfb) QSL1CHFBRP(*p.hfb, r.grid, p.flow, t.files, t.subgrid, t.dispersion, r.units);
   QSL1RP(*p.flowPackage, p.time, p.flow, t, r.units);

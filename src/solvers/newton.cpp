@@ -10,19 +10,33 @@ double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)}
 }  // namespace
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow) {
-  differentiate(package, changes, flow);
+  differentiate(package, changes, flow, flow.HNEW);
   imbalance = 0;
   for (const double inflow : equations.rightSide.all()) imbalance += std::abs(inflow);
   findChanges(flow);
   return move(package, flow);
 }
 
-void Newton::differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow) {
+double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW) {
+  differentiate(package, changes, flow, SNEW);
+  equations.solve(1e-6, 1000, flow);
+  double largest = 0;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] <= 0) continue;
+    SNEW[n] += equations.x[n];
+    largest = std::max(largest, std::abs(equations.x[n]));
+  }
+  return largest;
+}
+
+// What comes into the cells is that of the heads or of their sensitivities, whichever are balanced.
+void Newton::differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
+                           const Cells<double>& balanced) {
   equations.clear();
   Cells<double>&own = equations.own, &inflow = equations.rightSide;
   const auto isVariable = [&](int n) { return flow.IBOUND[n] > 0; };
   for (int n = 0; n < grid.nodes(); ++n)
-    if (isVariable(n)) own[n] = -flow.HCOEF[n], inflow[n] = flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n];
+    if (isVariable(n)) own[n] = -flow.HCOEF[n], inflow[n] = flow.HCOEF[n] * balanced[n] - flow.RIGHTSIDE[n];
   for (const Face face : FACES) {
     const auto f = static_cast<std::size_t>(face);
     const int step = stepTo(face, grid);
@@ -34,7 +48,7 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
         if (C == 0) continue;
         const int m = n + step;
         const bool hangs = limited && flow.HNEW[m] < TOP[t];  // and draws no more water as it falls: see limitLeakage
-        const double fall = h - (hangs ? TOP[t] : flow.HNEW[m]), Q = C * (h - flow.HNEW[m]);
+        const double fall = h - (hangs ? TOP[t] : flow.HNEW[m]), Q = C * (balanced[n] - balanced[m]);
         const double byFirst = C + changes.byHead[face][n] * fall;
         const double byOther = (hangs ? 0 : -C) + changes.byOtherHead[face][n] * fall;
         if (isVariable(n)) inflow[n] -= Q, own[n] += byFirst;

@@ -18,11 +18,14 @@ class Newton {
 
   // Moves the heads for which the flow equation was made. Returns the largest change.
   double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
+  // The same for their sensitivities to a parameter. Their equation has the same matrix, and is exact after a step.
+  double step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW);
   double imbalance = 0;  // of all cells together, at the heads that the last step began with
   bool isTired() const { return effort <= 0; }  // it has cost so much that it won't lead there
 
  private:
-  void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow);
+  void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
+                     const Cells<double>& balanced);
   void findChanges(const Flow& flow);
   double move(const FlowPackage& package, Flow& flow) const;
 

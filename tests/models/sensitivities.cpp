@@ -169,6 +169,25 @@ struct Basin : Differentiated {
 
 }  // namespace
 
+// Rain runs down a hillside in a thin sheet of ground water: each of its 9 cells lies 5 lower than the one before, and the water in it
+// is at most .1 thick. What conducts it answers to the heads far more than the water does.
+struct Hillside : Differentiated {
+  Hillside() { values = {{"HK", 10}, {"RAIN", 4e-4}}; }
+  Model model(const std::string& name, const std::string& SEN) const override {
+    Model m("hillside-" + name);
+    m.package("DIS", "1 1 10 2 0 0\n0\nCONSTANT 50\nCONSTANT 50\nINTERNAL 1 (FREE) -1\n55 50 45 40 35 30 25 20 15 10\n"
+                     "INTERNAL 1 (FREE) -1\n35 30 25 20 15 10 5 0 -5 -10\n1 1 1 SS\n20 3 1.3 TR\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 1 1 1 1 1 1 -1\n-999\nCONSTANT 60\n")
+        .package("CHD", "1\n1\n1 1 10 9 9\n-1\n")
+        .package("LPF", "0 -888 1\n1\n0\n1\n0\n0\nHK HK 1 1\n1 NONE ALL\n0\nCONSTANT 10\nCONSTANT 1e-5\nCONSTANT .1\n")
+        .package("PCG", "500 50 1\n1e-11 1e-9 1 0 0 1 1\n")
+        .package("RCH", "PARAMETER 1\n3 0\nRAIN RCH 1 1\nNONE ALL\n1\nRAIN\n1\nRAIN\n")
+        .package("SEN", SEN).entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+        .saveAll(false, 2, 3);
+    return m;
+  }
+};
+
 // When all of it grows by the same factor, no head changes.
 TEST(Sensitivities, AddUpToNothingWhereAllFlowsComeFromParameters) {
   for (const bool wide : {true, false}) {
@@ -192,6 +211,7 @@ TEST(Sensitivities, AddUpToNothingWhereAllFlowsComeFromParameters) {
 }
 
 TEST(Sensitivities, AreWhatHeadsChange) { Valley().expectDifferences("convertible", 17); }
+TEST(Sensitivities, AreWhatHeadsChangeOnAHillside) { Hillside().expectDifferences("thin", 2); }
 
 TEST(Sensitivities, StayTheSameInScratchFiles) {
   EXPECT_EQ(Valley().sensitivities("scratch", 100), Valley().sensitivities("memory"));

@@ -77,11 +77,14 @@ TEST(Surroundings, TwoRunsDoNotWriteOneFile) {
   ::close(null);
 }
 
-// The files of wells, brooks and parameter values get their headings before all input is read.
+// The files of wells, brooks and parameter values get their headings before all input is read. Transport asks for files and flows
+// that only a later time step needs.
 TEST(Surroundings, ASlipInTheInputCostsNoResults) {
   const struct { std::string name, file, from, to; } slips[] = {{"fields", "fields.rch", "0.0005", "0.OOO5"},
                                                                 {"freshet", "freshet.hyd", "500.", "5OO."},
-                                                                {"dale", "dale.rch", "\nRAIN\n", "\nRAIM\n"}};
+                                                                {"dale", "dale.rch", "\nRAIN\n", "\nRAIM\n"},
+                                                                {"lagoon", "lagoon.qsl", "DATA   48", "#      48"},
+                                                                {"nitrate", "nitrate.wel", "31 CBC", "31"}};
   for (const auto& [name, file, from, to] : slips) {
     Model m = Model::example(name);
     ASSERT_EQ(m.command(name), 0) << m.screen;
@@ -89,7 +92,7 @@ TEST(Surroundings, ASlipInTheInputCostsNoResults) {
     std::map<std::string, std::string> before;
     for (const auto& f : fs::directory_iterator(m.folder)) before[f.path().filename().string()] = fileText(f.path());
     EXPECT_EQ(m.command(name), 1);
-    before.erase(name + ".lst"), before.erase("screen.txt");
+    before.erase(name + ".lst"), before.erase(name + ".out"), before.erase("screen.txt");
     for (const auto& [path, text] : before) EXPECT_TRUE(m.read(path) == text) << path;
   }
 }

@@ -30,10 +30,7 @@ void QSL1DRT1BD(const OutsideWater& drt, const Grid& grid, const Time& time, con
   EntriesInSubgrid entries(texts, drt.AUXNAMES, grid, flow, t, units);
   if (time.KPER == t.options.IPERQSL && time.KSTP == 1) entries.announceColumns();
   if (drt.flows.empty()) return;
-  if (!drt.CBCALLOC) {
-    units.writeFree(units.IOUTQSL, " ERROR, CBCALLOCATE OPTION MUST BE SPECIFIED IN DRT INPUT DATA");
-    USTOP();
-  }
+  requireFlows(drt.CBCALLOC, "DRT", units);
   int number = 0, unknown = 0;
   for (std::size_t n = 0; n < drt.flows.size(); ++n)
     if (drt.flows[n].by == 0) entries.take(++number, drt.flows[n], drt.aux(n), time.KSTP == 1 && !drt.NOPRINT);

@@ -78,10 +78,7 @@ const EntryTexts specifiedFlows = {
 
 void takeList(const OutsideWater& water, std::string_view input, const EntryTexts& texts, bool announce, const Grid& grid,
               const Time& time, const Flow& flow, Transport& t, Units& units) {
-  if (!water.CBCALLOC) {
-    units.writeFree(units.IOUTQSL, " ERROR, CBCALLOCATE OPTION MUST BE ", input);
-    USTOP();
-  }
+  requireFlows(water.CBCALLOC, input, units);
   EntriesInSubgrid entries(texts, water.AUXNAMES, grid, flow, t, units);
   if (announce) entries.announceColumns();
   for (std::size_t n = 0; n < water.flows.size(); ++n)
@@ -93,20 +90,26 @@ bool begins(const Time& time, const Transport& t) { return time.KPER == t.option
 
 }  // namespace
 
+void requireFlows(bool CBCALLOC, std::string_view input, Units& units) {
+  if (CBCALLOC) return;
+  units.writeFree(units.IOUTQSL, " ERROR, CBCALLOCATE OPTION MUST BE SPECIFIED IN ", input, " INPUT DATA");
+  USTOP();
+}
+
 void QSL1WEL6BD(const OutsideWater& wel, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
-  takeList(wel, "SPECIFIED IN WELL INPUT DATA", wells, time.KSTP == 1, grid, time, flow, t, units);
+  takeList(wel, "WELL", wells, time.KSTP == 1, grid, time, flow, t, units);
 }
 
 void QSL1DRN6BD(const OutsideWater& drn, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
-  takeList(drn, "SPECIFIED IN DRAIN INPUT DATA", drains, begins(time, t), grid, time, flow, t, units);
+  takeList(drn, "DRAIN", drains, begins(time, t), grid, time, flow, t, units);
 }
 
 void QSL1RIV6BD(const OutsideWater& riv, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
-  takeList(riv, "SPECIFIED IN RIVER INPUT DATA", rivers, begins(time, t), grid, time, flow, t, units);
+  takeList(riv, "RIVER", rivers, begins(time, t), grid, time, flow, t, units);
 }
 
 void QSL1GHB6BD(const OutsideWater& ghb, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {
-  takeList(ghb, "SPECIFIED IN GENERAL HEAD INPUT DATA", generalHeads, begins(time, t), grid, time, flow, t, units);
+  takeList(ghb, "GENERAL HEAD", generalHeads, begins(time, t), grid, time, flow, t, units);
 }
 
 void QSL1FHB1BD(const OutsideWater& fhb, const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {

@@ -37,6 +37,8 @@ void QSL1CRCH5RP(const Rch& rch, const Time& time, Transport& transport, Units& 
 void QSL1FHB1HD(const Fhb& fhb, const Grid& grid, const Time& time, Transport& transport, Units& units);
 void QSL1SRCINIT(const FlowPackage& flowPackage, Transport& transport);
 void QSL1CHBFLX(const Grid& grid, const Flow& flow, Transport& transport, Units& units);
+// Stops a run when a list doesn't let others have the flow of each entry. `input` names its package.
+void requireFlows(bool CBCALLOC, std::string_view input, Units& units);
 // Takes the water that a package has brought.
 void takeWater(const OutsideWater& water, const Grid& grid, const Time& time, const Flow& flow, Transport& transport,
                Units& units);
