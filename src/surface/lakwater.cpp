@@ -68,13 +68,17 @@ void lookBeside(Interface& f, const Flow& flow) {
   if (flow.IBOUND[f.cell] <= 0) f.C = 0;
 }
 
-// Through the lakebed below a stage. Once the lake has left it, the bed drains the aquifer. It isn't even: a rising
-// head reaches more and more of it.
+// Once the lake has left its bed, that drains the aquifer. It isn't even: a rising head reaches more and more of it.
+double drainingPart(const Interface& f, double SURFDEPTH) {
+  return SURFDEPTH > 0 ? std::min(0.5 + (f.h - f.bottom) / SURFDEPTH, 1.) : 1;
+}
+
+// Through the lakebed below a stage. A film of water connects all of it, so that this has no jumps either.
 Inflow throughLakebed(const Interface& f, double stage, double SURFDEPTH) {
-  if (stage > f.bottom) return throughBed(f.C, stage, f.bottom, f.h);
+  if (stage > f.bottom && (stage >= f.bottom + film || f.h <= f.bottom)) return throughBed(f.C, stage, f.bottom, f.h);
   if (f.h <= f.bottom) return {};
-  const double part = SURFDEPTH > 0 ? std::min(0.5 + (f.h - f.bottom) / SURFDEPTH, 1.) : 1;
-  return {.slope = f.C * part, .level = f.bottom};
+  const double part = drainingPart(f, SURFDEPTH), wet = std::max(stage - f.bottom, 0.) / film;
+  return {.slope = f.C * (part + (1 - part) * wet), .level = std::max(stage, f.bottom)};
 }
 
 Inflow mean(const Inflow& a, const Inflow& b, double weight) {
@@ -143,6 +147,8 @@ LakeWater waterAt(double stage, const Lake& lake, double weight, const Lak& lak)
     w.area += part * f.area;
     w.volume += f.area * std::max(stage - f.bottom, 0.);
     if (part > 0 && part < 1) growth += f.area / film;
+    if (stage > f.bottom && stage < f.bottom + film && f.h > f.bottom)
+      w.slope += weight * f.C * (1 - drainingPart(f, lak.SURFDEPTH)) * (f.h + f.bottom + film - 2 * stage) / film;
   }
   w.rates.precipitation = lake.PRECIP * w.area;
   w.rates.evaporation = lake.EVAP * w.area;

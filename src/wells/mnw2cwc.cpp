@@ -115,8 +115,9 @@ double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const 
     open.b = b, open.loss = loss.perFlow, open.converged = loss.converged;
   }
   const double Q = n.QNODE, dpp = -open.loss * Q;
+  const bool negligible = std::abs(dpp) < 0.001;
   tell = tell && Q != 0;
-  if (tell && std::abs(dpp) < 0.001)
+  if (tell && negligible)
     units.writeFree(units.LIST, "Partial penetration effect negligible  for node ", number, " of well ", w.WELLID,
                     ".  No PP effect for this node");
   else if (!open.converged) {
@@ -128,7 +129,7 @@ double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const 
     return fraction < 0.2 ? INFINITY : 0;
   }
   if (open.loss >= 0) return open.loss;
-  if (tell)
+  if (tell && !negligible)  // else it is but the last digit of none
     units.writeFree(units.LIST,
                     "***WARNING***  Partial penetration term (dpp) set to 0.0 due to misalignment of dhp= ", dpp,
                     " and Q=", Q);

@@ -497,6 +497,19 @@ TEST(MultiNodeWells, PartialPenetration) {
   expectFlows(m, -50, -50, 1e-6);
 }
 
+// Once the water table has fallen below the top of the screen, all of the water stands before it, and there is nothing to tell.
+TEST(MultiNodeWells, WaterTableBelowTopOfScreen) {
+  Model m("fallen");
+  m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -20\n2. 2 1. TR\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT -5\n")
+      .package("LPF", "51 -1e30 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 1e-5\nCONSTANT 0.1\n")
+      .package("PCG", "200 30 1\n1e-9 1e-6 1. 2 0 1 1.\n")
+      .package("MNW2", mnw2("THIEM 0 0 1 0\n0.2", "", "1\nW1 -500\n", "1 1 2 0.98\n"))
+      .saveAll(false, 1, 2);
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_FALSE(m.lists("***WARNING***")) << m.listing();
+}
+
 // A well in ground that conducts alike in all directions.
 std::vector<double> slanted(const std::string& nodes, double thickness, const std::string& period = "1\nW1 -10\n") {
   Model m("slanted");

@@ -97,6 +97,7 @@ TEST(Lakes, SeepThroughTheirBeds) {
   const struct { double stage, before, weight, h, seepage; } cases[] = {
       {13, 13, 1, 11, 4},      {13, 13, 1, 14, -2},   {13, 13, 1, 4, 6},      {10, 10, 1, 4, 0},
       {10, 10, 1, 12, -4},     {10, 10, 1, 10.25, -.375},  // a rising head reaches three quarters of an uneven bed
+      {10.0005, 10.0005, 1, 10.25, -.2495 * 1.75},  // half a film of water half of the rest
       {13, 12, .5, 11, 3},     {13, 10, .5, 4, 3},    {10, 12, .5, 11, .5 * 2 - .5 * 2}};
   Lak lak;
   lak.SURFDEPTH = 1;
@@ -113,14 +114,14 @@ TEST(Lakes, KnowTheSlopeOfTheirBalance) {
   Basin b("2 0\n-.7 100 1e-4 .5\n25\n25\n" + lakes(".5") + ".01 .02 0 0\n0 0 0 0\n");
   b.read();
   b.lake().LAKSTGOLD = 21;
-  for (const double head : {5., 15., 22., 28.}) {
+  for (const double head : {5., 15., 20.1, 22., 28.}) {
     b.flow.HNEW.fill(head);
     lookAtAquifer(*b.lak, b.grid, b.flow);
     for (const double stage : {10.5, 15., 20.0005, 24.}) {
       const double d = 1e-6, weight = 0.7;
-      const LakeWater w = waterAt(stage, b.lake(), weight, *b.lak);
-      const double change = waterAt(stage + d, b.lake(), weight, *b.lak).rates.gain() - w.rates.gain();
-      EXPECT_NEAR(change / d, w.slope, 1e-5 * (1 + std::abs(w.slope))) << head << " " << stage;
+      const auto gain = [&](double at) { return waterAt(at, b.lake(), weight, *b.lak).rates.gain(); };
+      const double slope = waterAt(stage, b.lake(), weight, *b.lak).slope;
+      EXPECT_NEAR((gain(stage + d) - gain(stage - d)) / (2 * d), slope, 1e-5 * (1 + std::abs(slope))) << head << " " << stage;
     }
   }
 }
