@@ -220,6 +220,22 @@ TEST(WeightedParticles, WellInACellWithoutParticles) {
   EXPECT_GT(moves, 20);
 }
 
+// A resting well takes water from an upper layer into a lower one: in a move nearly twice as much as the upper cell holds. What
+// it still lacks after the first move brings its solute later. Meanwhile the lower layer gets no thinner water.
+TEST(WeightedParticles, AWellTakesMoreThanItsCellHolds) {
+  Model m("more-than-the-cell-holds");
+  m.package("DIS", "2 1 3 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 9\nCONSTANT 0\n10 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 -1\nINTERNAL 1 (FREE) -1\n-1 1 -1\n-999\nCONSTANT 20\nCONSTANT 15\n")
+      .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 10\nCONSTANT 1E-9\nCONSTANT 10\nCONSTANT 1E-9\n")
+      .package("PCG", "200 50 1\n1e-10 1e-10 1 2 0 1 1\n")
+      .package("MNW2", "1 0 0\nW 2\nTHIEM 0 0 0 0\n.2\n1 1 2\n2 1 2\n1\nW 0 0\n");
+  Plume plume(m, {.method = "MOCWT", .subgrid = "1 2 1 1 1 3", .moves = ".9 .5 1", .weights = "0 0 5 1", .reports = "1 0 0 0 0 0 0",
+                  .concentrations = "CONSTANT 7\nCONSTANT 7", .zones = "1\n-1 7", .porosity = "CONSTANT .25\nCONSTANT .25"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  for (const Concentrations& layer : plume.records())
+    for (double C : layer.values) EXPECT_NEAR(C, 7, 1e-9) << layer.layer << ' ' << layer.moveTime;
+}
+
 // Rain with solute falls on a valley, and a river takes all water. What flows by far outweighs the rain of a cell: nowhere
 // does its water get the concentration of the rain.
 TEST(WeightedParticles, RainOnWaterThatFlowsBy) {

@@ -4,6 +4,7 @@
 
 #include "transport/reports/budget.h"
 #include "transport/sources/packages.h"
+#include "transport/weighted/weighted.h"
 #include "wells/mnw1.h"
 #include "wells/mnw2.h"
 
@@ -221,15 +222,27 @@ void note(const Passed& mass, Mnw2::Well& w) {
 }
 void note(const Passed&, const Mnw1::Well&) {}
 
+// A well may take more water in a move than the weighted particles of a cell have. It brings all of that to other cells, and
+// gets the rest with its solute later.
+double owedTo(std::span<const WellNode> nodes, const Transport& t) {
+  if (!t.weighted) return 0;
+  double mass = 0;
+  for (const WellNode& node : nodes)
+    if (const int n = cellOf(node, t); n >= 0 && node.QNODE < 0)
+      mass -= t.weighted->MNWDEFIC[n] * node.QNODE / t.weighted->SNKMNW[n] * t.solute.CONC[n];
+  return mass;
+}
+
 }  // namespace
 
 void MNWROUTE(Transport& t) {
   forAllWells(t, [&](WellFlow& w, std::span<WellNode> nodes, double, double, Leaves) {
     double Q = 0;
     for (const WellNode& n : nodes) Q += std::max(n.QNODE, 0.);
-    if (w.underway == 0 || Q == 0) return;
+    const double more = w.underway + owedTo(nodes, t);
+    if (more == 0 || Q == 0) return;
     for (WellNode& n : nodes)
-      if (n.QNODE > 0) n.concentration = std::max(n.concentration + w.underway / (Q * t.moves.TIMV), 0.);
+      if (n.QNODE > 0) n.concentration = std::max(n.concentration + more / (Q * t.moves.TIMV), 0.);
   });
 }
 

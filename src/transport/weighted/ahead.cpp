@@ -31,8 +31,8 @@ double WeightedMove::takeAhead(int cell, double weight) {
 
 void WeightedMove::takeForWells() {
   for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (w.SNKMNW[n] == 0) continue;
     const double wanted = -w.SNKMNW[n] * TIMV - w.MNWDEFIC[n];
-    if (wanted <= 0) continue;
     const double taken = std::min(wanted, w.SUMWT[n]);
     if (taken > 0) w.SNKMASMNW[n] = -takeAhead(n, taken);
     w.MNWDEFIC[n] = taken - wanted;
