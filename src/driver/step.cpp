@@ -163,7 +163,7 @@ bool findFlows(Run& r, Pass& p) {
   int left = std::min(s.iterationsToSolve() - 1, p.flow.MXITER - 1 - p.flow.KOUTER);
   if (closed || left <= 0 || !hasSlopes(*p.flowPackage, p.flow)) return closed;
   double largest = 0;
-  for (; left > 0 && s.iterationsToSolve() > 1; --left) {
+  for (; left > 0; --left) {
     const double change = std::abs(s.lastChange().value);
     largest = std::max(largest, change);
     if (change <= std::max(0.1 * largest, s.HCLOSE)) break;

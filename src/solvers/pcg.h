@@ -30,7 +30,6 @@ struct Pcg : Solver {
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
   void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   bool followsLevels() const override { return true; }
-  int iterationsToSolve() const override { return brokenOff.rz != 0 ? 10 : 1; }  // ITER1 can be too few
   Largest lastChange() const override { return decidingIteration().change; }
   Largest lastResidual() const override { return decidingIteration().residual; }
   Inner decidingIteration() const;  // the latest one that could have closed the heads
