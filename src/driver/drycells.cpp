@@ -61,6 +61,23 @@ class DryCells {
     tell(type, missing);
   }
 
+  // A dry cell conducts nothing. So water that stands in the layer above it can't seep down to a water table below, as it would
+  // if one layer took the place of the two.
+  void tellCutOffWater() const {
+    std::vector<int> cells;
+    for (int n = grid.plane(); n < grid.nodes(); ++n) {
+      if (!isDry(n) || pass.flow.IBOUND[n - grid.plane()] == 0) continue;
+      int below = n;
+      while (isDry(below)) below += grid.plane();
+      if (below < grid.nodes() && pass.flow.IBOUND[below] != 0) cells.push_back(n);
+    }
+    if (cells.empty()) return;
+    const Place p = grid.place(cells.front());
+    units.warn(units.LIST, "('DRY CELLS THAT CUT OFF THE WATER ABOVE THEM FROM THAT BELOW:',I8,'. THE FIRST IS IN LAYER',I4,"
+                           "', ROW',I6,', COLUMN',I6,/,' ONE LAYER IN PLACE OF TWO LETS IT PASS')"_f,
+               cells.size(), p.layer, p.row, p.column);
+  }
+
  private:
   bool isDry(int cell) const { return cell >= 0 && cell < grid.nodes() && pass.flow.IBOUND[cell] == 0 && !pass.noFlow[cell]; }
 
@@ -95,7 +112,7 @@ class DryCells {
 
 }  // namespace
 
-void tellWaterForDryCells(const Run& r) {
+void tellDryCells(const Run& r) {
   const Pass& p = *r.pass;
   const DryCells dry(r);
   if (p.riv) dry.tell(*p.riv);
@@ -105,4 +122,5 @@ void tellWaterForDryCells(const Run& r) {
   if (p.res) dry.tellAreal("RES", *p.res);
   if (p.str) dry.tellStreams("STR", p.str->active, [](const StreamReach& reach) { return reach.cell; });
   if (p.sfr) dry.tellStreams("SFR", p.sfr->reaches, [](const Sfr::Reach& reach) { return reach.ground; });
+  dry.tellCutOffWater();
 }

@@ -18,7 +18,7 @@ StepResult solveHeads(Run& run);  // step.cpp: the flow equation, formulated and
 void accountFlows(Run& run);   // budget.cpp: where the water of this time step came from and went to
 void readGages(Run& run, double TIME);  // the same file: a line of each gage, and what wells through several layers show.
 void showWells(Run& run);               // When the run has solutes, both come after these have moved.
-void tellWaterForDryCells(const Run& run);  // drycells.cpp: at the end of a stress period
+void tellDryCells(const Run& run);          // drycells.cpp: what they keep from flowing, at the end of a stress period
 void writeLinks(Run& run);     // links.cpp: what other programs are told of the step
 void showResults(Run& run, const StepResult& result);  // results.cpp: heads, the budget, and what packages show
 

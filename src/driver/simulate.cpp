@@ -7,7 +7,6 @@
 #include "driver/phases.h"
 #include "driver/resultfiles.h"
 #include "driver/solute.h"
-#include "flow/cutoffwater.h"
 #include "sen/sen.h"
 #include "solvers/report.h"
 #include "subsidence/sub.h"
@@ -82,8 +81,7 @@ void runPass(Run& r, int ITERP) {
     if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
     if (time.KPER == 1 && ITERP == 1) startDataSets(r);
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
-    tellWaterForDryCells(r);
-    tellCutOffWater(*r.pass->flowPackage, r.pass->flow, r.units);
+    tellDryCells(r);
   }
   warnOfBudget(r.pass->budget, r.grid, r.units.LIST, r.units);
   if (r.pass->sensitivities) SSEN1BAS6DISC(*r.sen, *r.pass->sensitivities, r.parameters, time, r.units);
