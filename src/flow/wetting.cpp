@@ -4,15 +4,15 @@
 
 namespace {
 
-// Water around a dry cell stands so high that no well explains it: it can't leave, since the cell is dry.
-bool drowns(int n, double head, const Grid& grid) {
+// Water around a dry cell stands so high that neither a well nor a slope explains it: it can't leave, since the cell is dry.
+bool drowns(int n, int neighbour, const Grid& grid, const Flow& flow) {
   const double TOP = grid.topOf(n);
-  return head > TOP + 5 * (TOP - grid.bottomOf(n));
+  return flow.HNEW[neighbour] > std::max<double>(TOP, grid.topOf(neighbour)) + 5 * (TOP - grid.bottomOf(n));
 }
 
 }  // namespace
 
-std::optional<double> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
+std::optional<int> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
   if (WETDRY == 0) return {};
   const double threshold = grid.bottomOf(n) + std::abs(WETDRY);
   const auto [layer, row, column] = grid.place(n);
@@ -20,27 +20,32 @@ std::optional<double> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, c
     return exists && flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET &&
            flow.HNEW[neighbour] >= threshold;
   };
-  if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return flow.HNEW[below];
+  if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return below;
   if (WETDRY < 0) return {};
-  if (wets(column > 1, n - 1)) return flow.HNEW[n - 1];
-  if (wets(column < grid.NCOL, n + 1)) return flow.HNEW[n + 1];
-  if (wets(row > 1, n - grid.NCOL)) return flow.HNEW[n - grid.NCOL];
-  if (wets(row < grid.NROW, n + grid.NCOL)) return flow.HNEW[n + grid.NCOL];
+  if (wets(column > 1, n - 1)) return n - 1;
+  if (wets(column < grid.NCOL, n + 1)) return n + 1;
+  if (wets(row > 1, n - grid.NCOL)) return n - grid.NCOL;
+  if (wets(row < grid.NROW, n + grid.NCOL)) return n + grid.NCOL;
   return {};
 }
 
 std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) {
-  const auto head = reachedBy(n, WETDRY, grid, flow);
-  if (!head) return {};
+  const auto neighbour = reachedBy(n, WETDRY, grid, flow);
+  if (!neighbour) return {};
   Wetted& w = wetted[n];
-  if (w.times > MOST) return {};
-  if (++w.times > MOST) {
-    givenUp.push_back(n);
+  if (flow.KOUTER < w.KOUTER + w.times) return {};
+  const bool drowned = drowns(n, *neighbour, grid, flow);
+  if (w.times >= MOST && !drowned) {
+    if (!w.givenUp) givenUp.push_back(n);
+    w.givenUp = true;
     return {};
   }
-  const double bottom = grid.bottomOf(n);
-  w.keepsWater = w.times == MOST && drowns(n, *head, grid);
-  w.water = WETFACTOR * (IHDWET == 0 ? *head - bottom : std::abs(WETDRY));
+  ++w.times;
+  w.KOUTER = flow.KOUTER;
+  w.keepsWater = w.times >= MOST && drowned;
+  const double bottom = grid.bottomOf(n), head = flow.HNEW[*neighbour];
+  const double ground = *neighbour == n + grid.plane() ? bottom : std::max<double>(bottom, grid.bottomOf(*neighbour));
+  w.water = WETFACTOR * (IHDWET == 0 ? head - ground : std::abs(WETDRY));
   return bottom + w.water;
 }
 
@@ -61,9 +66,9 @@ bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) c
       const int n = grid.cell(1, 1, k) + static_cast<int>(t);
       if (flow.IBOUND[n] != 0) continue;
       const auto w = wetted.find(n);
-      const bool isGivenUp = w != wetted.end() && w->second.times > MOST;
-      const auto head = reachedBy(n, WETDRY[k][t], grid, flow);
-      if (head && (!isGivenUp || drowns(n, *head, grid))) return false;
+      const bool isGivenUp = w != wetted.end() && w->second.givenUp;
+      const auto neighbour = reachedBy(n, WETDRY[k][t], grid, flow);
+      if (neighbour && (!isGivenUp || drowns(n, *neighbour, grid, flow))) return false;
     }
   return true;
 }

@@ -21,10 +21,12 @@ struct Wetting {
   int IHDWET = 0;  // a wetted cell's head comes from 0 the head of the neighbour that wetted it, else the threshold
 
   // The cells that have become wet in this time step. One that goes dry again and again has no state that suits it and its
-  // neighbours: once it has become wet so many times, it stays dry until the next step.
+  // neighbours: it waits an iteration longer each time, and once it has become wet so many times, it stays dry until the next
+  // step, unless water that can't leave rises far above it.
   static constexpr int MOST = 5;
   struct Wetted {
-    int times = 0;
+    int times = 0, KOUTER = 0;  // and the iteration of the last time
+    bool givenUp = false;
     double water = 0;         // how high it stood when the last equation was made
     bool keepsWater = false;  // a part of it, see below
   };
@@ -34,12 +36,13 @@ struct Wetting {
 
   bool tried(int KOUTER) const { return KOUTER % WETINTERVAL == 0; }
 
-  // The head with which a dry cell becomes wet; nothing when it stays dry.
+  // The head with which a dry cell becomes wet; nothing when it stays dry. Below a slope its water is as deep as uphill: with the
+  // head from there it would stand far above the land.
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow);
   void tellGivenUp(const Grid& grid, Units& units);
 
   // Before dry cells are looked for. One that water far above its top has filled conducts much more than it will in the end, and
-  // its neighbours draw it empty at once. So the last time that it becomes wet it keeps a part of its water in each iteration.
+  // its neighbours draw it empty at once. So the last times that it becomes wet it keeps a part of its water in each iteration.
   void keepWater(const Grid& grid, Flow& flow);
 
   // No dry cell is left that its neighbours would wet: where WETINTERVAL isn't 1, heads can close before any is tried. Cells that
@@ -47,8 +50,8 @@ struct Wetting {
   bool atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) const;
 
  private:
-  // Head of the first neighbour that reaches the cell.
-  std::optional<double> reachedBy(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
+  // The first neighbour whose water reaches the cell.
+  std::optional<int> reachedBy(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
 };
 
 // Reads how the cells of so many layers become wet, if any can: LPF and HUF.

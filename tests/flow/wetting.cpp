@@ -40,6 +40,15 @@ TEST(Wetting, HeadOfAWettedCell) {
   }
 }
 
+// Water 2 deep in a cell that lies 30 higher makes water 2 deep, not 32.
+TEST(Wetting, FromUphill) {
+  Aquifer a(2, 1, {20, 10});
+  a.grid.BOTELEV[2] = 40;
+  a.flow.HNEW[a.cell(1, 1, 1)] = 42;
+  a.flow.IBOUND[a.cell(2, 1, 1)] = 0;
+  EXPECT_EQ((Wetting{1, 1, 0}.newHead(a.cell(2, 1, 1), 1, a.grid, a.flow)), 12);
+}
+
 // The last column of a row is no neighbour of the first one of the next, though their numbers follow each other. Nor
 // does a constant-head cell wet anything.
 TEST(Wetting, WhatIsNoNeighbour) {
