@@ -154,7 +154,13 @@ bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
 
 // ---- Levels that follow the heads ----
 
-// Some solvers let a level follow the heads while they solve for them. The discharge is right at once then.
+// Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever comes of
+// it. In the first iteration rivers and drains don't hold the heads yet, and cells that can go dry would do so for good: there
+// the level stays, and holds them.
+bool mayFollow(std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
+  return flow.levelsFollow && (flow.KOUTER > 1 || !canGoDry(nodes, aquifer));
+}
+
 void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes, Flow& flow) {
   const std::size_t first = flow.members.size();
   double stiffness = w.slope;
@@ -245,7 +251,7 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
 
     w.stiffness = 0;
     if (!hole.several() || w.rule == WellFlow::AtLimit || w.slope == INFINITY || !hole.anyOpen()) continue;
-    if (flow.levelsFollow) {
+    if (mayFollow(nodes, aquifer, flow)) {
       shareLevel(w, hole, nodes, flow);
     } else {
       stepwise.push_back(&w);
