@@ -175,6 +175,7 @@ StepResult solveHeads(Run& r) {
     }
     if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);
+    if (p.brq) learn(*p.brq);
   }
   KOUTER = MXITER;
   reportSolution(r, closed);

@@ -42,7 +42,7 @@ void UpperHalves::follow(const FlowPackage& package, const Flow& flow) {
       return;
     }
     Spring& s = springs[n];
-    s.wanted = s.need > 0 ? height * s.aim / s.need * grid.areaOf(n) : INFINITY;
+    s.wanted = s.need > 0 ? height / s.need * grid.areaOf(n) : INFINITY;
     s.letGo = false;
     x.held = true;
   });
@@ -67,14 +67,6 @@ void UpperHalves::learn(const FlowPackage& package, const Flow& flow) {
     const int upper = n - grid.plane();
     const double TOP = grid.topOf(n), above = flow.HNEW[n] - TOP, height = flow.HNEW[upper] - TOP;
     const double inflow = flow.CONDVERT[upper] * height, surplus = s.stiffness * above;
-    // The upper head sinks when more flows down. It tells how much by what it has done since the last solution.
-    s.aim = 1;
-    if (s.inflow != 0 && std::abs(height - s.height) > 1e-3 * height) {
-      const double sinks = (s.height - height) / (inflow - s.inflow);
-      if (sinks > 0) s.aim = std::clamp(1 + surplus * sinks / height, 0.25, 4.);
-    }
-    s.height = height;
-    s.inflow = inflow;
     s.need = inflow - surplus;
     const bool starves = above < 0 && height < 1e-3 * (grid.topOf(upper) - TOP);  // there is nothing left to come
     s.letGo = starves || halves[n].share == (above < 0 ? 0 : 1);

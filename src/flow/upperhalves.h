@@ -53,11 +53,7 @@ class UpperHalves {
     double stiffness = 0;  // flow per unit of distance from the top
     double wanted = 0;     // resistance on the way from above, of a unit of area, that lets in what the cell needs
     bool letGo = false;    // before the next iteration
-    // As the last solution has it:
-    double height = 0;     // of the head in the cell above, over the top
-    double inflow = 0;     // from there
-    double need = 0;       // inflow that would leave nothing to the spring
-    double aim = 1;        // how much higher the upper head will be when that comes in, as a factor
+    double need = 0;       // inflow that would have left nothing to it in the last solution
   };
   std::vector<Half> halves;       // by cell; empty until the first iteration, and where only the first layer has a water table
   std::map<int, Spring> springs;  // by cell; of those that were let go as well, should they have to be held again

@@ -43,6 +43,7 @@ void GWF1BRQ1AD(Brq& brq, const Time& time, Units& units) {
   const ReadingPhase reading(units);
   units.forgetLastRead();
   brq.start = brq.passage.end;
+  brq.seen.clear();
   brq.passage.QNODEK.clear();
   constexpr double hours[] = {0, 1.0 / 3600, 1.0 / 60, 1, 24, 8760};  // by ITIMEUNIT
   const double hour = hours[time.ITIMEUNIT], steps = time.DELT * hour / brq.BRANCHDT, NSUBSTEP = std::round(steps);
@@ -252,8 +253,6 @@ bool atRest(const Brq& brq, double HCLOSE) {
 }
 
 void GWF1BRQ1FM(Brq& brq, const Time& time, Flow& flow, Units& units) {
-  if (flow.KOUTER == 1) brq.seen.clear();
-  else brq.seen = std::move(brq.passage.VSUBK);
   brq.passage = Network(brq, time.steady(), flow, units).run();
   for (std::size_t n = 0; n < brq.beds.size(); ++n) {
     const int cell = brq.beds[n].cell;
@@ -262,3 +261,5 @@ void GWF1BRQ1FM(Brq& brq, const Time& time, Flow& flow, Units& units) {
     flow.HCOEF[cell] -= brq.passage.HCSUM[n] * brq.perTimeUnit;
   }
 }
+
+void learn(Brq& brq) { brq.seen = brq.passage.VSUBK; }

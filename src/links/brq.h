@@ -61,7 +61,7 @@ struct Brq {
   std::vector<ByNode> BCQ;   // by branch step of the time step: what enters at each node from outside
   double perTimeUnit = 0;    // makes a mean in the model's time unit of a sum over the branch steps
   State start;               // of the time step
-  std::vector<ByNode> seen;  // volumes for which the last iteration had its seepage; empty in the first
+  std::vector<ByNode> seen;  // volumes that the last iteration has left: the seepage follows from them; empty in the first
   Passage passage;           // of the last iteration
 
   ChannelNodes channel(const Branch& b) const { return ChannelNodes(nodes).subspan(b.first, b.NNODE); }
@@ -73,6 +73,7 @@ struct Brq {
 std::unique_ptr<Brq> GWF1BRQ1AL(int IN, int GROUNDUNIT, const Grid& grid, Units& units);
 void GWF1BRQ1AD(Brq& brq, const Time& time, Units& units);
 void GWF1BRQ1FM(Brq& brq, const Time& time, Flow& flow, Units& units);
+void learn(Brq& brq);  // once an iteration, when the heads aren't at rest: the next one begins with other volumes
 // The channels are as full as they were for the seepage that made them so.
 bool atRest(const Brq& brq, double HCLOSE);
 void GWF1BRQ1BD(Brq& brq, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);

@@ -91,8 +91,6 @@ struct Lak {
     double LAKVOLINIT = 0;
     double share = 1;        // of the seepage that it would lose it has so much to give
     Approach approach;
-    static constexpr int mostSetbacks = 6;
-    int setbacks = 0;        // iterations in which it turned back and went farther than before: one that follows can go astray
     double spilled = 0;      // that it gets from connected lakes, length³/time; below 0 it gives that
     int level = 0;           // the lake whose level it has, mostly itself; 0 while water runs over its sill
     static constexpr int mostViolations = 10;

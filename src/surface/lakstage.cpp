@@ -49,14 +49,12 @@ void follow(Lake& lake, double stage, double lower, double upper) {
 }
 
 // Moves the lake to the stage that was found, or towards it.
-void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, const Lak& lak, bool levelsFollow, Units& units) {
+void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, bool levelsFollow, Units& units) {
   const double step = s.stage - lake.LAKSTAGE;
   if (s.solution != StageSearch::Within) {
     lake.LAKSTAGE = s.stage;
     lake.approach = {};
-  } else if (levelsFollow && lake.setbacks < Lake::mostSetbacks) {
-    const double last = lake.approach.step;
-    if (step * last < 0 && std::abs(step) > std::max<double>(std::abs(last), lak.SSCNCR)) ++lake.setbacks;
+  } else if (levelsFollow) {
     lake.LAKSTAGE = s.stage;
     lake.approach = {.step = step};
   } else {
@@ -124,7 +122,7 @@ void join(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& time, co
 }
 
 bool follows(const Lake& lake) {
-  return lake.exists() && lake.setbacks < Lake::mostSetbacks && !lake.isDry() && lake.share == 1 && lake.violations == 0;
+  return lake.exists() && !lake.isDry() && lake.share == 1 && lake.violations == 0;
 }
 
 // The highest of the sills below the level that lakes have in common with the center lake.
@@ -165,7 +163,7 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
     if (lake.exists()) lake.LAKSTAGE = std::max(lake.LAKSTAGE, lake.LAKBOTTOM);
     lake.LAKSTGOLD = lake.LAKSTAGE;
     lake.LAKVOL = lake.LAKVOLOLD = volumeAt(lake.LAKSTAGE, lake, lak);
-    lake.violations = lake.setbacks = 0;
+    lake.violations = 0;
     lake.approach = {};
     if (!sfr) continue;
     offer(!lake.exists() ? 0 : time.steady() ? INFINITY : lake.LAKVOLOLD / time.DELT, lake, *sfr);
@@ -199,7 +197,7 @@ void solveStages(const std::vector<int>& numbers, Lak& lak, Sfr* sfr, const Time
   if (numbers.size() > 1) levelOut(numbers, balances, lak, found);
   for (std::size_t i = 0; i < numbers.size(); ++i) {
     Lake& lake = lak.lakes[numbers[i]];
-    move(lake, found[i], balances[i], lak, levelsFollow, units);
+    move(lake, found[i], balances[i], levelsFollow, units);
     shareOut(lake, balances[i].fromStreams, lak, sfr, time);
     if (sfr) overflow(lake, *sfr);
     searches[numbers[i] - 1] = found[i];

@@ -154,32 +154,11 @@ bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
 
 // ---- Levels that follow the heads ----
 
-// Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever
-// comes of it, and so two kinds of wells had better go step by step: one whose cells can go dry, until it has got
-// nearly what it wants, or wants so little that it hardly lowers the water in them; and one that keeps changing in this time
-// step, from all cells to some of them or from rule to rule. In the first iteration levels that stay hold the heads, where
-// rivers and drains don't yet.
-bool mayFollow(const WellFlow& w, std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  if (!flow.levelsFollow || w.changes >= 3) return false;
-  const auto hardlyLowered = [&](const WellNode& n) {
-    const double h = flow.HNEW[n.cell];
-    return !aquifer.LAYFLOWTYPE(n.place.layer) || h - w.hwell < 0.1 * (h - aquifer.grid.bottomOf(n.cell));
-  };
-  return w.served || !canGoDry(nodes, aquifer) || (flow.KOUTER > 1 && std::ranges::all_of(nodes, hardlyLowered));
-}
-
-void noteService(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
-  const double wanted = w.off ? 0 : w.Qdes;
-  double largest = std::abs(wanted);
-  for (const WellNode& n : nodes) largest = std::max(largest, std::abs(hole.flowOf(n, w.hwell)));
-  if (std::abs(wanted - hole.discharge(w.hwell)) < 0.1 * largest) w.served = true;
-}
-
-void noteChange(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes) {
-  auto state = static_cast<unsigned>(w.rule);
-  for (const WellNode& n : nodes) state = 3 * state + (hole.isOpen(n) && w.hwell > hole.lip(n));
-  w.changes += state != w.state;
-  w.state = state;
+// Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever comes of
+// it. In the first iteration rivers and drains don't hold the heads yet, and cells that can go dry would do so for good: there
+// the level stays, and holds them.
+bool mayFollow(std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
+  return flow.levelsFollow && (flow.KOUTER > 1 || !canGoDry(nodes, aquifer));
 }
 
 void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes, Flow& flow) {
@@ -263,19 +242,16 @@ void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& all
     const Borehole hole(nodes, flow);
     const double last = w.hwell;
     const auto rule = w.rule;
-    if (KITER > 1) noteService(w, hole, nodes);
-    else w.part = -1;
+    if (KITER == 1) w.part = -1;
     if (hole.anyOpen())
       findLevel(w, hole, KITER);
     else
       w.hwell = hole.head(nodes.back());
-    noteChange(w, hole, nodes);
-    if (KITER == 1) w.served = false, w.changes = 0;
     if (w.rule != rule) levels.restart();
 
     w.stiffness = 0;
     if (!hole.several() || w.rule == WellFlow::AtLimit || w.slope == INFINITY || !hole.anyOpen()) continue;
-    if (mayFollow(w, nodes, aquifer, flow)) {
+    if (mayFollow(nodes, aquifer, flow)) {
       shareLevel(w, hole, nodes, flow);
     } else {
       stepwise.push_back(&w);

@@ -71,9 +71,6 @@ struct WellFlow {
   int part = -1;                 // of the pump's curve that these are a line of, or -1,
   int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
   bool levelWasGiven = false;  // the heads were solved for hwell, not for flows
-  bool served = false;         // the well has got nearly what it wants
-  unsigned state = 0;          // which of its cells share hwell by which rule,
-  int changes = 0;             // how often that has changed
   double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
   double weighted = 0;         // from where the sum of CWC · head was this
 
