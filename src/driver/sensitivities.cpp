@@ -152,7 +152,8 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
     const double HCLOSE = std::max(listed.HCLOSES * relaxed, rounding(s.SNEW)),
                  RCLOSE = std::max({listed.RCLOSES * relaxed, rounding(p.flow.RIGHTSIDE), leastResidual});
     bool closed = newton && newton->step(*p.flowPackage, s.changes, p.flow, s.SNEW) <= HCLOSE;
-    for (Solver* solver : newton ? std::vector<Solver*>() : solvers) {
+    for (Solver* solver : solvers) {
+      if (newton) break;
       const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, HCLOSE, RCLOSE, 3};
       const Solved solved = solver->solve(request, r.grid, p.time, p.flow, r.units);
       if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
@@ -163,7 +164,7 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
     const double change = std::abs(solvers.front()->lastChange().value);
     least = std::min(least, change);
     if (KITER < MXITER && change <= 1e6 * least) continue;
-    newton = std::make_unique<Newton>(r.grid);
+    newton = std::make_unique<Newton>(r.grid, std::numeric_limits<int>::max());
     for (int n = 0; n < r.grid.nodes(); ++n)
       if (p.flow.IBOUND[n] > 0) s.SNEW[n] = 0;
     KITER = 0, MXITER = std::max(MXITER, 20);
