@@ -151,9 +151,9 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
     if (!UZEROCHECK(p.flow.RIGHTSIDE, s.SNEW)) return {.converged = true, .equationPresent = false};
     const double HCLOSE = std::max(listed.HCLOSES * relaxed, rounding(s.SNEW)),
                  RCLOSE = std::max({listed.RCLOSES * relaxed, rounding(p.flow.RIGHTSIDE), leastResidual});
-    bool closed = newton && newton->step(*p.flowPackage, s.changes, p.flow, s.SNEW) <= HCLOSE;
-    for (Solver* solver : solvers) {
-      if (newton) break;
+    bool closed = false;
+    if (newton) closed = newton->step(*p.flowPackage, s.changes, p.flow, s.SNEW) <= HCLOSE;
+    else for (Solver* solver : solvers) {
       const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, HCLOSE, RCLOSE, 3};
       const Solved solved = solver->solve(request, r.grid, p.time, p.flow, r.units);
       if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
