@@ -149,6 +149,7 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
+  Slopes slopes;
   Swings swings(r.solvers.front()->patience());
   Regions regions;
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
@@ -164,7 +165,7 @@ StepResult solveHeads(Run& r) {
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = findFlows(r, p);
     const bool goesOn = !closed && KOUTER < MXITER;
-    if (goesOn) followSlopes(*p.flowPackage, before, p.flow);
+    if (goesOn) slopes.follow(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);
     if (p.evt) learn(*p.evt, before, r.grid, p.flow);
     if (p.ets) learn(*p.ets, before, r.grid, p.flow);

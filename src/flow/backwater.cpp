@@ -16,22 +16,16 @@ struct Flows {
   double rate, byHead;
 };
 
-// The steep cells of a layer with nothing below them. Cells have their numbers in the layer, from 0.
-class Slopes {
+}  // namespace
+
+// A layer. Cells have their numbers in it, from 0.
+class Slopes::Layer {
  public:
-  Slopes(int layer, const FlowPackage& package, const Cells<double>& before, Flow& flow);
-  bool any() const;
-  void follow();
+  Layer(int layer, const FlowPackage& package, const Cells<double>& before, Flow& flow);
+  bool hasSteep() const;
+  void follow(Slopes& slopes);  // see Slopes
 
  private:
-  struct Cell {
-    double solved;        // head, as the solver has it
-    double more;          // water from above that the solver didn't know of
-    double K;             // conductivity; 0 where nobody asked yet
-    double was, now;      // transmissivity that the solver had, and that of the new head
-    unsigned char lower;  // steep neighbors that are to come first
-    bool steep;
-  };
   struct Way {  // from a cell to a lower neighbor
     int to;              // -1: up into the next layer
     double solved;       // flow, as the solver has it
@@ -55,18 +49,18 @@ class Slopes {
     ask(t - NCOL, toRow[t - NCOL]), ask(t + NCOL, toRow[t]);
   }
   bool isSteep(int t) const;
-  void sort();
-  Ways waysFrom(int t) const;
-  void findHead(int t);
+  int findSteep(std::vector<unsigned char>& waiting) const;
+  void look(int t);
+  void climb(std::vector<int>& order, std::vector<int>& ready);
+  Ways waysFrom(int t);
+  void findHead(int t, double guess, double accuracy);  // a part of the water's thickness
   void partWater(int t);
 
-  double solved(int t) const { return cells[t].steep ? cells[t].solved : HNEW[t]; }
   double height(int t) const { return double{TOP[t]} - BOT[t]; }
   double fullAt(int t) const { return hasTop ? double{TOP[t]} : INFINITY; }
-  double transmissivity(int t, double h) const {
-    return cells[t].K * std::max(std::min(h, fullAt(t)) - BOT[t], THINNEST_FILM * height(t));
+  double transmissivity(int t, double K, double h) const {
+    return K * std::max(std::min(h, fullAt(t)) - BOT[t], THINNEST_FILM * height(t));
   }
-  void look(int t);
 
   const FlowPackage& package;
   const int NCOL, plane, first;  // the layer's first cell
@@ -76,69 +70,50 @@ class Slopes {
   const int* const IBOUND;
   const double* const before;
   double* const HNEW;
-  Zeros<Cell> cells;
-  std::vector<int> order;  // the steep cells, each after its lower neighbors
+  Cell* cells = nullptr;  // those of Slopes
+  unsigned char* waiting = nullptr;
 };
 
-Slopes::Slopes(int k, const FlowPackage& package, const Cells<double>& heads, Flow& flow)
+Slopes::Layer::Layer(int k, const FlowPackage& package, const Cells<double>& heads, Flow& flow)
     : package(package), NCOL(package.grid.NCOL), plane(package.grid.plane()), first(package.grid.cell(1, 1, k)),
       hasTop(package.headLimitedByTop(k)), TOP(package.grid.top(k).data()), BOT(package.grid.bottom(k).data()),
       toColumn(flow.CONDROW.data() + first), toRow(flow.CONDCOL.data() + first), toUpper(flow.CONDVERT.data() + first - plane),
       toLower(flow.CONDVERT.data() + first), HCOEF(flow.HCOEF.data() + first), RIGHTSIDE(flow.RIGHTSIDE.data() + first),
       IBOUND(flow.IBOUND.data() + first), before(heads.data() + first), HNEW(flow.HNEW.data() + first) {}
 
-bool Slopes::isSteep(int t) const {
-  if (IBOUND[t] <= 0 || toLower[t] != 0) return false;
+bool Slopes::Layer::isSteep(int t) const {
   const double h = HNEW[t], little = STEEP * std::max(0., std::min(h, before[t]) - BOT[t]);
+  const auto falls = [&](int m) { return std::abs(HNEW[m] - h) > little; };
+  if (!(falls(t - 1) | falls(t + 1) | falls(t - NCOL) | falls(t + NCOL))) return false;
+  if (IBOUND[t] <= 0 || toLower[t] != 0) return false;
   bool steep = false;
-  forNeighbors(t, [&](int m, double) { steep |= std::abs(HNEW[m] - h) > little; });
+  forNeighbors(t, [&](int m, double) { steep |= falls(m); });
   return steep;
 }
 
-bool Slopes::any() const {
+bool Slopes::Layer::hasSteep() const {
   for (int t = 0; t < plane; ++t)
     if (isSteep(t)) return true;
   return false;
 }
 
-void Slopes::sort() {
-  std::vector<int> steep;
-  for (int t = 0; t < plane; ++t)
-    if (isSteep(t)) steep.push_back(t);
-  if (steep.empty()) return;
-  cells.resize(static_cast<std::size_t>(plane));
-  for (const int t : steep) cells[t].steep = true, cells[t].solved = HNEW[t];
-  order.reserve(steep.size());
-  for (const int t : steep) {
-    Cell& x = cells[t];
-    look(t);
-    forNeighbors(t, [&](int m, double) { look(m), x.lower += cells[m].steep && cells[m].solved < x.solved; });
-    if (x.lower == 0) order.push_back(t);
-  }
-  for (std::size_t i = 0; i < order.size(); ++i) {
-    const int t = order[i];
-    forNeighbors(t, [&](int m, double) {
-      if (cells[m].steep && cells[m].solved > cells[t].solved && --cells[m].lower == 0) order.push_back(m);
-    });
-  }
-}
-
-void Slopes::look(int t) {
-  Cell& x = cells[t];
-  if (x.K != 0) return;
+void Slopes::Layer::look(int t) {
   const auto K = package.conductivity(first + t);
-  x.K = K && K->alongRow > 0 ? K->alongRow : 1;
-  x.was = transmissivity(t, before[t]), x.now = transmissivity(t, HNEW[t]);
+  const double k = K && K->alongRow > 0 ? K->alongRow : 1;
+  cells[t] = {.solved = HNEW[t], .more = 0, .K = k, .was = transmissivity(t, k, before[t]), .now = transmissivity(t, k, HNEW[t])};
 }
 
-Slopes::Ways Slopes::waysFrom(int t) const {
+Slopes::Layer::Ways Slopes::Layer::waysFrom(int t) {
   Ways ways;
   const double from = cells[t].solved, T = cells[t].was;
   forNeighbors(t, [&](int m, double C) {
-    const double level = solved(m);
-    if (level >= from) return;
+    if (waiting[m] == UNKNOWN) {
+      if (HNEW[m] >= from) return;
+      look(m), waiting[m] = KNOWN;
+    }
     const Cell& lower = cells[m];
-    ways.all[ways.count++] = {m, C * (from - level), C * (T + lower.was) / (T * lower.was), HNEW[m], lower.now};
+    if (lower.solved >= from) return;
+    ways.all[ways.count++] = {m, C * (from - lower.solved), C * (T + lower.was) / (T * lower.was), HNEW[m], lower.now};
   });
   const double C = toUpper[t];
   if (C == 0) return ways;
@@ -148,14 +123,14 @@ Slopes::Ways Slopes::waysFrom(int t) const {
   return ways;
 }
 
-Flows Slopes::Way::at(double h, double from, double fromByHead) const {
+Flows Slopes::Layer::Way::at(double h, double from, double fromByHead) const {
   const double fall = h - level;
   if (to < 0) return {conductance * fall, conductance};
   const double part = T / (from + T), C = conductance * from * part;
   return {C * fall, C + conductance * part * part * fromByHead * fall};
 }
 
-void Slopes::findHead(int t) {
+void Slopes::Layer::findHead(int t, double guess, double accuracy) {
   Cell& x = cells[t];
   const Ways ways = waysFrom(t);
   const double slope = -HCOEF[t], bottom = BOT[t], top = TOP[t];
@@ -177,27 +152,35 @@ void Slopes::findHead(int t) {
     }
     return sum;
   };
-  double low = bottom + 2 * THINNEST_FILM * height(t), high = std::max(x.solved, top), h = std::clamp(HNEW[t], low, high);
-  if (surplus(low).rate >= 0)
-    h = std::min(HNEW[t], low);
-  else if (surplus(high).rate <= 0)
-    h = high;
-  else
-    for (int i = 0; i < 50; ++i) {
-      const Flows s = surplus(h);
-      if (std::abs(s.rate) <= 1e-9 * size) break;
-      (s.rate < 0 ? low : high) = h;
-      const double next = h - s.rate / s.byHead;
-      h = next > low && next < high ? next : (low + high) / 2;
+  double low = bottom + 2 * THINNEST_FILM * height(t), high = std::max(x.solved, top), h = std::clamp(guess, low, high);
+  for (int i = 0; i < 50; ++i) {
+    const Flows s = surplus(h);
+    if (std::abs(s.rate) <= 1e-9 * size) break;
+    (s.rate < 0 ? low : high) = h;
+    const double next = h - s.rate / s.byHead;
+    if (next > low && next < high) {
+      const double change = std::abs(next - h) / (h - bottom);  // what is left is about its square, but for a kink at the top
+      const bool isClose = change * change <= accuracy && (next < full) == (h < full);
+      h = next;
+      if (isClose) break;
+    } else if (s.rate < 0 && surplus(high).rate <= 0) {
+      h = high;
+      break;
+    } else if (s.rate > 0 && surplus(low).rate >= 0) {
+      h = std::min(HNEW[t], low);
+      break;
+    } else {
+      h = (low + high) / 2;
     }
+  }
   const bool ends = x.solved < bottom && h < before[t] && h - bottom < FILM * height(t);
   const bool getsWater = -slope * x.solved > RIGHTSIDE[t] || toUpper[t] != 0;
   if (ends && !getsWater) return;
   HNEW[t] = h;
-  x.now = transmissivity(t, h);
+  x.now = transmissivity(t, K, h);
 }
 
-void Slopes::partWater(int t) {
+void Slopes::Layer::partWater(int t) {
   const Cell& x = cells[t];
   const Ways ways = waysFrom(t);
   std::array<double, 5> parts;
@@ -214,12 +197,54 @@ void Slopes::partWater(int t) {
     if (const Way& way = ways.all[i]; way.to >= 0) cells[way.to].more += parts[i] * std::max(0., total) / sum - way.solved;
 }
 
-void Slopes::follow() {
-  sort();
-  for (const int t : order) findHead(t);
-  for (std::size_t i = order.size(); i-- > 0;) partWater(order[i]);
-  for (const int t : order) findHead(t);
+// Their number. Each waits for its lower neighbors that are steep, too.
+int Slopes::Layer::findSteep(std::vector<unsigned char>& waiting) const {
+  int count = 0;
+  for (int t = 0; t < plane; ++t) {
+    if (!isSteep(t)) continue;
+    if (count++ == 0) waiting.assign(static_cast<std::size_t>(plane), UNKNOWN);
+    waiting[t] = 0;
+  }
+  if (count == 0) return 0;
+  for (int t = 0; t < plane; ++t)
+    if (waiting[t] != UNKNOWN)
+      forNeighbors(t, [&](int m, double) { waiting[t] += waiting[m] != UNKNOWN && HNEW[m] < HNEW[t]; });
+  return count;
 }
+
+// Finds the heads from the lowest cells upwards. It goes on beside the last cell while it can: what it needs is at hand there.
+void Slopes::Layer::climb(std::vector<int>& order, std::vector<int>& ready) {
+  for (int lowest = 0; lowest < plane; ++lowest) {
+    if (waiting[lowest] != 0) continue;
+    ready.push_back(lowest);
+    while (!ready.empty()) {
+      const int t = ready.back();
+      ready.pop_back();
+      order.push_back(t);
+      waiting[t] = KNOWN;
+      findHead(t, before[t], 1e-2);
+      forNeighbors(t, [&](int m, double) {
+        if (waiting[m] < KNOWN && cells[m].solved > cells[t].solved && --waiting[m] == 0) ready.push_back(m);
+      });
+    }
+  }
+}
+
+void Slopes::Layer::follow(Slopes& slopes) {
+  const int count = findSteep(slopes.waiting);
+  if (count == 0) return;
+  slopes.cells.resize(static_cast<std::size_t>(plane));
+  cells = slopes.cells.data(), waiting = slopes.waiting.data();
+  for (int t = 0; t < plane; ++t)
+    if (waiting[t] != UNKNOWN) look(t);
+  std::vector<int>& order = slopes.order;
+  order.clear(), order.reserve(static_cast<std::size_t>(count));
+  climb(order, slopes.ready);
+  for (std::size_t i = order.size(); i-- > 0;) partWater(order[i]);
+  for (const int t : order) findHead(t, HNEW[t], 1e-6);
+}
+
+namespace {
 
 template <class Use>
 void forLayers(const FlowPackage& package, Use use) {
@@ -229,13 +254,13 @@ void forLayers(const FlowPackage& package, Use use) {
 
 }  // namespace
 
-void followSlopes(const FlowPackage& package, const Cells<double>& before, Flow& flow) {
-  forLayers(package, [&](int k) { Slopes(k, package, before, flow).follow(); });
+void Slopes::follow(const FlowPackage& package, const Cells<double>& before, Flow& flow) {
+  forLayers(package, [&](int k) { Layer(k, package, before, flow).follow(*this); });
 }
 
 bool hasSlopes(const FlowPackage& package, Flow& flow) {
   bool any = false;
-  forLayers(package, [&](int k) { any = any || Slopes(k, package, flow.HNEW, flow).any(); });
+  forLayers(package, [&](int k) { any = any || Slopes::Layer(k, package, flow.HNEW, flow).hasSteep(); });
   return any;
 }
 

@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "flow/flowpackage.h"
 
 // How high the water table has to stand on a slope, so that each cell passes on what it gets.
@@ -16,7 +18,26 @@
 // This concerns the lowest cells of columns, in layers with a water table, where the head falls by a good part of the thickness
 // from a cell to the next. Where nothing changes any more, heads stay as the solver has left them. With other means than the
 // harmonic one a thin cell above a thick one can pass on more than it gets, whatever its head: often there is none to find.
-void followSlopes(const FlowPackage& package, const Cells<double>& before, Flow& flow);
+//
+// The arrays stay for the next iteration. Memory is taken for steep cells alone, and for one layer at a time.
+class Slopes {
+ public:
+  void follow(const FlowPackage& package, const Cells<double>& before, Flow& flow);
+  class Layer;
+
+ private:
+  struct Cell {
+    double solved;    // head, as the solver has it
+    double more;      // water from above that the solver didn't know of
+    double K;         // conductivity
+    double was, now;  // transmissivity that the solver had, and that of the new head
+  };
+  static constexpr unsigned char KNOWN = 5, UNKNOWN = 6;
+  Zeros<Cell> cells;
+  std::vector<unsigned char> waiting;  // for so many lower neighbors; KNOWN and UNKNOWN cells wait for none
+  std::vector<int> order;              // the steep cells, each after its lower neighbors
+  std::vector<int> ready;
+};
 
 // Whether there are any such slopes. A solver that needs many iterations for the same equations has to be given them then: what
 // flows half-way is nothing to keep.
