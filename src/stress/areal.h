@@ -101,10 +101,10 @@ struct ArealRates : ArealPackage {
 
   // How the head of a spot's cell moves from one outer iteration to the next: see learnUptake.
   struct Course {
-    double way = 0;        // how far it came in the last one
     double aim = NAN;      // where it comes to rest if it goes on as it did
-    bool settled = false;  // that is on the piece of the curve that it stands on
     double slope = 0;      // of the last equation
+    float way = 0;         // how far it came in the last one
+    bool settled = false;  // that is on the piece of the curve that it stands on
   };
   std::vector<Course> courses;
 };
