@@ -23,7 +23,7 @@ class Slopes::Layer {
  public:
   Layer(int layer, const FlowPackage& package, const Cells<double>& before, Flow& flow);
   bool hasSteep() const;
-  void follow(Slopes& slopes);  // see Slopes
+  void follow(Slopes& slopes);  // with its arrays
 
  private:
   struct Way {  // from a cell to a lower neighbor
@@ -197,7 +197,7 @@ void Slopes::Layer::partWater(int t) {
     if (const Way& way = ways.all[i]; way.to >= 0) cells[way.to].more += parts[i] * std::max(0., total) / sum - way.solved;
 }
 
-// Their number. Each waits for its lower neighbors that are steep, too.
+// Returns how many there are. Each waits for its lower neighbors that are steep, too.
 int Slopes::Layer::findSteep(std::vector<unsigned char>& waiting) const {
   int count = 0;
   for (int t = 0; t < plane; ++t) {
