@@ -137,7 +137,8 @@ int main() {
         GWF1GHB6FM(*p.ghb, p.flow);
         GWF1RCH6FM(*p.rch, r.grid, p.flow);
         solution += now() - start, start = now();
-        GWF1SFR2FM(*p.sfr, r.grid, time, p.flow, units);
+        GWF1SFR2FM(*p.sfr, r.grid, time, p.flow);
+        learn(*p.sfr, p.flow, units);
         streams += now() - start, start = now();
         GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, time, p.flow, units);
         const bool rest = lakesAtRest(*p.lak, p.sfr.get(), r.pcg->HCLOSE);

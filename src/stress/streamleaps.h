@@ -7,17 +7,33 @@
 // that gets all it wants or nothing gets nothing, and a reach that is wet and dry in turn dries without a leap.
 constexpr int MXSWINGS = 3;
 
+// How a reach comes to be dry in the iterations of a time step, or a diversion to be refused.
+struct Swing {
+  bool down = false;  // in the last one
+  int times = 0;      // that it came down
+  bool isEndless() const { return times > MXSWINGS; }
+  void learn(bool isDown) {
+    times += isDown && !down;
+    down = isDown;
+  }
+};
+
 // What a diversion takes is missing below. So its source can lose more to the ground water and have too little left, and enough
 // again once the diversion is refused. In the end it stays refused until the next time step.
 template <class Segment>
-void decide(Numbered<Segment>& segments, Segment& diversion, bool tooMuch) {
-  if (diversion.refused && !tooMuch) {
-    if (diversion.served == MXSWINGS) return;
-    if (++diversion.served == MXSWINGS)
-      for (Segment& s : segments)
-        if (s.served < MXSWINGS) s.served = 0;  // it may only have swung with this one
+void decide(Segment& diversion, bool tooMuch) {
+  diversion.refused = tooMuch || diversion.refusal.isEndless();
+}
+
+template <class Segment>
+void learnRefusals(Numbered<Segment>& segments) {
+  for (Segment& diversion : segments) {
+    const bool before = diversion.refusal.isEndless();
+    diversion.refusal.learn(diversion.refused);
+    if (before || !diversion.refusal.isEndless()) continue;
+    for (Segment& s : segments)
+      if (!s.refusal.isEndless()) s.refusal.times = 0;  // it may only have swung with this one
   }
-  diversion.refused = tooMuch;
 }
 
 // Tell the user where that isn't what anybody would expect.
