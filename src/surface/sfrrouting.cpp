@@ -47,7 +47,7 @@ bool isLike(double slope, double other) { return std::abs(slope - other) < 0.05 
 // seen between the last two iterations leads on then, and is forgotten by halves.
 double steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
   const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
-  const double most = std::max(mostSteepness * r.conductance, (r.drying.isEndless() ? 2 : 1) * before.slope);
+  const double most = std::max(mostSteepness * r.conductance, before.slope);
   return std::max({lost.slope, std::min(seen, most), before.slope / 2});
 }
 
