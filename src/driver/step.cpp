@@ -65,7 +65,7 @@ void formulate(Run& r, Pass& p) {
   if (p.sub) GWF1SUB1FM(*p.sub, *r.solvers.front(), r.grid, p.time, p.flow);
   if (p.swt) GWF1SWT1FM(*p.swt, r.grid, p.time, p.flow);
   if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow);
-  if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow, r.units);
+  if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
   if (p.brq) GWF1BRQ1FM(*p.brq, p.time, p.flow, r.units);
@@ -99,6 +99,7 @@ void makeEquations(Run& r, Pass& p, Regions& regions) {
 void learn(Run& r, Pass& p) {
   if (p.str) learn(*p.str, p.flow);
   if (p.sfr) learn(*p.sfr, p.flow, r.units);
+  if (p.lak) learn(*p.lak, p.sfr.get(), p.flow, r.units);
 }
 
 bool improveHeads(Run& r, Pass& p) {

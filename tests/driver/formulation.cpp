@@ -15,11 +15,19 @@ namespace {
 
 void streams(Run& r) { GWF1STR6FM(*r.pass->str, r.pass->flow); }
 void channels(Run& r) { GWF1SFR2FM(*r.pass->sfr, r.grid, r.pass->time, r.pass->flow); }
+void lakes(Run& r) {
+  channels(r);
+  GWF1LAK3FM(*r.pass->lak, r.pass->sfr.get(), r.grid, r.pass->time, r.pass->flow);
+}
 
 const struct { const char* example; void (*formulate)(Run&); void (*learn)(Run&); } cases[] = {
     {"brook", streams, [](Run& r) { learn(*r.pass->str, r.pass->flow); }},
     {"creek", channels, [](Run& r) { learn(*r.pass->sfr, r.pass->flow, r.units); }},
     {"wadi", channels, [](Run& r) { learn(*r.pass->sfr, r.pass->flow, r.units); }},
+    {"lake", lakes, [](Run& r) {
+       learn(*r.pass->sfr, r.pass->flow, r.units);
+       learn(*r.pass->lak, r.pass->sfr.get(), r.pass->flow, r.units);
+     }},
 };
 
 void tryAgain(const fs::path& example, void (*formulate)(Run&), void (*learn)(Run&)) {
