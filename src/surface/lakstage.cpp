@@ -25,7 +25,7 @@ void follow(Lake& lake, double stage, double lower, double upper) {
   if (a.patient && std::abs(change) > 0.1 * std::abs(distance)) return;
 
   const double reach = a.step != 0 ? a.step / (a.distance - distance) : 1;
-  a.reach = reach > 1 ? std::min(reach, 10 * a.reach) : 1;
+  a.reach = reach > 1 ? std::min(reach, 1e6) : 1;
   const double next = std::max(std::min(lake.LAKSTAGE + a.reach * distance, upper), lower);
   a.distance = distance;
   a.step = next - lake.LAKSTAGE;
