@@ -1,6 +1,5 @@
 #include <cmath>
 #include <iomanip>
-#include <limits>
 #include <sstream>
 
 #include "surface/lakbalance.h"
@@ -16,10 +15,8 @@ namespace {
 // Lake and aquifer follow each other, in steps that can be a small part of the way they have to go. Two steps tell how
 // far that is, provided that the heads have come to rest after each: some solvers need many iterations for that.
 void follow(Lake& lake, double stage, double lower, double upper) {
-  constexpr double noise = 4 * std::numeric_limits<Real>::epsilon();  // of heads, whose equations are stored as Reals
   Lak::Approach& a = lake.approach;
   const double distance = stage - lake.LAKSTAGE, change = distance - a.seen;
-  if (std::abs(distance) <= noise * std::abs(stage)) return void(a = {});
   a.seen = distance;
   if (!a.patient && a.reach > 1 && std::abs(distance) > std::abs(a.distance)) a.patient = true, a.step = 0;
   if (a.patient && std::abs(change) > 0.1 * std::abs(distance)) return;
