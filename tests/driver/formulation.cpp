@@ -2,7 +2,6 @@
 
 #include "driver/phases.h"
 #include "files.h"
-#include "stress/str.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
 
@@ -13,17 +12,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
-void streams(Run& r) { GWF1STR6FM(*r.pass->str, r.pass->flow); }
-void channels(Run& r) { GWF1SFR2FM(*r.pass->sfr, r.grid, r.pass->time, r.pass->flow); }
+void streams(Run& r) { GWF1SFR2FM(*r.pass->sfr, r.grid, r.pass->time, r.pass->flow); }
 void lakes(Run& r) {
-  channels(r);
+  streams(r);
   GWF1LAK3FM(*r.pass->lak, r.pass->sfr.get(), r.grid, r.pass->time, r.pass->flow);
 }
 
 const struct { const char* example; void (*formulate)(Run&); void (*learn)(Run&); } cases[] = {
-    {"brook", streams, [](Run& r) { learn(*r.pass->str, r.pass->flow); }},
-    {"creek", channels, [](Run& r) { learn(*r.pass->sfr, r.pass->flow, r.units); }},
-    {"wadi", channels, [](Run& r) { learn(*r.pass->sfr, r.pass->flow, r.units); }},
+    {"creek", streams, [](Run& r) { learn(*r.pass->sfr, r.pass->flow, r.units); }},
+    {"wadi", streams, [](Run& r) { learn(*r.pass->sfr, r.pass->flow, r.units); }},
     {"lake", lakes, [](Run& r) {
        learn(*r.pass->sfr, r.pass->flow, r.units);
        learn(*r.pass->lak, r.pass->sfr.get(), r.pass->flow, r.units);

@@ -239,6 +239,23 @@ TEST(Streams, StageFromFlow) {
   EXPECT_EQ(v.str->active[0].stage, 4);
 }
 
+// The stage above a diversion takes into account what that got in the last iteration. Until the next one the equation stays.
+TEST(Streams, GiveTheSameEquationAgain) {
+  Valley v(first({"2", "2", "1", "1", "1", "1."}) + first({"2"}) + reach(1, 1, 1, "5.") + reach(2, 2, 1, "2.", tight) + channel +
+           channel + "    0\n    0\n" + first({"0"}) + first({"1"}), 3.5);
+  v.define();
+  v.readPeriod();
+  const auto equation = [&] {
+    v.flow.HCOEF.fill(0), v.flow.RIGHTSIDE.fill(0);
+    GWF1STR6FM(*v.str, v.flow);
+    return std::pair(v.flow.HCOEF[0], v.flow.RIGHTSIDE[0]);
+  };
+  const auto now = equation();
+  EXPECT_EQ(equation(), now);
+  learn(*v.str, v.flow);
+  EXPECT_NE(equation(), now);
+}
+
 // Two parameters, one with two instances. Their values multiply the conductances as given, in every period anew.
 TEST(Streams, Parameters) {
   Valley v("# streams\nPARAMETER 2 5\n" + first({"4", "2", "1"}) +
