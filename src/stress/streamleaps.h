@@ -1,6 +1,5 @@
 #pragma once
 #include "records/units.h"
-#include "state/cells.h"
 
 // The flow of a stream decides about heads, and the heads about the flow. Where that is a leap, no state may agree with itself,
 // and the iterations of a time step would swing for ever. Both stream packages let them do so MXSWINGS times. Then a diversion
@@ -23,17 +22,6 @@ struct Swing {
 template <class Segment>
 void decide(Segment& diversion, bool tooMuch) {
   diversion.refused = tooMuch || diversion.refusal.isEndless();
-}
-
-template <class Segment>
-void learnRefusals(Numbered<Segment>& segments) {
-  for (Segment& diversion : segments) {
-    const bool before = diversion.refusal.isEndless();
-    diversion.refusal.learn(diversion.refused);
-    if (before || !diversion.refusal.isEndless()) continue;
-    for (Segment& s : segments)
-      if (!s.refusal.isEndless()) s.refusal.times = 0;  // it may only have swung with this one
-  }
 }
 
 // Tell the user where that isn't what anybody would expect.

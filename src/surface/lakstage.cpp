@@ -142,7 +142,7 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
     if (lake.exists()) lake.LAKSTAGE = std::max(lake.LAKSTAGE, lake.LAKBOTTOM);
     lake.LAKSTGOLD = lake.LAKSTAGE;
     lake.LAKVOL = lake.LAKVOLOLD = volumeAt(lake.LAKSTAGE, lake, lak);
-    lake.violations = 0;
+    lake.outOfBounds = false, lake.violations = 0;
     lake.approach = {};
     lake.supply = !lake.exists() ? 0 : time.steady() ? INFINITY : lake.LAKVOLOLD / time.DELT;
     keep(lake, sfr);

@@ -60,7 +60,7 @@ void keep(Sfr& sfr) {
 
 void GWF1SFR2AD(Sfr& sfr) {
   for (Reach& r : sfr.reaches) r.drying.times = 0;
-  for (Segment& s : sfr.segments) s.refusal = {};
+  for (Segment& s : sfr.segments) s.refused = false, s.refusal = {};
   keep(sfr);
 }
 
@@ -94,7 +94,7 @@ void learn(Sfr& sfr, const Flow& flow, Units& units) {
                             "' AQUILEX ITERATION IS ',I6,' LAST ITERATION ',G20.10,' PREVIOUS ITERATION ',G20.10)"_f,
                 u.segment, u.number, flow.KOUTER, u.step, u.previous);
   for (Reach& r : sfr.reaches) r.drying.learn(r.stage <= r.top);
-  learnRefusals(sfr.segments);
+  for (Segment& s : sfr.segments) s.refusal.learn(s.refused);
   keep(sfr);
 }
 
