@@ -137,10 +137,12 @@ int main() {
         GWF1GHB6FM(*p.ghb, p.flow);
         GWF1RCH6FM(*p.rch, r.grid, p.flow);
         solution += now() - start, start = now();
-        GWF1SFR2FM(*p.sfr, r.grid, time, p.flow, units);
+        GWF1SFR2FM(*p.sfr, r.grid, time, p.flow);
         streams += now() - start, start = now();
-        GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, time, p.flow, units);
+        GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, time, p.flow);
         const bool rest = lakesAtRest(*p.lak, p.sfr.get(), r.pcg->HCLOSE);
+        learn(*p.sfr, p.flow, units);
+        learn(*p.lak, p.sfr.get(), p.flow, units);
         lakes += now() - start, start = now();
         const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, KOUTER, r.pcg->HCLOSE, r.pcg->RCLOSE, 2};
         closed = r.pcg->solve(heads, r.grid, time, p.flow, units) == Solved::Closed && rest;

@@ -53,6 +53,7 @@ int main() {
       flow.HCOEF = aquifer.flow.HCOEF;
       flow.RIGHTSIDE = aquifer.flow.RIGHTSIDE;
       GWF1STR6FM(*many, flow);
+      learn(*many, flow);
       const SolveRequest heads{flow.HNEW, flow.RIGHTSIDE, flow.KOUTER, pcg.HCLOSE, pcg.RCLOSE, pcg.IQUIET};
       if (pcg.solve(heads, grid, time, flow, units) == Solved::Closed) return;
     }

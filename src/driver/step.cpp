@@ -35,6 +35,8 @@ void advance(Run& r) {
   p.flowPackage->advance(p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
+  if (p.str) GWF1STR6AD(*p.str);
+  if (p.sfr) GWF1SFR2AD(*p.sfr);
   if (p.brq) GWF1BRQ1AD(*p.brq, p.time, r.units);
   if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, p.flow, r.units);
   if (p.mnw2) GWF1MNW2AD(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
@@ -62,8 +64,8 @@ void formulate(Run& r, Pass& p) {
   if (p.ibs) GWF1IBS6FM(*p.ibs, r.grid, p.time, p.flow);
   if (p.sub) GWF1SUB1FM(*p.sub, *r.solvers.front(), r.grid, p.time, p.flow);
   if (p.swt) GWF1SWT1FM(*p.swt, r.grid, p.time, p.flow);
-  if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow, r.units);
-  if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow, r.units);
+  if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow);
+  if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow);
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
   if (p.brq) GWF1BRQ1FM(*p.brq, p.time, p.flow, r.units);
@@ -91,6 +93,13 @@ void makeEquations(Run& r, Pass& p, Regions& regions) {
   formulate(r, p);
   if (p.time.steady() && p.flow.MXITER > 1) holdRegions(r, p, regions);
   if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
+}
+
+// What packages take from solved heads for the next equations.
+void learn(Run& r, Pass& p) {
+  if (p.str) learn(*p.str, p.flow);
+  if (p.sfr) learn(*p.sfr, p.flow, r.units);
+  if (p.lak) learn(*p.lak, p.sfr.get(), p.flow, r.units);
 }
 
 bool improveHeads(Run& r, Pass& p) {
@@ -160,13 +169,14 @@ StepResult solveHeads(Run& r) {
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (KOUTER > 1 && patience.ends(KOUTER)) approachHeads(r, [&] { makeEquations(r, p, regions); });
+    if (KOUTER > 1 && patience.ends(KOUTER)) approachHeads(r, [&] { learn(r, p), makeEquations(r, p, regions); });
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = findFlows(r, p);
     const bool goesOn = !closed && KOUTER < MXITER;
     if (goesOn) slopes.follow(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);
+    learn(r, p);
     if (p.evt) learn(*p.evt, before, r.grid, p.flow);
     if (p.ets) learn(*p.ets, before, r.grid, p.flow);
     if (goesOn) swings.calm(before, p.flow);

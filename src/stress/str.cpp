@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "stress/streamleaps.h"
-
 namespace {
 
 constexpr ListTexts texts = {
@@ -332,7 +330,7 @@ double depth(const StreamReach& r, double Q, double C, double h, double D, doubl
 // falls with the flow.
 double stageOf(const StreamReach& r, double Q) {
   if (Q <= 0) return r.top;
-  return r.dried > MXSWINGS ? std::min<double>(r.stage, r.top + Q / r.conductance) : r.stage;
+  return r.drying.isEndless() ? std::min<double>(r.stage, r.top + Q / r.conductance) : r.stage;
 }
 
 // What a reach into which Q flows brings into its cell.
@@ -355,8 +353,7 @@ void route(Str& str, const Flow& flow, Decide decide, Work work) {
       const bool leaks = flow.IBOUND[r.cell] > 0;
       const double h = flow.HNEW[r.cell];
       if (str.ISTRSTAGE)
-        r.stage = r.top + depth(r, Q, leaks ? r.conductance : 0, h, k == s.last ? s.given : 0, str.STRMANNING);
-      if (leaks && Q <= 0 && r.inflow > 0) ++r.dried;
+        r.stage = r.top + depth(r, Q, leaks ? r.conductance : 0, h, k == s.last ? s.expected : 0, str.STRMANNING);
       r.inflow = Q;
       r.leakage = 0;
       if (leaks) {
@@ -376,13 +373,19 @@ void route(Str& str, const Flow& flow, Decide decide, Work work) {
 
 }  // namespace
 
+void GWF1STR6AD(Str& str) {
+  for (StreamReach& r : str.active) r.drying.times = 0;
+  for (Str::Segment& s : str.segments) s.refusal = {};
+}
+
 void GWF1STR6FM(Str& str, Flow& flow) {
-  if (flow.KOUTER == 1) {
-    for (StreamReach& r : str.active) r.dried = 0;
-    for (Str::Segment& s : str.segments) s.refused = false, s.served = 0;
-  }
   const auto add = [&](int cell, const Inflow& lost) { addInflow(lost, cell, flow); };
-  route(str, flow, [&](Str::Segment& diversion, bool tooMuch) { decide(str.segments, diversion, tooMuch); }, add);
+  route(str, flow, decide<Str::Segment>, add);
+}
+
+void learn(Str& str, const Flow& flow) {
+  for (StreamReach& r : str.active) r.drying.learn(flow.IBOUND[r.cell] > 0 && r.inflow <= 0);
+  for (Str::Segment& s : str.segments) s.refusal.learn(s.refused), s.expected = s.given;
 }
 
 // ---- Budget ----

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "state/followingreach.h"
+#include "stress/streamleaps.h"
 #include "stress/stresslist.h"
 
 // Streams carry water from cell to cell. A stream is made of segments, each a row of reaches, one reach to a cell.
@@ -23,8 +24,9 @@ struct StreamReach {
   Real bottom, top;  // elevations of the bed
   Real width = 0, slope = 0, roughness = 0;  // of the channel, where stages are calculated
 
+  Swing drying{.down = true};
+
   // As routed last.
-  int dried = 0;                 // how often it ran dry in the iterations of this time step
   Real inflow = 0, outflow = 0;  // from and to the stream; below the last reach of a segment what its diversions leave
   Real leakage = 0;              // from the stream into the cell
 };
@@ -48,8 +50,11 @@ struct Str : ListPackage {
     std::vector<int> tributaries;  // numbers of segments
     int source = 0;                // the segment from which this one is diverted; 0 for none, or for one without reaches
     std::vector<int> diversions;   // the segments that are diverted from this one
+    Swing refusal;
+    double expected = 0;           // what its own diversions got in the last iteration
+
+    // As routed last.
     bool refused = false;          // it wants more than its source has, and gets nothing
-    int served = 0;                // how often that was taken back in the iterations of this time step
     double diverted = 0;           // what it got from its source
     double given = 0;              // what its own diversions got
     double outflow = 0;            // what leaves it at its lower end, without what is diverted there
@@ -61,7 +66,9 @@ struct Str : ListPackage {
 std::unique_ptr<Str> GWF1STR6AL(int IN, Space& space, Units& units);
 void GWF1STR6RPPA(Str& str, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 void GWF1STR6RPSS(Str& str, const Grid& grid, Parameters& parameters, Units& units);
+void GWF1STR6AD(Str& str);
 void GWF1STR6FM(Str& str, Flow& flow);
+void learn(Str& str, const Flow& flow);  // once an iteration: the next one begins with what the streams carried
 void GWF1STR6BD(Str& str, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, int& NOTICECOUNT,
                 Units& units);
 // What the reaches answer to small changes, once a time step is solved; and what they lose for each unit of a parameter while

@@ -16,6 +16,14 @@
 #include "stress/areal.h"
 #include "surface/sfr.h"
 
+// The stage that is asked for by the heads of an iteration.
+struct StageSearch {
+  double stage = 0, previous = 0;
+  int passes = 0;
+  bool closed = false;
+  enum { Within, Below, Above } solution = Within;  // of the balance: between the bounds or beyond them
+};
+
 // Lakes. A lake covers cells of the grid, which are no-flow cells, and has one stage. That follows from its water:
 //
 //   change of volume = precipitation − evaporation + runoff + streams in − streams out − withdrawal − seepage.
@@ -89,12 +97,18 @@ struct Lak {
     double LAKSTAGE = 0, LAKSTGOLD = 0;  // now, and at the start of the time step
     double LAKVOL = 0, LAKVOLOLD = 0;
     double LAKVOLINIT = 0;
+    double supply = 0;       // the most that it can give to streams that ask for it, length³/time
     double share = 1;        // of the seepage that it would lose it has so much to give
-    Approach approach;
     double spilled = 0;      // that it gets from connected lakes, length³/time; below 0 it gives that
     int level = 0;           // the lake whose level it has, mostly itself; 0 while water runs over its sill
+    StageSearch search;
+    bool outOfBounds = false;  // it balances at no stage between them
+    Approach approach;
+
+    // What the last iteration has left.
+    struct Left { double LAKSTAGE = 0; Approach approach; } left;
     static constexpr int mostViolations = 10;
-    int violations = 0;      // iterations, one after another, without a stage within the bounds
+    int violations = 0;      // iterations, one after another, out of bounds
     Flows rates, volumes;    // in this time step, since the start
 
     // Solute, when the run has it
@@ -156,7 +170,8 @@ void GWF1LAK3SFR2RPS(Lak& lak, const Sfr& sfr, Units& units);
 void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time);
 // Where a lake stands above the cells of the aquifer, nothing reaches the highest active one from the air.
 void SGWF1LAK3FLAG(const Lak& lak, ArealPackage& package, const Grid& grid);
-void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
+void GWF1LAK3FM(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, Flow& flow);
+void learn(Lak& lak, Sfr* sfr, const Flow& flow, Units& units);  // once an iteration: the next one begins with these stages
 // What the stages answer to small changes, once a time step is solved.
 std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, const Flow& flow);
 // Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.

@@ -19,21 +19,25 @@ LakeOutflow outflowAt(double stage, const Lake& lake, const Sfr* sfr, bool stead
   return sum;
 }
 
+double overflow(const Lake& lake, const Sfr::Segment& outlet, const Sfr& sfr) {
+  return lake.exists() ? lakeOutflow(sfr, outlet, lake.LAKSTAGE).flow : 0;
+}
+
 namespace {
 
 // Streams are routed before the lakes. What runs out of those further up now comes down all the same, as far as can be told.
-double surge(int segment, const Sfr& sfr) {
+double surge(int segment, const Lak& lak, const Sfr& sfr) {
   const Sfr::Segment& s = sfr.segments[segment];
-  if (s.SEGDIVFROM < 0) return s.LAKSPECOUT > 0 ? 0 : s.LAKSTAGEOUT - s.reaches.front().inflow;
+  if (s.SEGDIVFROM < 0) return s.LAKSPECOUT > 0 ? 0 : overflow(lak.lakes[-s.SEGDIVFROM], s, sfr) - s.reaches.front().inflow;
   double sum = 0;
   if (s.SEGDIVFROM == 0)
-    for (const int t : s.tributaries) sum += surge(t, sfr);
+    for (const int t : s.tributaries) sum += surge(t, lak, sfr);
   return sum;
 }
 
-double inflowOfStreams(const Lake& lake, const Sfr* sfr) {
+double inflowOfStreams(const Lake& lake, const Lak& lak, const Sfr* sfr) {
   double sum = 0;
-  for (const int n : lake.LAKSEGIN) sum += std::max(sfr->segments[n].outflow + surge(n, *sfr), 0.);
+  for (const int n : lake.LAKSEGIN) sum += std::max(sfr->segments[n].outflow + surge(n, lak, *sfr), 0.);
   return sum;
 }
 
@@ -42,7 +46,7 @@ double inflowOfStreams(const Lake& lake, const Sfr* sfr) {
 // ---- Balance ----
 
 LakeBalance::LakeBalance(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& time)
-    : fromStreams(inflowOfStreams(lake, sfr)), lower(lake.LAKBOTTOM), upper(INFINITY), lake(lake), lak(lak), sfr(sfr),
+    : fromStreams(inflowOfStreams(lake, lak, sfr)), lower(lake.LAKBOTTOM), upper(INFINITY), lake(lake), lak(lak), sfr(sfr),
       time(time) {
   if (!time.steady()) return;
   lower = std::max(lake.LAKSSMIN, lake.LAKBOTTOM);

@@ -20,13 +20,6 @@ class LakeBalance {
   const Time& time;
 };
 
-// The stage that is asked for by the heads of an iteration.
-struct StageSearch {
-  double stage = 0, previous = 0;
-  int passes = 0;
-  bool closed = false;
-  enum { Within, Below, Above } solution = Within;  // of the balance: between the bounds or beyond them
-};
 StageSearch findStage(const LakeBalance& balance, double stage, int NSSITR, double SSCNCR);
 
 // Moves the stages to where the solver has let them follow the heads.

@@ -39,7 +39,7 @@ void join(int number, bool stays, const Lak& lak, const Sfr* sfr, const Time& ti
   level.lakes.push_back({number, stays, byOldLevel});
   if (stays) return;
   level.stiffness += LakeBalance(lake, lak, sfr, time).at(lake.LAKSTAGE).slope;
-  if (lake.isDry() || lake.violations > 0) level.stiffness = INFINITY;
+  if (lake.isDry() || lake.outOfBounds) level.stiffness = INFINITY;
   for (const int s : lake.LAKSEGOUT)
     if (const Sfr::Segment& outlet = sfr->segments[s]; outlet.LAKSPECOUT == 0)
       level.outlets.push_back({s, lakeOutflow(*sfr, outlet, lake.LAKSTAGE).slope});

@@ -1,6 +1,5 @@
 #include <cmath>
 #include <iomanip>
-#include <limits>
 #include <sstream>
 
 #include "surface/lakbalance.h"
@@ -11,37 +10,19 @@ using Lake = Lak::Lake;
 
 namespace {
 
-// The water that specified flows can take, one segment after another.
-void offer(double supply, const Lake& lake, Sfr& sfr) {
-  for (const int n : lake.LAKSEGOUT) {
-    Sfr::Segment& s = sfr.segments[n];
-    s.lakeSupply = supply;
-    supply -= std::clamp<double>(s.QINFLOW, 0, supply);
-  }
-}
-
 // ---- Stage ----
-
-// The heads may not be right yet: the lake stays at its bound, and they get another chance.
-void warnOutOfBounds(Lake& lake, Units& units) {
-  if (++lake.violations > lake.mostViolations) return;
-  units.write(units.LIST, "(/,1X,'ERROR -- COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM OR MINIMUM ',F10.2)"_f,
-              lake.LAKSTAGE);
-}
 
 // Lake and aquifer follow each other, in steps that can be a small part of the way they have to go. Two steps tell how
 // far that is, provided that the heads have come to rest after each: some solvers need many iterations for that.
 void follow(Lake& lake, double stage, double lower, double upper) {
-  constexpr double noise = 4 * std::numeric_limits<Real>::epsilon();  // of heads, whose equations are stored as Reals
   Lak::Approach& a = lake.approach;
   const double distance = stage - lake.LAKSTAGE, change = distance - a.seen;
-  if (std::abs(distance) <= noise * std::abs(stage)) return void(a = {});
   a.seen = distance;
   if (!a.patient && a.reach > 1 && std::abs(distance) > std::abs(a.distance)) a.patient = true, a.step = 0;
   if (a.patient && std::abs(change) > 0.1 * std::abs(distance)) return;
 
   const double reach = a.step != 0 ? a.step / (a.distance - distance) : 1;
-  a.reach = reach > 1 ? std::min(reach, 10 * a.reach) : 1;
+  a.reach = reach > 1 ? std::min(reach, 1e6) : 1;
   const double next = std::max(std::min(lake.LAKSTAGE + a.reach * distance, upper), lower);
   a.distance = distance;
   a.step = next - lake.LAKSTAGE;
@@ -49,7 +30,7 @@ void follow(Lake& lake, double stage, double lower, double upper) {
 }
 
 // Moves the lake to the stage that was found, or towards it.
-void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, bool levelsFollow, Units& units) {
+void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, bool levelsFollow) {
   const double step = s.stage - lake.LAKSTAGE;
   if (s.solution != StageSearch::Within) {
     lake.LAKSTAGE = s.stage;
@@ -61,46 +42,20 @@ void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, bool lev
     follow(lake, s.stage, balance.lower, balance.upper);
   }
   const bool ranDry = s.solution == StageSearch::Below && balance.lower == lake.LAKBOTTOM;
-  if (s.solution == StageSearch::Within || ranDry) lake.violations = 0;
-  else warnOutOfBounds(lake, units);
+  lake.outOfBounds = s.solution != StageSearch::Within && !ranDry;
 }
 
 // A dry lake gives what it gets.
-void shareOut(Lake& lake, double fromStreams, const Lak& lak, Sfr* sfr, const Time& time) {
+void shareOut(Lake& lake, double fromStreams, const Lak& lak, const Sfr* sfr, const Time& time) {
   lake.share = 1;
-  double supply = INFINITY;  // of a steady lake
-  if (lake.isDry()) {
-    Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, lak.weight(time), lak).rates;
-    rates.fromStreams = fromStreams;
-    rates.fromLakes = lake.spilled;
-    rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).flow;
-    supply = rates.received();
-    lake.share = ration(rates, time.steady() ? 0 : lake.LAKVOLOLD / time.DELT);
-  }
-  if (time.steady() && sfr) offer(supply, lake, *sfr);
-}
-
-void reportSearches(const std::vector<StageSearch>& searches, int KOUTER, Units& units) {
-  const int IOUT = units.LIST;
-  int passes = 0;
-  bool closed = true;
-  for (const StageSearch& s : searches) {
-    passes = std::max(passes, s.passes);
-    closed &= s.closed;
-    if (!s.closed)
-      units.write(IOUT, "(1X,'ITERATION ',I4,2X,'LAKE ',I4,2X,'NEW STAGE ',1PE14.8,'  DID NOT CONVERGE-- PREVIOUS "
-                        "INTERNAL ITERATION STAGE  ',1PE14.8)"_f,
-                  KOUTER, &s - searches.data() + 1, s.stage, s.previous);
-  }
-  if (closed) units.write(IOUT, "(1X,'ALL LAKES CONVERGED AFTER ',I3,2X,'ITERATIONS')"_f, passes);
-}
-
-// Streams are routed before the lakes: what runs over the outlets now reaches them in the next iteration.
-void overflow(const Lake& lake, Sfr& sfr) {
-  for (const int n : lake.LAKSEGOUT) {
-    Sfr::Segment& s = sfr.segments[n];
-    s.LAKSTAGEOUT = lake.exists() ? lakeOutflow(sfr, s, lake.LAKSTAGE).flow : 0;
-  }
+  if (time.steady()) lake.supply = INFINITY;
+  if (!lake.isDry()) return;
+  Lak::Flows rates = waterAt(lake.LAKSTAGE, lake, lak.weight(time), lak).rates;
+  rates.fromStreams = fromStreams;
+  rates.fromLakes = lake.spilled;
+  rates.toStreams = outflowAt(lake.LAKSTAGE, lake, sfr, time.steady()).flow;
+  if (time.steady()) lake.supply = rates.received();
+  lake.share = ration(rates, time.steady() ? 0 : lake.LAKVOLOLD / time.DELT);
 }
 
 // ---- Levels that follow the heads ----
@@ -122,7 +77,7 @@ void join(const Lake& lake, const Lak& lak, const Sfr* sfr, const Time& time, co
 }
 
 bool follows(const Lake& lake) {
-  return lake.exists() && !lake.isDry() && lake.share == 1 && lake.violations == 0;
+  return lake.exists() && !lake.isDry() && lake.share == 1 && !lake.outOfBounds;
 }
 
 // The highest of the sills below the level that lakes have in common with the center lake.
@@ -158,16 +113,39 @@ void shareLevels(Lak& lak, const Sfr* sfr, const Time& time, Flow& flow) {
 
 }  // namespace
 
+namespace {
+
+// Calls work(segment, supply) for the streams that begin in a lake. They get what they ask for one after another.
+template <class Streams, class Work>
+void forOutlets(const Lake& lake, Streams* sfr, Work work) {
+  double supply = lake.supply;
+  for (const int n : lake.LAKSEGOUT) {
+    auto& s = sfr->segments[n];
+    work(s, supply);
+    supply -= std::clamp<double>(s.QINFLOW, 0, supply);
+  }
+}
+
+// Streams are routed before the lakes: what these have now reaches them in the next iteration.
+void keep(Lake& lake, Sfr* sfr) {
+  lake.left = {lake.LAKSTAGE, lake.approach};
+  forOutlets(lake, sfr, [&](Sfr::Segment& s, double supply) {
+    s.LAKSTAGEOUT = overflow(lake, s, *sfr);
+    s.lakeSupply = supply;
+  });
+}
+
+}  // namespace
+
 void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
   for (Lake& lake : lak.lakes) {
     if (lake.exists()) lake.LAKSTAGE = std::max(lake.LAKSTAGE, lake.LAKBOTTOM);
     lake.LAKSTGOLD = lake.LAKSTAGE;
     lake.LAKVOL = lake.LAKVOLOLD = volumeAt(lake.LAKSTAGE, lake, lak);
-    lake.violations = 0;
+    lake.outOfBounds = false, lake.violations = 0;
     lake.approach = {};
-    if (!sfr) continue;
-    offer(!lake.exists() ? 0 : time.steady() ? INFINITY : lake.LAKVOLOLD / time.DELT, lake, *sfr);
-    overflow(lake, *sfr);
+    lake.supply = !lake.exists() ? 0 : time.steady() ? INFINITY : lake.LAKVOLOLD / time.DELT;
+    keep(lake, sfr);
   }
 }
 
@@ -184,8 +162,7 @@ std::vector<int> lakesWith(int number, const Lak& lak) {
   return {number};
 }
 
-void solveStages(const std::vector<int>& numbers, Lak& lak, Sfr* sfr, const Time& time, bool levelsFollow,
-                 std::vector<StageSearch>& searches, Units& units) {
+void solveStages(const std::vector<int>& numbers, Lak& lak, const Sfr* sfr, const Time& time, bool levelsFollow) {
   std::vector<LakeBalance> balances;
   std::vector<StageSearch> found;
   for (const int n : numbers) {
@@ -197,25 +174,21 @@ void solveStages(const std::vector<int>& numbers, Lak& lak, Sfr* sfr, const Time
   if (numbers.size() > 1) levelOut(numbers, balances, lak, found);
   for (std::size_t i = 0; i < numbers.size(); ++i) {
     Lake& lake = lak.lakes[numbers[i]];
-    move(lake, found[i], balances[i], levelsFollow, units);
+    move(lake, found[i], balances[i], levelsFollow);
     shareOut(lake, balances[i].fromStreams, lak, sfr, time);
-    if (sfr) overflow(lake, *sfr);
-    searches[numbers[i] - 1] = found[i];
+    lake.search = found[i];
   }
 }
 
 }  // namespace
 
-void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
+void GWF1LAK3FM(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, Flow& flow) {
   if (lak.interfaces.empty()) return;
   lookAtAquifer(lak, grid, flow);
-  std::vector<StageSearch> searches(lak.NLAKES);
-  for (int n = 1; n <= lak.NLAKES; ++n) {
-    if (searches[n - 1].passes > 0) continue;
-    if (lak.lakes[n].exists()) solveStages(lakesWith(n, lak), lak, sfr, time, flow.levelsFollow, searches, units);
-    else if (sfr) overflow(lak.lakes[n], *sfr);
-  }
-  reportSearches(searches, flow.KOUTER, units);
+  for (Lake& lake : lak.lakes) lake.LAKSTAGE = lake.left.LAKSTAGE, lake.approach = lake.left.approach, lake.search = {};
+  for (int n = 1; n <= lak.NLAKES; ++n)
+    if (lak.lakes[n].exists() && lak.lakes[n].search.passes == 0)
+      solveStages(lakesWith(n, lak), lak, sfr, time, flow.levelsFollow);
   for (const Interface& f : lak.interfaces) {
     if (f.C == 0 || flow.IBOUND[f.ground] <= 0) continue;
     const Lake& lake = lak.lakes[f.lake];
@@ -224,6 +197,40 @@ void GWF1LAK3FM(Lak& lak, Sfr* sfr, const Grid& grid, const Time& time, Flow& fl
     addInflow(q, f.ground, flow);
   }
   shareLevels(lak, sfr, time, flow);
+}
+
+namespace {
+
+// The heads may not be right yet: the lake stays at its bound, and they get another chance.
+void countViolations(Lake& lake, Units& units) {
+  lake.violations = lake.outOfBounds ? lake.violations + 1 : 0;
+  if (lake.outOfBounds && lake.violations <= lake.mostViolations)
+    units.write(units.LIST, "(/,1X,'ERROR -- COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM OR MINIMUM ',F10.2)"_f, lake.LAKSTAGE);
+}
+
+void reportSearches(const Lak& lak, int KOUTER, Units& units) {
+  const int IOUT = units.LIST;
+  int passes = 0;
+  bool closed = true;
+  for (int n = 1; n <= lak.NLAKES; ++n) {
+    if (!lak.lakes[n].exists()) continue;
+    const StageSearch& s = lak.lakes[n].search;
+    passes = std::max(passes, s.passes);
+    closed &= s.closed;
+    if (!s.closed)
+      units.write(IOUT, "(1X,'ITERATION ',I4,2X,'LAKE ',I4,2X,'NEW STAGE ',1PE14.8,'  DID NOT CONVERGE-- PREVIOUS "
+                        "INTERNAL ITERATION STAGE  ',1PE14.8)"_f,
+                  KOUTER, n, s.stage, s.previous);
+  }
+  if (closed) units.write(IOUT, "(1X,'ALL LAKES CONVERGED AFTER ',I3,2X,'ITERATIONS')"_f, passes);
+}
+
+}  // namespace
+
+void learn(Lak& lak, Sfr* sfr, const Flow& flow, Units& units) {
+  if (lak.interfaces.empty()) return;
+  for (Lake& lake : lak.lakes) countViolations(lake, units), keep(lake, sfr);
+  reportSearches(lak, flow.KOUTER, units);
 }
 
 void followLast(Lak& lak, const Flow& flow) {
@@ -241,11 +248,16 @@ void followLast(Lak& lak, const Flow& flow) {
 
 namespace {
 
-// A stream carries what runs out of the lake at a stage that is as good as the present one.
-bool isFollowed(const Sfr::Segment& s, const Lake& lake, const Sfr& sfr, double closure) {
-  const double taken = s.reaches.front().inflow;
-  if (s.LAKSPECOUT > 0) return taken <= 1.001 * s.lakeSupply;
-  return std::abs(taken - s.LAKSTAGEOUT) <= lakeOutflow(sfr, s, lake.LAKSTAGE + closure).flow - s.LAKSTAGEOUT;
+// The first stream that doesn't carry what runs out of the lake, at a stage that is as good as the present one.
+const Sfr::Segment* notFollowed(const Lake& lake, const Sfr* sfr, double closure) {
+  const Sfr::Segment* first = nullptr;
+  forOutlets(lake, sfr, [&](const Sfr::Segment& s, double supply) {
+    const double taken = s.reaches.front().inflow, flow = overflow(lake, s, *sfr);
+    const bool follows = s.LAKSPECOUT > 0 ? taken <= 1.001 * supply
+                                          : std::abs(taken - flow) <= lakeOutflow(*sfr, s, lake.LAKSTAGE + closure).flow - flow;
+    if (!first && !follows) first = &s;
+  });
+  return first;
 }
 
 }  // namespace
@@ -253,9 +265,7 @@ bool isFollowed(const Sfr::Segment& s, const Lake& lake, const Sfr& sfr, double 
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE) {
   const double closure = std::max<double>(lak.SSCNCR, HCLOSE);
   return std::ranges::all_of(lak.lakes, [&](const Lake& lake) {
-    const auto follows = [&](int n) { return isFollowed(sfr->segments[n], lake, *sfr, closure); };
-    return !lake.exists() || (lake.violations == 0 && lake.approach.left() <= closure &&
-                              std::ranges::all_of(lake.LAKSEGOUT, follows));
+    return !lake.exists() || (!lake.outOfBounds && lake.approach.left() <= closure && !notFollowed(lake, sfr, closure));
   });
 }
 
@@ -280,7 +290,7 @@ std::string whatIsOpen(const Lak& lak, const Sfr* sfr, double HCLOSE) {
   int farthest = 1;
   for (int n = 1; n <= lak.NLAKES; ++n) {
     const Lake& lake = lak.lakes[n];
-    if (lake.violations > 0)
+    if (lake.outOfBounds)
       text << "Lake " << n << " finds no steady stage between " << lake.LAKSSMIN << " and " << lake.LAKSSMAX << ".\n";
     if (lake.approach.left() > lak.lakes[farthest].approach.left()) farthest = n;
   }
@@ -288,9 +298,8 @@ std::string whatIsOpen(const Lak& lak, const Sfr* sfr, double HCLOSE) {
     text << "Lakes, streams and aquifer don't agree yet: lake " << farthest << " had " << left
          << " to go. That can take many iterations.\n";
   for (int n = 1; n <= lak.NLAKES && text.str().empty(); ++n)
-    for (const int out : lak.lakes[n].LAKSEGOUT)
-      if (const Sfr::Segment& s = sfr->segments[out]; !isFollowed(s, lak.lakes[n], *sfr, closure))
-        text << "Lakes and streams don't agree yet: " << s.LAKSTAGEOUT << " run out of lake " << n << ", and segment " << out
-             << " got " << s.reaches.front().inflow << ".\n";
+    if (const Sfr::Segment* s = notFollowed(lak.lakes[n], sfr, closure))
+      text << "Lakes and streams don't agree yet: " << overflow(lak.lakes[n], *s, *sfr) << " run out of lake " << n
+           << ", and segment " << s->NSEG << " got " << s->reaches.front().inflow << ".\n";
   return text.str();
 }

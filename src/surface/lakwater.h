@@ -28,6 +28,8 @@ Inflow seepage(const Lak::Interface& face, double stage, const Lak::Lake& lake, 
 
 // What runs out of a lake into all of them, at a stage.
 LakeOutflow outflowAt(double stage, const Lak::Lake& lake, const Sfr* sfr, bool steady);
+// What runs over the outlet into one that asks for nothing.
+double overflow(const Lak::Lake& lake, const Sfr::Segment& outlet, const Sfr& sfr);
 
 // ---- All water but that of streams ----
 

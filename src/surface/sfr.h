@@ -13,6 +13,7 @@
 #include "state/inflow.h"
 #include "state/space.h"
 #include "state/time.h"
+#include "stress/streamleaps.h"
 #include "surface/channel.h"
 #include "surface/unsaturated.h"
 #include "util/parameters.h"
@@ -38,13 +39,16 @@ struct Sfr {
 
     // The water, as it was routed last. Flows are in length³/time.
     double depth = 0, width = 0, stage = 0;
-    double root = 1;         // cube root of the depth: where the search for it begins
+    double root = 1;         // cube root of the depth
     double conductance = 0;  // of the wetted bed, length²/time
     double inflow = 0, runoff = 0, precipitation = 0, evaporation = 0;  // runoff below 0 is taken out of the stream
     double leakage = 0;                                                 // out of the stream; below 0 into it
     double outflow = 0;
     double COUT = 0;  // concentration of the water that leaves it, when the run has solutes
-    int dried = 0;    // how often it ran dry in the iterations of this time step
+
+    // What the last iteration has left: the search for the depth begins there.
+    struct Left { double stage = 0, root = 1; Inflow lost; } left;
+    Swing drying{.down = true};
 
     // The aquifer
     int ground = 0;        // the cell it exchanges water with: the first active one from `cell` downward
@@ -94,8 +98,9 @@ struct Sfr {
     std::vector<int> diversions;
     double diverted = 0;           // what it got from the segment it is diverted from
     bool refused = false;          // it wants all or nothing, and more than its source has: it gets nothing
-    int served = 0;                // how often that was taken back in the iterations of this time step
+    Swing refusal;
     double outflow = 0;            // what leaves it at its lower end, without what is diverted there
+    struct Left { double diverted = 0, outflow = 0; } left;  // by the last iteration: water can run in a circle
 
     // From the lake in which it begins. The lake package says what there is, the streams take one or the other.
     double lakeSupply = 0;         // the most that the lake can give in this time step
@@ -126,6 +131,10 @@ struct Sfr {
   std::vector<int> order;          // segments in the order in which water runs
   std::vector<SegmentRecord> defined;  // those of parameters; the first has number NSS + 1
 
+  // Reaches without a depth in this iteration, and the last two steps of the search for it.
+  struct Unclosed { int segment, number; double step, previous; };
+  std::vector<Unclosed> unclosed;
+
   // Of the stress period
   int NSEGREC = 0, INPRTFLG = 0, OUTPRTFLG = 0;
 
@@ -151,7 +160,9 @@ void GWF1SFR2RPPA(Sfr& sfr, const FlowPackage& flowPackage, bool HUF, const Time
 void GWF1SFR2RPSS(Sfr& sfr, const Grid& grid, const Time& time, const Flow& flow, Parameters& parameters, Units& units);
 // Stops a run that asks for sensitivities which streams can't give. IESTLIST has the positions of their parameters.
 void GWF1SFR2SEN(const Sfr& sfr, const Parameters& parameters, std::span<const int> IESTLIST, Units& units);
-void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units);
+void GWF1SFR2AD(Sfr& sfr);
+void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow);
+void learn(Sfr& sfr, const Flow& flow, Units& units);  // once an iteration: the next one begins with what the streams carried
 // BUDPRFLAG: the budget table is printed in this time step.
 void GWF1SFR2BD(Sfr& sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, const Flow& flow, Budget& budget,
                 int& NOTICECOUNT, Units& units);

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "stress/streamleaps.h"
 #include "surface/sfrground.h"
 
 using Reach = Sfr::Reach;
@@ -163,12 +162,12 @@ double manning(const Reach& r, const Sfr& sfr) { return sfr.MANNCONST * std::sqr
 void giveStage(Reach& r, const Segment& s) {
   const double rain = double{s.QPPTSTREAM} - s.QETSTREAM, supply = r.inflow + runoffInto(r, s) + rain * r.length * r.WIDTH;
   fill(r, supply > 0 ? r.DEPTH : 0, r.WIDTH, r.WIDTH);
-  if (r.dried > MXSWINGS && supply > 0) fill(r, std::min<double>(r.DEPTH, supply / r.conductance), r.WIDTH, r.WIDTH);
+  if (r.drying.isEndless() && supply > 0) fill(r, std::min<double>(r.DEPTH, supply / r.conductance), r.WIDTH, r.WIDTH);
 }
 
-// A dry bed catches rain. One that is wet and dry in turn is as wide as the last trickle.
+// A dry bed catches rain.
 void leaveDry(Reach& r, const Channel& c) {
-  const double width = r.dried > MXSWINGS ? r.width : widthOfDryBed(c, r.WIDTH);
+  const double width = widthOfDryBed(c, r.WIDTH);
   fill(r, 0, width, width);
 }
 
@@ -182,8 +181,7 @@ Search findStage(Reach& r, const Segment& s, const Below& below, const Sfr& sfr)
   const double guess = r.stage > r.top ? r.stage - r.top : 1;
   // Where a trickle would dry up, more water may still find enough that comes out of the ground.
   constexpr double trickle = 1e-9;
-  if (r.inflow <= 0 && excess(r, s, below, K, trickle) >= 0 &&
-      (c.ICALC == 1 || r.dried > MXSWINGS || !below.leaks || below.h <= r.top))
+  if (r.inflow <= 0 && excess(r, s, below, K, trickle) >= 0 && (c.ICALC == 1 || !below.leaks || below.h <= r.top))
     return leaveDry(r, c), Search{};
   const auto tried = [&](double y) {
     const double beyond = excess(r, s, below, K, std::exp(y));

@@ -1,7 +1,6 @@
 #include "surface/sfrrouting.h"
 
 #include "flow/swings.h"
-#include "stress/streamleaps.h"
 #include "surface/sfrground.h"
 #include "surface/sfrreach.h"
 
@@ -31,12 +30,6 @@ double divertedFlow(const Segment& s, double Q) {
 
 namespace {
 
-void warnUnclosed(const Reach& r, const Search& s, int KOUTER, Units& units) {
-  units.write(units.LIST, "(/,/,5X,'*** WARNING *** SFR FAILED TO CONVERGE FOR SEGMENT ',I6,' REACH NO. ',I6,"
-                          "' AQUILEX ITERATION IS ',I6,' LAST ITERATION ',G20.10,' PREVIOUS ITERATION ',G20.10)"_f,
-              r.segment, r.number, KOUTER, s.step, s.previous);
-}
-
 // Recharge of a water table at h. A higher one would meet the water above it, too. The cell must keep some of its own
 // storage for the heads to come to rest.
 Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells, const Reach& r, double h, double DELT,
@@ -54,28 +47,36 @@ bool isLike(double slope, double other) { return std::abs(slope - other) < 0.05 
 // seen between the last two iterations leads on then, and is forgotten by halves.
 double steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
   const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
-  const double most = std::max(mostSteepness * r.conductance, (r.dried > MXSWINGS ? 2 : 1) * before.slope);
+  const double most = std::max(mostSteepness * r.conductance, before.slope);
   return std::max({lost.slope, std::min(seen, most), before.slope / 2});
+}
+
+void keep(Sfr& sfr) {
+  for (Reach& r : sfr.reaches) r.left = {r.stage, r.root, r.lost};
+  for (Segment& s : sfr.segments) s.left = {s.diverted, s.outflow};
 }
 
 }  // namespace
 
-void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  if (flow.KOUTER == 1) {
-    for (Reach& r : sfr.reaches) r.dried = 0;
-    for (Segment& s : sfr.segments) s.refused = false, s.served = 0;
-  }
+void GWF1SFR2AD(Sfr& sfr) {
+  for (Reach& r : sfr.reaches) r.drying.times = 0;
+  for (Segment& s : sfr.segments) s.refused = false, s.refusal = {};
+  keep(sfr);
+}
+
+void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow) {
+  for (Segment& s : sfr.segments) s.diverted = s.left.diverted, s.outflow = s.left.outflow;
+  sfr.unclosed.clear();
   std::vector<Reach::Subcell> subcells;  // a copy: the water in the ground moves on when the heads are found
   const auto work = [&](Reach& r, const Segment& s) {
     const Below below = lookBelow(r, sfr, grid, time, flow);
-    const bool wasWet = r.stage > r.top;
+    r.stage = r.left.stage, r.root = r.left.root;
     const Search search = findStage(r, s, below, sfr);
-    if (!search.closed) warnUnclosed(r, search, flow.KOUTER, units);
-    if (wasWet && r.stage <= r.top) ++r.dried;
-    Inflow lost = follow(r, s, below, sfr);
-    if (flow.KOUTER > Swings::PATIENCE) lost.slope = steepened(lost, r.lost, r);
-    else if (isLike(r.lost.slope, lost.slope)) lost.slope = r.lost.slope;
-    r.lost = lost;
+    if (!search.closed) sfr.unclosed.push_back({r.segment, r.number, search.step, search.previous});
+    r.lost = follow(r, s, below, sfr);
+    const Inflow& before = r.left.lost;
+    if (flow.KOUTER > Swings::PATIENCE) r.lost.slope = steepened(r.lost, before, r);
+    else if (isLike(before.slope, r.lost.slope)) r.lost.slope = before.slope;
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
     if (!sinks) addInflow(r.lost, r.ground, flow);
@@ -84,7 +85,17 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow, Units&
     const double recharge = SGWF1SFR2UZCELL(subcells, r, sinks ? r.leakage : 0, below.h, time.DELT, sfr.NTRAILWAVES);
     addInflow(meetingWater(recharge, subcells, r, below.h, time.DELT, flow), r.ground, flow);
   };
-  route(sfr, work, [&](Segment& diversion, bool tooMuch) { decide(sfr.segments, diversion, tooMuch); });
+  route(sfr, work, decide<Segment>);
+}
+
+void learn(Sfr& sfr, const Flow& flow, Units& units) {
+  for (const Sfr::Unclosed& u : sfr.unclosed)
+    units.write(units.LIST, "(/,/,5X,'*** WARNING *** SFR FAILED TO CONVERGE FOR SEGMENT ',I6,' REACH NO. ',I6,"
+                            "' AQUILEX ITERATION IS ',I6,' LAST ITERATION ',G20.10,' PREVIOUS ITERATION ',G20.10)"_f,
+                u.segment, u.number, flow.KOUTER, u.step, u.previous);
+  for (Reach& r : sfr.reaches) r.drying.learn(r.stage <= r.top);
+  for (Segment& s : sfr.segments) s.refusal.learn(s.refused);
+  keep(sfr);
 }
 
 // ---- Small changes ----

@@ -112,13 +112,15 @@ TEST(Lakes, HaveShoresInOneLayer) {
 
 // A lake between two canals, at 24 and 16, through ground that conducts 4/3 to each of them. A runoff of 8 raises it from
 // 20 to 23. The lakebed conducts much better than the ground does, so lake and aquifer follow each other in small steps:
-// no solver may take that for the end of the way.
+// no solver may take that for the end of the way. In tight ground these are tiny.
 TEST(Lakes, AgreeWithTheAquifer) {
-  const struct { const char *type, *input; } solvers[] = {{"PCG", "9 50 1\n1e-4 1e-2 1 0 0 1 1\n"},
-                                                         {"SIP", "300 5\n1 1e-5 1 0 0\n"},
-                                                         {"SOR", "900\n1.5 1e-5 0\n"},
-                                                         {"DE4", "50 0 0 0\n3 0 1 1e-4 0\n"}};
-  for (const char* times : {"1 1 1 SS", "1e7 1 1 TR"})
+  const struct { const char *type, *input, *K = ".4", *runoff = "8"; } solvers[] = {
+      {"PCG", "9 50 1\n1e-4 1e-2 1 0 0 1 1\n"},
+      {"SIP", "300 5\n1 1e-5 1 0 0\n"},
+      {"SOR", "900\n1.5 1e-5 0\n"},
+      {"SOR", "900\n1.5 1e-5 0\n", ".01", ".2"},
+      {"DE4", "50 0 0 0\n3 0 1 1e-4 0\n"}};
+  for (const char* times : {"1 1 1 SS", "1e9 1 1 TR"})
     for (const auto& solver : solvers) {
       const std::string storage = times[0] == '1' && times[1] == 'e' ? "CONSTANT 1e-9\n" : "";
       Model m("lake-between-canals");
@@ -128,16 +130,16 @@ TEST(Lakes, AgreeWithTheAquifer) {
                    "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n-1 9*1 -1\n-999\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n"
                    "24 9*12 16\n")
           .package("LPF", "51 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\n" + storage +
-                              "CONSTANT .4\nCONSTANT 1\n" + storage)
+                              "CONSTANT " + solver.K + "\nCONSTANT 1\n" + storage)
           .package(solver.type, solver.input)
           .package("LAK",
                    "1 51\n1 " + std::string(storage.empty() ? "0 0\n27 10 30\n" : "\n27\n") +
-                       "1 1 0\nINTERNAL 1 (FREE) -1\n3*0 5*1 3*0\nCONSTANT 0\nCONSTANT 1\nCONSTANT 0\n0\n0 0 8 0\n")
+                       "1 1 0\nINTERNAL 1 (FREE) -1\n3*0 5*1 3*0\nCONSTANT 0\nCONSTANT 1\nCONSTANT 0\n0\n0 0 " + solver.runoff + " 0\n")
           .package("GAGE", "1\n-1 31\n")
           .entry("DATA 31 lake.txt REPLACE")
           .saveAll();
       ASSERT_EQ(m.run(), 0) << solver.type << m.screen << m.listing();
-      EXPECT_NEAR(stage(m, 1), 23, 0.01) << solver.type << times;
+      EXPECT_NEAR(stage(m, 1), 23, 0.01) << solver.type << solver.K << times;
     }
 }
 

@@ -17,10 +17,14 @@ struct Valley : Strip {
     str = GWF1STR6AL(11, space, units);
     GWF1STR6RPPA(*str, grid, 1, parameters, units);
   }
-  void readPeriod() { GWF1STR6RPSS(*str, grid, parameters, units); }
+  void readPeriod() {
+    GWF1STR6RPSS(*str, grid, parameters, units);
+    GWF1STR6AD(*str);
+  }
   void formulate() {
     flow.HCOEF.fill(0), flow.RIGHTSIDE.fill(0);
     GWF1STR6FM(*str, flow);
+    learn(*str, flow);
   }
   void account(const BudgetSaving& saving = {}) {
     budget.startStep(saving);
@@ -174,11 +178,12 @@ TEST(Streams, DiversionsDontSwingForEver) {
   v.readPeriod();
   const auto iterate = [&](int count) {
     std::string served;
-    for (v.flow.KOUTER = 1; v.flow.KOUTER <= count; ++v.flow.KOUTER) {
-      v.flow.HNEW[0] = v.flow.KOUTER % 2 == 1 ? 2 : 4;
+    GWF1STR6AD(*v.str);
+    for (int n = 1; n <= count; ++n) {
+      v.flow.HNEW[0] = n % 2 == 1 ? 2 : 4;
       v.formulate();
-      for (int n : {1, 2})
-        if (v.str->active[n].inflow > 0) served += std::to_string(n + 1);
+      for (int k : {1, 2})
+        if (v.str->active[k].inflow > 0) served += std::to_string(k + 1);
       served += ' ';
     }
     return served;
@@ -232,6 +237,23 @@ TEST(Streams, StageFromFlow) {
   v.readPeriod();  // a dry one
   v.formulate();
   EXPECT_EQ(v.str->active[0].stage, 4);
+}
+
+// The stage above a diversion takes into account what that got in the last iteration. Until the next one the equation stays.
+TEST(Streams, GiveTheSameEquationAgain) {
+  Valley v(first({"2", "2", "1", "1", "1", "1."}) + first({"2"}) + reach(1, 1, 1, "5.") + reach(2, 2, 1, "2.", tight) + channel +
+           channel + "    0\n    0\n" + first({"0"}) + first({"1"}), 3.5);
+  v.define();
+  v.readPeriod();
+  const auto equation = [&] {
+    v.flow.HCOEF.fill(0), v.flow.RIGHTSIDE.fill(0);
+    GWF1STR6FM(*v.str, v.flow);
+    return std::pair(v.flow.HCOEF[0], v.flow.RIGHTSIDE[0]);
+  };
+  const auto now = equation();
+  EXPECT_EQ(equation(), now);
+  learn(*v.str, v.flow);
+  EXPECT_NE(equation(), now);
 }
 
 // Two parameters, one with two instances. Their values multiply the conductances as given, in every period anew.

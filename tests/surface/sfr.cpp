@@ -24,10 +24,14 @@ struct Valley : Strip {
     sfr = GWF1SFR2AL(11, false, false, space, units);
     GWF1SFR2RPPA(*sfr, aquifer, false, time, 1, flow, parameters, units);
   }
-  void readPeriod() { GWF1SFR2RPSS(*sfr, grid, time, flow, parameters, units); }
+  void readPeriod() {
+    GWF1SFR2RPSS(*sfr, grid, time, flow, parameters, units);
+    GWF1SFR2AD(*sfr);
+  }
   void formulate() {
     flow.HCOEF.fill(0), flow.RIGHTSIDE.fill(0);
-    GWF1SFR2FM(*sfr, grid, time, flow, units);
+    GWF1SFR2FM(*sfr, grid, time, flow);
+    learn(*sfr, flow, units);
   }
   void account(const BudgetSaving& saving = {}) {
     int NOTICECOUNT = 0;
@@ -134,7 +138,7 @@ TEST(StreamflowRouting, LeakageFollowsTheHead) {
     const auto leakage = [&](double before, double head, double& slope) {
       Valley v("1 1 0 0 1 1e-7 0 0\n1 1 1 1 1 50\n1 0 0\n1 " + channel, head);
       v.define(), v.readPeriod();
-      for (const double inflow : {before, 9.}) v.sfr->segments[1].QINFLOW = inflow, v.sfr->reaches[0].lost = {}, v.formulate();
+      for (const double inflow : {before, 9.}) v.sfr->segments[1].QINFLOW = inflow, v.sfr->reaches[0].left.lost = {}, v.formulate();
       slope = -v.flow.HCOEF[0];
       return v.sfr->reaches[0].leakage;
     };
