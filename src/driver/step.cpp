@@ -4,6 +4,7 @@
 #include "driver/phases.h"
 #include "driver/regions.h"
 #include "driver/rescue.h"
+#include "driver/steadyheads.h"
 #include "flow/backwater.h"
 #include "flow/swings.h"
 #include "links/brq.h"
@@ -163,13 +164,15 @@ StepResult solveHeads(Run& r) {
   Regions regions;
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
   Patience patience(r);
+  SteadyHeads steady(r);
+  const auto remake = [&] { learn(r, p), makeEquations(r, p, regions); };
   bool closed = false;
   if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (KOUTER > 1 && patience.ends(KOUTER)) approachHeads(r, [&] { learn(r, p), makeEquations(r, p, regions); });
+    if (KOUTER > 1 && patience.ends(KOUTER)) steady.canBeFound() ? steady.find(remake) : approachHeads(r, remake);
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = findFlows(r, p);
@@ -181,6 +184,10 @@ StepResult solveHeads(Run& r) {
     if (p.ets) learn(*p.ets, before, r.grid, p.flow);
     if (goesOn) swings.calm(before, p.flow);
     if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
+      if (KOUTER < MXITER && steady.leavesOut()) {
+        steady.find(remake);
+        continue;
+      }
       reportSolution(r, closed);
       return {.converged = true};
     }

@@ -84,6 +84,10 @@ class FlowPackage {
   // Water that comes down between layers is that of the equation, though the heads have changed since.
   virtual bool atRest(const Flow&) const { return true; }
 
+  // All conductances of layers with a water table are made anew in each iteration: they can be eased (see easing.h), and cells that
+  // have gone dry can come back.
+  virtual bool canBeEased() const { return false; }
+
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.
   virtual Inflow storage(int cell, const Time& time, const Flow& flow) const = 0;

@@ -5,6 +5,7 @@
 #include <limits>
 #include <numbers>
 
+#include "flow/easing.h"
 #include "flow/flowterms.h"
 #include "flow/hufparts.h"
 #include "flow/interblock.h"
@@ -199,7 +200,7 @@ void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     if (flow.IBOUND[n] == 0) continue;
     const double top = layer.top(t), b = layer.thickness(t);
-    if (!isDry(b, double{layer.TOP[t]} - layer.BOT[t], flow.IBOUND[n + grid.plane()])) continue;
+    if (flow.easing || !isDry(b, double{layer.TOP[t]} - layer.BOT[t], flow.IBOUND[n + grid.plane()])) continue;
     conversions.add("DRY", n);
     if (flow.IBOUND[n] < 0) {
       const Place at = grid.place(n);
@@ -483,6 +484,7 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   if (huf.lvda)
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
   addStorage(huf, time, flow, units);
+  if (flow.easing) easeConductances(huf, flow);
   limitLeakage(huf, flow);
   huf.upperHalves.addSprings(huf, flow);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "flow/easing.h"
 #include "flow/flowterms.h"
 #include "flow/interblock.h"
 #include "util/arrays.h"
@@ -301,7 +302,7 @@ void saturate(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, C
       stopAtThickness(first + t, "Negative cell thickness at (layer,row,col)", TOP[t], BOT[t], grid, units);
     const double top = convertible && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t];
     const double b = top - BOT[t];
-    if (!isDry(b, double{TOP[t]} - BOT[t], flow.IBOUND[first + t + grid.plane()])) {
+    if (flow.easing || !isDry(b, double{TOP[t]} - BOT[t], flow.IBOUND[first + t + grid.plane()])) {
       lpf.thickness[t] = b;
       continue;
     }
@@ -488,6 +489,7 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
   for (int k = 1; k < grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);
+  if (flow.easing) easeConductances(lpf, flow);
   limitLeakage(lpf, flow);
   lpf.upperHalves.addSprings(lpf, flow);
 }

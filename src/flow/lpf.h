@@ -64,6 +64,7 @@ struct Lpf final : FlowPackage {
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
+  bool canBeEased() const override { return true; }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Time& time,
                           const Flow& flow, Cells<Real>& change) const override;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "flow/easing.h"
 #include "flow/flowpackage.h"
 
 namespace {
@@ -28,6 +29,10 @@ void UpperHalves::follow(const FlowPackage& package, const Flow& flow) {
   forCells(package, [&](int n, int upper, double TOP) {
     if (halves.empty()) halves.resize(static_cast<std::size_t>(grid.nodes()));
     Half& x = halves[n];
+    if (flow.easing) {
+      x = {.share = 0};
+      return;
+    }
     x.above = flow.HNEW[n] - TOP;
     const float rule = x.above < 0 ? 0 : 1;
     if (x.held && springs[n].letGo) x.share = rule, x.held = false;
@@ -49,6 +54,7 @@ void UpperHalves::follow(const FlowPackage& package, const Flow& flow) {
 }
 
 void UpperHalves::addSprings(const FlowPackage& package, Flow& flow) {
+  if (flow.easing) return;
   const int row = package.grid.NCOL, plane = package.grid.plane();
   for (auto& [n, s] : springs) {
     if (!halves[n].held) continue;
@@ -61,6 +67,7 @@ void UpperHalves::addSprings(const FlowPackage& package, Flow& flow) {
 }
 
 void UpperHalves::learn(const FlowPackage& package, const Flow& flow) {
+  if (flow.easing) return takeOver(package, flow);
   const Grid& grid = package.grid;
   for (auto& [n, s] : springs) {
     if (!halves[n].held) continue;
@@ -71,6 +78,20 @@ void UpperHalves::learn(const FlowPackage& package, const Flow& flow) {
     const bool starves = above < 0 && height < 1e-3 * (grid.topOf(upper) - TOP);  // there is nothing left to come
     s.letGo = starves || halves[n].share == (above < 0 ? 0 : 1);
   }
+}
+
+void UpperHalves::takeOver(const FlowPackage& package, const Flow& flow) {
+  const double rise = easedRise(*flow.easing);
+  springs.clear();
+  forCells(package, [&](int n, int upper, double TOP) {
+    const double above = flow.HNEW[n] - TOP, height = flow.HNEW[upper] - TOP;
+    Half& x = halves[n];
+    x = {.above = above, .share = above < 0 ? 0.F : 1.F, .crossed = true};
+    const bool isBetween = above > 0 && above < rise * (TOP - package.grid.bottomOf(n));
+    if (!isBetween || flow.IBOUND[n] <= 0 || flow.CONDVERT[upper] == 0 || height <= above) return;
+    x.held = true;
+    springs[n].need = flow.CONDVERT[upper] * (height - above);
+  });
 }
 
 bool UpperHalves::atRest(const FlowPackage& package, const Flow& flow) const {

@@ -28,8 +28,10 @@ class UpperHalves {
   double resistance(int cell, double before, double half) {
     if (halves.empty()) return half;
     Half& x = halves[cell];
-    if (x.held) x.share = static_cast<float>(std::clamp((springs.at(cell).wanted - before) / half, 0., 1.));
-    return x.share * half;
+    if (!x.held) return x.share * half;
+    const double share = std::clamp((springs.at(cell).wanted - before) / half, 0., 1.);
+    x.share = static_cast<float>(share);
+    return share * half;
   }
   double share(int cell) const { return halves.empty() ? 1 : halves[cell].share; }
   bool holds(int cell) const { return !halves.empty() && halves[cell].held; }
@@ -43,6 +45,9 @@ class UpperHalves {
   bool atRest(const FlowPackage& package, const Flow& flow) const;
 
  private:
+  // After heads have been approached with all turns eased: cells that are nearly full get what flows to them now.
+  void takeOver(const FlowPackage& package, const Flow& flow);
+
   struct Half {
     double above = 0;      // head above the top when the equation was made
     float share = 1;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "flow/easing.h"
+
 namespace {
 
 double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)} - grid.bottomOf(n), 1e-3); }
@@ -35,6 +37,7 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
   equations.clear();
   Cells<double>&own = equations.own, &inflow = equations.rightSide;
   const auto isVariable = [&](int n) { return flow.IBOUND[n] > 0; };
+  const bool oneWay = flow.easing && steps / 6 % 2 == 1;  // more water never lets more in
   for (int n = 0; n < grid.nodes(); ++n)
     if (isVariable(n)) own[n] = -flow.HCOEF[n], inflow[n] = flow.HCOEF[n] * balanced[n] - flow.RIGHTSIDE[n];
   for (const Face face : FACES) {
@@ -49,8 +52,9 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
         const int m = n + step;
         const bool hangs = limited && flow.HNEW[m] < TOP[t];  // and draws no more water as it falls: see limitLeakage
         const double fall = h - (hangs ? TOP[t] : flow.HNEW[m]), Q = C * (balanced[n] - balanced[m]);
-        const double byFirst = C + changes.byHead[face][n] * fall;
-        const double byOther = (hangs ? 0 : -C) + changes.byOtherHead[face][n] * fall;
+        double byFirst = C + changes.byHead[face][n] * fall;
+        double byOther = (hangs ? 0 : -C) + changes.byOtherHead[face][n] * fall;
+        if (oneWay) byFirst = std::max(byFirst, 0.), byOther = std::min(byOther, 0.);
         if (isVariable(n)) inflow[n] -= Q, own[n] += byFirst;
         if (isVariable(m)) inflow[m] += Q, own[m] -= byOther;
         if (isVariable(n) && isVariable(m)) equations.ofOther[f][n] = byOther, equations.ofFirst[f][n] = -byFirst;
@@ -76,7 +80,20 @@ void Newton::findChanges(const Flow& flow) {
   }
 }
 
-double Newton::move(const FlowPackage& package, Flow& flow) const {
+double Newton::stopAtTurns(double h, int n, int k, const Flow& flow) const {
+  const double old = flow.HNEW[n], TOP = grid.topOf(n), height = TOP - grid.bottomOf(n);
+  h = std::max(h, grid.bottomOf(n) + THINNEST_EASED * height);
+  if (k > 1) {
+    const double turn = easedRise(*flow.easing) * height;
+    if (old > TOP + turn) h = std::max(h, TOP + turn / 2);
+    if (old < TOP) h = std::min(h, TOP + turn / 2);
+  }
+  return h;
+}
+
+double Newton::move(const FlowPackage& package, Flow& flow) {
+  ++steps;
+  if (flow.easing) last.resize(static_cast<std::size_t>(grid.nodes()));
   double largest = 0;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const bool follows = package.LAYFLOWTYPE(k);
@@ -89,6 +106,12 @@ double Newton::move(const FlowPackage& package, Flow& flow) const {
         const double height = double{TOP[t]} - BOT[t], b = std::min<double>(old, TOP[t]) - BOT[t];
         h = std::max(h, BOT[t] + 0.2 * b);
         if (old < TOP[t]) h = std::min({h, TOP[t] + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
+        if (flow.easing) h = stopAtTurns(h, n, k, flow);
+      }
+      if (flow.easing) {
+        const double before = last[n], half = std::abs(before) / 2;
+        if ((h - old) * before < 0) h = std::clamp(h, old - half, old + half);
+        last[n] = static_cast<float>(h - old);
       }
       largest = std::max(largest, std::abs(h - old));
       flow.HNEW[n] = h;

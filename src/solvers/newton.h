@@ -10,6 +10,10 @@
 //
 // Far from them a step can lead anywhere. Then all cells get storage, as if time went by: as little as keeps every head from
 // changing by more than the height of its cell. And no cell loses all its water at once: its neighbours are to see it sink.
+//
+// With an equation whose turns are eased (see easing.h), steps lead to the heads from anywhere. They go on to such a turn, not
+// beyond it, and a head that turns back goes half as far at the most. On slopes a thin cell may take in more as it fills: steps
+// that know that find no way past the point where it has enough, so after some of them others leave it out.
 class Newton {
  public:
   // Who has solved equations in `effort` steps altogether is tired. Each reads the grid about four times. What was begun is
@@ -21,17 +25,21 @@ class Newton {
   // The same for their sensitivities to a parameter. Their equation has the same matrix, and is exact after a step.
   double step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW);
   double imbalance = 0;  // of all cells together, at the heads that the last step began with
+  long left() const { return effort; }
   bool isTired() const { return effort <= 0; }  // it has cost so much that it won't lead there
 
  private:
   void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
                      const Cells<double>& balanced);
   void findChanges(const Flow& flow);
-  double move(const FlowPackage& package, Flow& flow) const;
+  double move(const FlowPackage& package, Flow& flow);
+  double stopAtTurns(double head, int cell, int layer, const Flow& flow) const;
 
   const Grid& grid;
   UnsymmetricEquations equations;  // for the changes of the heads; what comes into the cells is on the right side
   long effort;                     // steps that may still be taken to solve them
   const long reserve;              // and those to finish what was begun
   double storage = 0;              // of the last step, per unit of area and time
+  int steps = 0;
+  std::vector<float> last;         // change of each head, while turns are eased
 };

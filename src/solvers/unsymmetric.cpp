@@ -1,16 +1,69 @@
 #include "solvers/unsymmetric.h"
 
+#include <algorithm>
 #include <cmath>
+
+namespace {
+
+// Directions by the number of cells that the grid has along them, the smallest first: 0 for columns, 1 for rows, 2 for layers.
+std::array<int, 3> sidesBySize(const std::array<int, 3>& sizes) {
+  std::array<int, 3> sides{0, 1, 2};
+  std::ranges::sort(sides, {}, [&](int side) { return sizes[side]; });
+  return sides;
+}
+
+std::array<int, 3> sizesOf(const Grid& grid) { return {grid.NCOL, grid.NROW, grid.NLAY}; }
+
+std::vector<int> inBandOrder(const Grid& grid) {
+  const auto sizes = sizesOf(grid), sides = sidesBySize(sizes);
+  const auto [fast, slow, last] = sides;
+  std::vector<int> order;
+  std::array<int, 3> at{};
+  for (at[last] = 0; at[last] < sizes[last]; ++at[last])
+    for (at[slow] = 0; at[slow] < sizes[slow]; ++at[slow])
+      for (at[fast] = 0; at[fast] < sizes[fast]; ++at[fast]) order.push_back((at[2] * grid.NROW + at[1]) * grid.NCOL + at[0]);
+  return order;
+}
+
+}  // namespace
+
+double UnsymmetricEquations::eliminationWork(const Grid& grid) {
+  const auto sizes = sizesOf(grid), sides = sidesBySize(sizes);
+  const double width = double(sizes[sides[0]]) * sizes[sides[1]];
+  return width * width * grid.nodes();
+}
 
 UnsymmetricEquations::UnsymmetricEquations(const Grid& grid)
     : own(grid.cells<double>()), ofOther{own, own, own}, ofFirst{own, own, own}, rightSide(own), x(own), nodes(grid.nodes()),
       step{stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)}, pivot(own), rest(own), shadow(own),
-      way(own), turned(own), wayProduct(own), turnedProduct(own) {}
+      way(own), turned(own), wayProduct(own), turnedProduct(own) {
+  if (eliminationWork(grid) > MOST_WORK) return;
+  order = inBandOrder(grid);
+  equation.resize(order.size());
+}
 
 void UnsymmetricEquations::clear() {
   for (Cells<double>* values : {&own, &rightSide}) values->fill(0);
   for (FaceCoefficients* values : {&ofOther, &ofFirst})
     for (Cells<double>& face : *values) face.fill(0);
+}
+
+void UnsymmetricEquations::eliminate(const Flow& flow) {
+  int count = 0, width = 0;
+  for (const int n : order) equation[n] = flow.IBOUND[n] > 0 ? count++ : -1;
+  const auto forPairs = [&](auto work) {
+    for (int f = 0; f < 3; ++f)
+      for (int n = 0; n + step[f] < nodes; ++n) {
+        const int e = equation[n], other = equation[n + step[f]];
+        if (e >= 0 && other >= 0 && (ofOther[f][n] != 0 || ofFirst[f][n] != 0)) work(f, n, e, other);
+      }
+  };
+  forPairs([&](int, int, int e, int other) { width = std::max(width, std::abs(other - e)); });
+  band.start(count, width);
+  for (int n = 0; n < nodes; ++n)
+    if (const int e = equation[n]; e >= 0) band(e, e) = own[n] != 0 ? own[n] : 1;
+  forPairs([&](int f, int n, int e, int other) { band(e, other) = ofOther[f][n], band(other, e) = ofFirst[f][n]; });
+  band.eliminate();
 }
 
 void UnsymmetricEquations::factor(const Flow& flow) {
@@ -33,6 +86,14 @@ void UnsymmetricEquations::factor(const Flow& flow) {
 }
 
 void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) const {
+  if (!order.empty()) {
+    inBand.assign(static_cast<std::size_t>(band.size()), 0);
+    for (int n = 0; n < nodes; ++n)
+      if (equation[n] >= 0) inBand[equation[n]] = of[n];
+    band.solve(inBand.data());
+    for (int n = 0; n < nodes; ++n) z[n] = equation[n] >= 0 ? inBand[equation[n]] : 0;
+    return;
+  }
   for (int n = 0; n < nodes; ++n)
     z[n] = pivot[n] * (of[n] - ofFirst[0][n - step[0]] * z[n - step[0]] - ofFirst[1][n - step[1]] * z[n - step[1]] -
                        ofFirst[2][n - step[2]] * z[n - step[2]]);
@@ -67,7 +128,7 @@ double dot(const Cells<double>& a, const Cells<double>& b) {
 }  // namespace
 
 int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
-  factor(flow);
+  order.empty() ? factor(flow) : eliminate(flow);
   x.fill(0), way.fill(0), wayProduct.fill(0);
   rest = shadow = rightSide;
   double size = dot(rest, rest), rho = 1, along = 1, steepest = 1;

@@ -21,6 +21,8 @@ struct SharedLevel {
   double aboveFloor = std::numeric_limits<double>::infinity();
 };
 
+struct Easing;
+
 // Heads, and the flow equation that every cell n with IBOUND above 0 must meet:
 //
 //   Σ over its six neighbours m of conductance(n, m) · (HNEW[m] − HNEW[n]) + HCOEF[n] · HNEW[n] = RIGHTSIDE[n]
@@ -41,6 +43,7 @@ struct Flow {
   std::vector<SharedLevel> levels;
   std::vector<SharedLevel::Member> members;  // cells of the levels, one level after another
   bool levelsFollow = false;  // the solver lets them: with others they move from one outer iteration to the next
+  Easing* easing = nullptr;   // while heads are approached from afar: see flow/easing.h
   Real HNOFLO = 0;         // head shown in cells that were no-flow cells from the start
   bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too
   int KOUTER = 0;             // outer iteration of the time step, from 1

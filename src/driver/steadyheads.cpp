@@ -1,0 +1,149 @@
+#include "driver/steadyheads.h"
+
+#include <algorithm>
+
+#include "flow/easing.h"
+#include "solvers/newton.h"
+#include "stress/hfb.h"
+
+namespace {
+
+constexpr double WORK = 4e10;  // multiplications in a time step: some ten seconds
+
+}  // namespace
+
+SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid), IBOUND(p.flow.IBOUND) {
+  const double work = UnsymmetricEquations::eliminationWork(grid);
+  if (!p.time.steady() || !p.flowPackage->canBeEased() || work > UnsymmetricEquations::MOST_WORK) return;
+  left = static_cast<long>(std::min(WORK / work, 10'000.));
+  tried.resize(static_cast<std::size_t>(grid.nodes()));
+}
+
+bool SteadyHeads::leavesOut() {
+  if (!canBeFound()) return false;
+  bool any = false;
+  for (int n = 0; n + grid.plane() < grid.nodes(); ++n) {
+    const int below = n + grid.plane();
+    if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || p.flow.IBOUND[below] == 0 || tried[n] || p.flowPackage->canBecomeWet(n)) continue;
+    const double BOT = grid.bottomOf(n), height = grid.topOf(n) - BOT;
+    if (p.flow.HNEW[below] <= BOT + 0.1 * height) continue;
+    tried[n] = true;
+    any = true;
+  }
+  return any;
+}
+
+// Its water stands as high as that below, and takes its pressure away.
+void SteadyHeads::wetAgain(int n, double atLeast) {
+  Flow& flow = p.flow;
+  const int below = n + grid.plane();
+  const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
+  const double h = below < grid.nodes() && flow.IBOUND[below] != 0 ? flow.HNEW[below] : BOT;
+  flow.IBOUND[n] = 1;
+  flow.HNEW[n] = std::clamp(h, BOT + atLeast * (TOP - BOT), TOP);
+  for (int m = below; m < grid.nodes(); m += grid.plane())
+    if (flow.IBOUND[m] > 0) flow.HNEW[m] = std::min(flow.HNEW[m], flow.HNEW[n]);
+}
+
+bool SteadyHeads::wetWhereWaterRises() {
+  bool any = false;
+  for (int n = grid.nodes() - grid.plane() - 1; n >= 0; --n) {
+    const int below = n + grid.plane();
+    if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || p.flow.IBOUND[below] == 0 || returned[n]) continue;
+    const double BOT = grid.bottomOf(n);
+    if (p.flow.HNEW[below] <= BOT + 1e-3 * (grid.topOf(n) - BOT)) continue;
+    wetAgain(n, 0.01);
+    returned[n] = true;
+    any = true;
+  }
+  return any;
+}
+
+// What is far above the land may be, too, since cells are dry that belong wet.
+void SteadyHeads::fillUp() {
+  Flow& flow = p.flow;
+  for (int n = grid.nodes() - 1; n >= 0; --n)
+    if (flow.IBOUND[n] == 0 && IBOUND[n] > 0) wetAgain(n, 0.1);
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0) flow.HNEW[n] = std::min<double>(flow.HNEW[n], grid.topOf(n % grid.plane()));
+}
+
+void SteadyHeads::findConductancesOfFullCells() {
+  Flow& flow = p.flow;
+  const Cells<double> HNEW = flow.HNEW;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0) flow.HNEW[n] = grid.topOf(n % grid.plane());
+  p.flowPackage->formulate(p.time, flow, r.units);
+  flow.easing->fullRow = flow.CONDROW, flow.easing->fullColumn = flow.CONDCOL;
+  flow.HNEW = HNEW;
+}
+
+// More is taken from them than comes in.
+void SteadyHeads::dryEmptyCells() {
+  Flow& flow = p.flow;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (!p.flowPackage->LAYFLOWTYPE(k)) continue;
+    const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
+      if (flow.IBOUND[n] > 0 && flow.HNEW[n] - BOT[t] < 10 * THINNEST_EASED * (double{TOP[t]} - BOT[t]))
+        flow.IBOUND[n] = 0, flow.HNEW[n] = p.flowPackage->HDRY;
+  }
+}
+
+void SteadyHeads::balance(const std::function<void()>& makeEquations) {
+  constexpr int MOST = 40;  // steps
+  Flow& flow = p.flow;
+  Newton newton(grid, left);
+  ConductanceChanges changes(grid);
+  makeEquations();
+  for (int n = 0; n < MOST && !newton.isTired(); ++n) {
+    takeOutLoneCells(grid, flow, r.units);
+    changes.byHead.clear(), changes.byOtherHead.clear();
+    p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
+    easeChanges(*p.flowPackage, flow, changes);
+    if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
+    const double change = newton.step(*p.flowPackage, changes, flow);
+    dryEmptyCells();
+    makeEquations();
+    if (change <= 0.03 * r.solvers.back()->HCLOSE) break;
+  }
+  left = newton.left();
+}
+
+// Cells that are left with a film fall dry on the way, since it gets too thin to reckon with. Where the water below them rises
+// then, it belongs into them.
+void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquations) {
+  Easing& easing = *p.flow.easing;
+  for (easing.part = 1; easing.part > 5e-4; easing.part /= 10) balance(makeEquations);
+  easing.part = 1e-3;
+  for (const double upstream : {0.5, 0.2, 0.05, 0.}) easing.upstream = upstream, balance(makeEquations);
+  dryFilms(*p.flowPackage, p.flow);
+  returned.assign(static_cast<std::size_t>(grid.nodes()), false);
+  do {
+    for (const double part : {1e-3, 1e-4, 1e-5, 1e-6, 1e-8, 1e-10}) easing.part = part, balance(makeEquations);
+  } while (left > 0 && wetWhereWaterRises());
+  dryFilms(*p.flowPackage, p.flow);
+}
+
+void SteadyHeads::find(const std::function<void()>& makeEquations) {
+  ++attempts;
+  Flow& flow = p.flow;
+  const Cells<int> before = flow.IBOUND;
+  const Cells<double> HNEW = flow.HNEW;
+  Easing easing;
+  easing.upstream = 0;
+  flow.easing = &easing;
+  fillUp();
+  findConductancesOfFullCells();
+  easing.upstream = 1;
+  followSharpeningTurns(makeEquations);
+  p.flowPackage->learn(flow);
+  flow.easing = nullptr;
+  if (left > 0) {
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (p.flowPackage->headStaysAtTop(n)) flow.HNEW[n] = grid.topOf(n);
+  } else {
+    flow.IBOUND = before, flow.HNEW = HNEW;
+  }
+  makeEquations();
+}

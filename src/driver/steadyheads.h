@@ -1,0 +1,45 @@
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "driver/run.h"
+
+// Finds the heads of a steady time step whose outer iterations don't get there, or end where they can't be: in layered ground on
+// slopes, upper cells fall dry on the way though water belongs into them, and as they can't become wet again, the water below them
+// ends far above the land.
+//
+// There is one state that all turns of the flow equation lead to when they are eased far enough, and Newton steps find it from
+// anywhere (see easing.h). From there it is followed while the turns become as sharp as they are. The iterations that follow see
+// whether it is the right one.
+class SteadyHeads {
+ public:
+  explicit SteadyHeads(Run& r);  // as the time step begins
+
+  // The grid is small enough for that, the flow package can do it, and it hasn't been tried in vain too often.
+  bool canBeFound() const { return left > 0 && attempts < MOST; }
+
+  // The heads are at rest, but there are dry cells into which water from below rises, and these haven't been tried to be wet.
+  bool leavesOut();
+
+  // `makeEquations` makes them for the heads as they are.
+  void find(const std::function<void()>& makeEquations);
+
+ private:
+  static constexpr int MOST = 4;
+  void wetAgain(int cell, double atLeast);
+  void fillUp();
+  bool wetWhereWaterRises();
+  void findConductancesOfFullCells();
+  void dryEmptyCells();
+  void balance(const std::function<void()>& makeEquations);  // for the turns as they are eased now
+  void followSharpeningTurns(const std::function<void()>& makeEquations);
+
+  Run& r;
+  Pass& p;
+  const Grid& grid;
+  const Cells<int> IBOUND;      // as the time step began
+  std::vector<char> tried;      // cells that were dry above rising water when heads were at rest
+  std::vector<char> returned;   // and while they were approached
+  long left = 0;                // equations that may still be solved
+  int attempts = 0;
+};

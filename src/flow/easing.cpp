@@ -1,0 +1,114 @@
+#include "flow/easing.h"
+
+#include <algorithm>
+
+double easedRise(const Easing& easing) { return std::clamp(easing.part, 1e-8, 0.1); }
+
+namespace {
+
+// Between a cell and the one below it.
+struct Seepage {
+  double half = 0;  // resistance of the lower cell's upper half, for its area. 0 where nothing changes as that cell gets full:
+  double full = 0, fullByHead = 0;  // how far it is on the way from a water table to a full cell
+  double film = 1, filmByUpper = 0, filmByLower = 0;  // then the upper cell lets through so much of it when its water is thin
+};
+
+// Calls work(cell, seepage) for all cells that conduct to the next layer, if one of the two can have a water table.
+template <class Work>
+void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
+  const Grid& grid = package.grid;
+  const double rise = easedRise(*flow.easing);
+  for (int k = 1; k < grid.NLAY; ++k) {
+    const bool upper = package.LAYFLOWTYPE(k), lower = package.LAYFLOWTYPE(k + 1), limited = package.headLimitedByTop(k + 1);
+    if (!upper && !lower) continue;
+    const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
+    const Real *TOP2 = grid.top(k + 1).data(), *BOT2 = grid.bottom(k + 1).data();
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      if (flow.CONDVERT[n] == 0) continue;
+      const double below = flow.HNEW[n + grid.plane()];
+      Seepage s;
+      const double half = lower ? package.FlowPackage::conductanceFromAbove(n + grid.plane()).value_or(0) : 0;
+      if (half > 0) {
+        const double turn = rise * (double{TOP2[t]} - BOT2[t]), above = below - TOP2[t];
+        s.half = 1 / half;
+        s.full = std::clamp(above / turn, 0., 1.);
+        if (above >= 0 && above < turn) s.fullByHead = 1 / turn;
+      } else if (upper) {
+        const double thin = rise * (double{TOP[t]} - BOT[t]), b = flow.HNEW[n] - BOT[t];
+        const double comes = (limited ? std::max<double>(below, TOP2[t]) : below) - BOT[t], deeper = std::max(b, comes);
+        if (deeper < thin) {
+          s.film = std::max(deeper / thin, 1e-9);
+          (b >= comes ? s.filmByUpper : s.filmByLower) = 1 / thin;
+        }
+      }
+      work(n, s);
+    }
+  }
+}
+
+// Calls work(face, cell, the first one is the higher, conductance for its depth, what that changes with its head).
+template <class Work>
+void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
+  const Grid& grid = package.grid;
+  for (const Face face : {Face::Right, Face::Front}) {
+    const int step = stepTo(face, grid);
+    const Cells<Real>& full = face == Face::Right ? flow.easing->fullRow : flow.easing->fullColumn;
+    for (int k = 1; k <= grid.NLAY; ++k) {
+      if (!package.LAYFLOWTYPE(k)) continue;
+      const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
+      for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+        if (full[n] == 0 || flow.IBOUND[n] == 0 || flow.IBOUND[n + step] == 0) continue;
+        const bool first = flow.HNEW[n] >= flow.HNEW[n + step];
+        const int higher = first ? t : t + step;
+        const double height = double{TOP[higher]} - BOT[higher], b = flow.HNEW[first ? n : n + step] - BOT[higher];
+        work(face, n, first, full[n] * std::clamp(b / height, 1e-9, 1.), b < height ? full[n] / height : 0);
+      }
+    }
+  }
+}
+
+}  // namespace
+
+void easeConductances(const FlowPackage& package, Flow& flow) {
+  const double part = flow.easing->part, upstream = flow.easing->upstream;
+  flow.easing->CONDVERT = flow.CONDVERT;
+  if (upstream > 0)
+    forSlopes(package, flow, [&](Face face, int n, bool, double ofHigher, double) {
+      Real& C = (face == Face::Right ? flow.CONDROW : flow.CONDCOL)[n];
+      C = static_cast<Real>(upstream * ofHigher + (1 - upstream) * C);
+    });
+  forSeepage(package, flow, [&](int n, const Seepage& s) {
+    const double before = 1 / double{flow.CONDVERT[n]};
+    flow.CONDVERT[n] = static_cast<Real>(s.film * ((1 - s.full) / (before + part * s.half) + s.full / (before + s.half)));
+  });
+}
+
+void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChanges& changes) {
+  const double part = flow.easing->part, upstream = flow.easing->upstream;
+  if (upstream > 0)
+    forSlopes(package, flow, [&](Face face, int n, bool isFirst, double, double byHigher) {
+      Real &first = changes.byHead[face][n], &other = changes.byOtherHead[face][n];
+      first = static_cast<Real>((1 - upstream) * first + (isFirst ? upstream * byHigher : 0));
+      other = static_cast<Real>((1 - upstream) * other + (isFirst ? 0 : upstream * byHigher));
+    });
+  forSeepage(package, flow, [&](int n, const Seepage& s) {
+    Real &first = changes.byHead[Face::Lower][n], &other = changes.byOtherHead[Face::Lower][n];
+    const double C = flow.CONDVERT[n], before = 1 / double{flow.easing->CONDVERT[n]};
+    const double open = 1 / (before + part * s.half), closed = 1 / (before + s.half);
+    // The package has taken the whole for one conductance: −C² times what the resistance before the lower cell changes.
+    const double byResistance = ((1 - s.full) * open * open + s.full * closed * closed) * s.film;
+    first = static_cast<Real>(first / (C * C) * byResistance + open * s.filmByUpper);
+    other = static_cast<Real>((closed - open) * s.fullByHead + open * s.filmByLower);
+  });
+}
+
+void dryFilms(const FlowPackage& package, Flow& flow) {
+  const Grid& grid = package.grid;
+  forSeepage(package, flow, [&](int n, const Seepage& s) {
+    if (s.full > 0 || flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) return;
+    const bool isFilm = s.half > 0 ? 1 / double{flow.CONDVERT[n]} < 2 * flow.easing->part * s.half : s.film < 1;
+    if (!isFilm || flow.HNEW[n + grid.plane()] >= grid.bottomOf(n)) return;
+    flow.IBOUND[n] = 0;
+    flow.HNEW[n] = package.HDRY;
+  });
+}
