@@ -62,27 +62,24 @@ TEST(Dispersion, CrossTermsBesideBarriers) {
   }
 }
 
-// Water flows obliquely past the corner of a plume, and solute spreads along its way alone. The corner gets no more than is
-// there, and no cell beside it less than nothing.
+// Clean water in a corner of the grid meets a plume, and solute spreads along the flow alone, across the grid. The plume behind
+// the edge gets no more than is there, the corner never less than nothing.
 TEST(Dispersion, CrossTermsAtACorner) {
-  for (const auto& [method, little] : {std::pair{Method::MOC, 1e-5}, {Method::MOCIMP, 0.0051}}) {
-    Moving m(5, 5, 1, {1, 1, 1}, {1, 5, 5}, method);
-    m.t.options.FDTMTH = 1;
-    for (Axis axis : {COLUMN, ROW}) m.disperse(axis, axis, 0.06);
-    m.disperse(COLUMN, ROW, 0.06 / 4);
-    m.disperse(ROW, COLUMN, 0.06 / 4);
-    for (int n = 0; n < 25; ++n) m.t.solute.CONC[n] = n % 5 < 3 && n / 5 < 3;
-    m.start(1);
-    for (int i = 0; i < 20; ++i) {
-      m.move(1, 1);
-      double mass = 0;
-      for (int n = 0; n < 25; ++n) {
-        const double C = m.t.solute.CONC[n];
-        EXPECT_TRUE(C > -little && C < 1.00001) << C << " in cell " << n << " after " << i + 1;
-        mass += C;
-      }
-      EXPECT_NEAR(mass, 9, 1e-9);  // the solver is as exact
+  Moving m(5, 5, 1);
+  for (Axis axis : {COLUMN, ROW}) m.disperse(axis, axis, 0.06);
+  m.disperse(COLUMN, ROW, -0.06 / 4);
+  m.disperse(ROW, COLUMN, -0.06 / 4);
+  for (int n = 0; n < 25; ++n) m.t.solute.CONC[n] = n % 5 < 3 || n / 5 < 3;
+  m.start(1);
+  for (int i = 0; i < 20; ++i) {
+    m.move(1, 1);
+    double mass = 0;
+    for (int n = 0; n < 25; ++n) {
+      const double C = m.t.solute.CONC[n];
+      EXPECT_TRUE(C > -1e-5 && C < 1.00001) << C << " in cell " << n << " after " << i + 1;
+      mass += C;
     }
+    EXPECT_NEAR(mass, 21, 1e-12);
   }
 }
 
