@@ -145,11 +145,11 @@ class Plume(models.Model):
         retardation = c.choice([1., 1., 2.])
         ellam, implicit, weighted = self.method == 'ELLAM', self.method.endswith('I') or self.method == 'MOCIMP', 'WT' in self.method
         count = layers[1] - layers[0]
-        flat = count == 1 or rows[1] - rows[0] == 1
+        particles = {1: 4, 2: 9, 3: 8}[sum(last - first > 1 for first, last in self.inner)]
         # One for each layer when there is water at a side, for the layer above, and for that below.
         open = ((rows, columns) != ((0, self.rows), (0, self.columns))) * count + (layers[0] > 0) + (layers[1] < self.layers)
         main = ['Random', 'plume', [n for first, last in self.inner for n in (first + 1, last)], [int(not spreads), 0., 0.],
-                [0] * 4 if ellam else [0, 9 if flat else 8],
+                [0] * 4 if ellam else [0, particles],
                 c.choice([0.5, 2., 5., 20., 0.]) if ellam else [0.5, 0.05, 1],
                 *[[1., 2, 1, 1e-10, 500]] * implicit, *[[0., 0., 5, 1]] * weighted,
                 [1] + [0] * (5 if ellam else 6), SHOWN_DRY,

@@ -22,7 +22,7 @@ void principalFluxes(const Subgrid& subgrid, const Cells<T>& C, Dispersion& disp
 // By gradients along the other two axes, which count on both sides of a face: Dispersion::crossFlux.
 template <class T>
 void crossFluxes(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Cells<T>& C,
-                    Dispersion& dispersion) {
+                 Dispersion& dispersion) {
   const Cells<Real>& b = water.THCK;
   const int layer = subgrid.step(Side::Lower);
   const bool all = dispersion.absent.empty();
@@ -62,7 +62,7 @@ void crossFluxes(const Subgrid& subgrid, const TransportOptions& options, const 
   }
 }
 
-// Adds what fluxes bring to each cell: a unit of flux as much as `change` says, for all cells or by cell.
+// Adds what fluxes bring to each cell n, a unit of flux change(n).
 template <class Change>
 void addFluxes(const Subgrid& subgrid, const std::array<Cells<double>, 3>& flux, Change change, Cells<double>& sum) {
   for (Axis axis : AXES) {
