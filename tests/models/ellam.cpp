@@ -409,6 +409,24 @@ TEST(Ellam, CellsGoDryAndBecomeWet) {
   EXPECT_LT(leak(plume), 1e-13);
 }
 
+// A well fills a dry layer from below, in a few large steps. The water is the same everywhere, from the first drop on.
+TEST(Ellam, DryCellsFill) {
+  for (const std::string steps : {"1", "2", "5"})
+    for (const std::string CELDIS : {".5", "5"}) {
+      Model m("filling");
+      m.package("DIS", "2 1 6 2 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 TR\n60 " + steps + " 1 TR\n")
+          .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 4\nCONSTANT 4\n")
+          .package("LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n1 1\n1 1 0\n" + times(2, "CONSTANT 1\nCONSTANT 1\nCONSTANT 1E-5\nCONSTANT .2\nCONSTANT .1\n"))
+          .package("WEL", "1 0 CBC AUX CONC\n0\n1\n2 1 3 30 7\n")
+          .package("PCG", "500 100 1\n1E-10 1E-8 1 2 1 1 1\n");
+      Plume plume(m, {.method = "ELLAM", .subgrid = "1 2 1 1 1 6", .reactions = "1 0 0", .moves = CELDIS, .reports = "-1 0 0 0 0 0",
+                      .concentrations = "CONSTANT 7\nCONSTANT 7", .porosity = "CONSTANT .2\nCONSTANT .2"});
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      for (double C : plume.last()) EXPECT_NEAR(C, 7, 7e-6) << steps << ' ' << CELDIS;
+      EXPECT_LT(leak(plume), 1e-12);
+    }
+}
+
 // The nitrate in the guide's well. Where it rains evenly on an even aquifer, exp(-t/T) of the water is older than t. The well's
 // cell has the mean of a move, which takes a year.
 TEST(Ellam, ExampleOfTheGuide) {

@@ -2,14 +2,17 @@
 """Do all methods keep what can be known of any plume?
 
 Random, plausible models of settle.py get solute: a plume, rain, rivers and wells with concentrations of their own, all of
-them between 0 and 20. Rain comes through the top of the cells in some, rock holds solute back, and dispersivities go up to
-five cells. The seeds take turns with the methods. For each kind of models this tells
+them between 0 and 20. Rain comes through the top of the cells in some, rock holds solute back, dispersivities go up to
+five cells, and solute moves in a part of the grid alone. The seeds take turns with the methods. For each kind of models
+this tells
 
   ran      how many of them the program has brought to their end
   uniform  the largest change where all water has the same concentration from the start, in relation to it
   range    how far concentrations get below 0 or above 20, in relation to 20
   stored   what the budget stores beyond concentration times water, summed up cell by cell, in relation to all solute that
            moves and is there. That is the mean of all models: the particles of a cell are a sample of its water
+  drains   how far what drains have taken is off their flow times the concentration of their cell, summed up over all moves,
+           likewise
   mass     the largest residual of the budget, likewise, with MOCWT and ELLAM, which lose nothing
 
 usage: solute.py PROGRAM [options]
@@ -18,13 +21,14 @@ usage: solute.py PROGRAM [options]
   --first N         the first seed, 1 without it
   --models N        the number of models of each kind, 50 without it
   --jobs N          how many models run side by side
-  --check           fail when something changes that must not: uniform above 1e-5, range or stored above 0.01, mass above
-                    1e-10
+  --check           fail when something changes that must not: uniform above 1e-5, range, stored or drains above 0.01,
+                    mass above 1e-10
 
 usage: solute.py --keep FOLDER KIND SEED METHOD [uniform]
 """
 import argparse
 import concurrent.futures
+import itertools
 import pathlib
 import random
 import re
@@ -39,6 +43,8 @@ import settle
 # Others have plants, which leave their solute in the ground, or clay, whose water has none.
 KINDS = ['lpf', 'huf', 'bcf', 'wetting', 'river-0', 'river-mixed', 'lakes', 'mnw2']
 METHODS = ['MOC', 'MOCIMP', 'MOCWT', 'MOCWTI', 'ELLAM']
+# Rivers and lakes don't know the water that they get from outside of the part where solute moves.
+WHOLE = ['river-0', 'river-mixed', 'lakes']
 MOST, EVEN = 20., 7.
 SHOWN_DRY = -999.
 
@@ -48,9 +54,20 @@ class Plume(models.Model):
 
     def __init__(self, kind, seed, method, uniform):
         self.c = random.Random(f'solute {kind} {seed}')
-        self.method, self.uniform = method, uniform
+        self.kind, self.seed, self.method, self.uniform = kind, seed, method, uniform
         self.tables = None  # layers with a water table, when not all have one
         super().__init__(kind, seed)
+
+    def inner_part(self):
+        """Where solute moves: layers, rows and columns, from and to, counted from 0. All of them in two of three models."""
+        r = random.Random(f'subgrid {self.kind} {self.seed}')
+        sizes = self.layers, self.rows, self.columns
+        if self.kind in WHOLE or r.random() > 1 / 3:
+            return [(0, size) for size in sizes]
+        def part(size):
+            first = r.randrange(size // 3 + 1)
+            return first, size - r.randrange(size // 3 + 1)
+        return [(0, self.layers) if self.kind == 'mnw2' else part(self.layers), part(self.rows), part(self.columns)]
 
     def concentration(self):
         drawn = self.c.choice([0., 0., self.c.uniform(0, MOST), MOST])
@@ -60,6 +77,15 @@ class Plume(models.Model):
     def package(self, type, *lines):
         change = getattr(self, 'solute_of_' + type.lower(), None)
         super().package(type, *(change(*lines) if change else lines))
+
+    def cells(self):
+        """Where solute moves: layer, row and column of each, counted from 0."""
+        return itertools.product(*(range(*part) for part in self.inner))
+
+    def boundary(self, count):
+        """Of the water that comes in there."""
+        r = random.Random(f'boundary {self.kind} {self.seed}')
+        return 'INTERNAL 1. (FREE) -1\n' + models.text([EVEN if self.uniform else r.choice([0., MOST]) for _ in range(count)])
 
     def concentrations(self, count=1):
         return [self.concentration() for _ in range(count)]
@@ -113,23 +139,26 @@ class Plume(models.Model):
     def output(self):
         c = self.c
         i, j, size, inside = c.randrange(self.rows), c.randrange(self.columns), c.randint(1, 4), c.choice([MOST, 5.])
-        plume = [[inside if abs(i - m) < size and abs(j - n) < size else 0. for n in range(self.columns)]
-                 for m in range(self.rows)]
+        self.inner = layers, rows, columns = self.inner_part()
+        plume = [[inside if abs(i - m) < size and abs(j - n) < size else 0. for n in range(*columns)] for m in range(*rows)]
         spreads = self.method in ('MOCIMP', 'MOCWTI') or c.random() < 0.5
         retardation = c.choice([1., 1., 2.])
         ellam, implicit, weighted = self.method == 'ELLAM', self.method.endswith('I') or self.method == 'MOCIMP', 'WT' in self.method
-        flat = self.layers == 1 or self.rows == 1
-        main = ['Random', 'plume', [1, self.layers, 1, self.rows, 1, self.columns], [int(not spreads), 0., 0.],
-                [0] * 4 if ellam else [0, 9 if flat else 8],
+        count = layers[1] - layers[0]
+        particles = {1: 4, 2: 9, 3: 8}[sum(last - first > 1 for first, last in self.inner)]
+        # One for each layer when there is water at a side, for the layer above, and for that below.
+        open = ((rows, columns) != ((0, self.rows), (0, self.columns))) * count + (layers[0] > 0) + (layers[1] < self.layers)
+        main = ['Random', 'plume', [n for first, last in self.inner for n in (first + 1, last)], [int(not spreads), 0., 0.],
+                [0] * 4 if ellam else [0, particles],
                 c.choice([0.5, 2., 5., 20., 0.]) if ellam else [0.5, 0.05, 1],
                 *[[1., 2, 1, 1e-10, 500]] * implicit, *[[0., 0., 5, 1]] * weighted,
                 [1] + [0] * (5 if ellam else 6), SHOWN_DRY,
-                *[self.array(EVEN if self.uniform else c.choice([plume, 0.])) for _ in range(self.layers)], 0,
-                *[self.array(0)] * (0 if ellam or weighted else self.layers)]
+                *[self.array(EVEN if self.uniform else c.choice([plume, 0.])) for _ in range(count)],
+                *[self.boundary(open)] * (open > 0), 0, *[self.array(0)] * (0 if ellam or weighted else count)]
         if spreads:
             longest = c.choice([0.3, 1., 5.]) * self.width
             main += [self.array(longest * share) for share in c.choice([(1., 0.1, 0.01), (1., 1., 0.1)])]
-        main += [self.array(retardation)] + [self.array(self.sy)] * self.layers
+        main += [self.array(retardation)] + [self.array(self.sy)] * count
         rain = [line for _ in self.periods for line in (0, self.array(self.concentration()))]
         options = [('CRCH', 92, rain)] + [('BFLX', 94, [1, 0])] * (c.random() < 0.5)
         for name, lines in [('MAIN', main)] + [(type, lines) for type, _, lines in options]:
@@ -140,12 +169,13 @@ class Plume(models.Model):
 
 
 def concentrations(file):
-    """Of each layer, in all moves."""
+    """Of each layer, in all moves: time step and period, time, values."""
     data, at = file.read_bytes(), 0
     while at < len(data):
+        when, (time,) = struct.unpack_from('2i', data, at), struct.unpack_from('d', data, at + 8)
         columns, rows = struct.unpack_from('2i', data, at + 40)
         at += 52
-        yield struct.unpack_from(f'{columns * rows}d', data, at)
+        yield when, time, struct.unpack_from(f'{columns * rows}d', data, at)
         at += 8 * columns * rows
 
 
@@ -153,23 +183,34 @@ def last(name, listing):
     return [abs(float(n)) for n in re.findall(name + r' *= *(\S+)', listing)[-2:]]
 
 
-def dissolved(model, layers, heads):
+def dissolved(model, C, heads):
     """Concentration times water, with the heads of the end."""
     sum = 0.
-    for n, (C, h) in enumerate(zip(layers, heads)):
-        for cell, (c, head) in enumerate(zip(C, h)):
-            if c == SHOWN_DRY or head in (-888., -999.99):
-                continue
-            i, j = divmod(cell, model.columns)
-            follows = model.tables is None or n < model.tables
-            depth = min(head - model.bottom[n][i][j], model.thickness(n, i, j)) if follows else model.thickness(n, i, j)
-            sum += c * depth * model.width ** 2 * model.sy
+    for c, (n, i, j) in zip(C, model.cells()):
+        head = heads[n][i * model.columns + j]
+        if c == SHOWN_DRY or head in (-888., -999.99):
+            continue
+        follows = model.tables is None or n < model.tables
+        depth = min(head - model.bottom[n][i][j], model.thickness(n, i, j)) if follows else model.thickness(n, i, j)
+        sum += c * depth * model.width ** 2 * model.sy
+    return sum
+
+
+def drained(model, moves, file):
+    """Flow into drains times the mean concentration of each move."""
+    flows = {when: values for when, text, _, values in settle.records(file, 0) if text == 'DRAINS'}
+    sum = 0.
+    for (_, begin, before), (when, end, after) in zip(moves, moves[1:]):
+        for old, new, (n, i, j) in zip(before, after, model.cells()):
+            Q = flows[when][(n * model.rows + i) * model.columns + j] if flows else 0
+            if Q < 0 and new != SHOWN_DRY:
+                sum -= Q * (end - begin) * (new + (old if old != SHOWN_DRY else new)) / 2
     return sum
 
 
 def run(program, model):
-    """How far concentrations get below the least and above the most that are right, what is stored beside them, and the
-    residual. None if it failed."""
+    """How far concentrations get below the least and above the most that are right, what is stored and drained beside them, and
+    the residual. None if it failed."""
     with tempfile.TemporaryDirectory() as name:
         folder = pathlib.Path(name)
         settle.write(folder, model)
@@ -181,15 +222,17 @@ def run(program, model):
         if ran.returncode:
             return None
         least, most = (EVEN, EVEN) if model.uniform else (0., MOST)
-        layers = list(concentrations(folder / 'm.cnc'))
-        out = max(max(least - c, c - most) for layer in layers for c in layer if c != SHOWN_DRY)
+        moves = [(*at, [c for _, _, C in layers for c in C])
+                 for at, layers in itertools.groupby(concentrations(folder / 'm.cnc'), lambda record: record[:2])]
+        out = max(max(least - c, c - most) for _, _, C in moves for c in C if c != SHOWN_DRY)
         listing = (folder / 'm.solute').read_text('latin-1')
         all = max(last('MASS DISSOLVED', listing) + last('TOTAL IN', listing) +
                   last('TOTAL OUT(?::WEIGHTED PTS)?', listing)) or 1
-        there = dissolved(model, layers[-model.layers:], settle.Result.last_heads(folder / 'm.heads'))
+        there = dissolved(model, moves[-1][2], settle.Result.last_heads(folder / 'm.heads'))
+        taken = drained(model, moves, folder / 'm.flows')
         closes = model.method in ('MOCWT', 'ELLAM')
         return (max(out, 0.) / most, (last('MASS DISSOLVED', listing)[-1] - there) / all,
-                closes * last('RESIDUAL', listing)[-1] / all)
+                (sum(last(' DRAINS', listing)[-1:]) - taken) / all, closes * last('RESIDUAL', listing)[-1] / all)
 
 
 def main():
@@ -207,7 +250,7 @@ def main():
     options.add_argument('--check', action='store_true')
     o = options.parse_args()
     program = pathlib.Path(o.program).resolve()
-    print(f'{"":12} {"ran":>12} {"uniform":>10} {"range":>10} {"stored":>10} {"mass":>10}', flush=True)
+    print(f'{"":12} {"ran":>12} {"uniform":>10} {"range":>10} {"stored":>10} {"drains":>10} {"mass":>10}', flush=True)
     failed = False
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
         for kind in o.kinds:
@@ -223,11 +266,11 @@ def main():
                 failed = True
                 continue
             changed, beyond, lost = (max(results) for results in (
-                [r[0] for r in uniform], [r[0] for r in plumes], [r[2] for r in uniform + plumes]))
-            stored = abs(sum(r[1][0] for r in plumes)) / len(plumes)
-            print(f'{kind:12} {len(plumes):5} of {o.models:3} {changed[0]:10.1e} {beyond[0]:10.1e} {stored:10.1e}'
+                [r[0] for r in uniform], [r[0] for r in plumes], [r[3] for r in uniform + plumes]))
+            stored, drains = (abs(sum(r[n][0] for r in plumes)) / len(plumes) for n in (1, 2))
+            print(f'{kind:12} {len(plumes):5} of {o.models:3} {changed[0]:10.1e} {beyond[0]:10.1e} {stored:10.1e} {drains:10.1e}'
                   f' {lost[0]:10.1e}   seeds {changed[-1]}, {beyond[-1]}, {lost[-1]}', flush=True)
-            failed |= changed[0] > 1e-5 or beyond[0] > 0.01 or stored > 0.01 or lost[0] > 1e-10
+            failed |= changed[0] > 1e-5 or beyond[0] > 0.01 or max(stored, drains) > 0.01 or lost[0] > 1e-10
     return int(o.check and failed)
 
 

@@ -9,9 +9,9 @@ TEST(Dispersion, LimitedByWhatIsThere) {
     m.t.solute.CAVG[1] = 1;
     m.t.solute.CONC[1] = C;
     SMOC5DSP(m.t.subgrid, m.t.options, m.t.water, m.t.moves, m.t.dispersion, m.t.solute);
-    EXPECT_DOUBLE_EQ(m.t.solute.DCONC[1], -given);
-    EXPECT_DOUBLE_EQ(m.t.solute.DCONC[0], given / 2);
-    EXPECT_DOUBLE_EQ(m.t.solute.DCONC[2], given / 2);
+    EXPECT_NEAR(m.t.solute.DCONC[1], -given, 1e-15);
+    EXPECT_NEAR(m.t.solute.DCONC[0], given / 2, 1e-15);
+    EXPECT_NEAR(m.t.solute.DCONC[2], given / 2, 1e-15);
   }
 }
 
@@ -57,9 +57,29 @@ TEST(Dispersion, CrossTermsBesideBarriers) {
     dispersion.IHFB[ROW][1] = c.first;  // of one column alone: that is enough
     dispersion.IHFB[ROW][2] = c.second;
     for (int n = 0; n < 6; ++n) m.t.solute.CAVG[n] = std::array{1, 3, 4}[n / 2];
-    principalFluxes(m.t.subgrid, m.t.solute.CAVG, dispersion);
-    addCrossFluxes(m.t.subgrid, m.t.options, m.t.water, m.t.solute.CAVG, dispersion);
-    EXPECT_EQ(dispersion.flux[COLUMN][2], c.flux);
+    crossFluxes(m.t.subgrid, m.t.options, m.t.water, m.t.solute.CAVG, dispersion);
+    EXPECT_EQ(dispersion.crossFlux[COLUMN][2], c.flux);
+  }
+}
+
+// Clean water in a corner of the grid meets a plume, and solute spreads along the flow alone, across the grid. The plume behind
+// the edge gets no more than is there, the corner never less than nothing.
+TEST(Dispersion, CrossTermsAtACorner) {
+  Moving m(5, 5, 1);
+  for (Axis axis : {COLUMN, ROW}) m.disperse(axis, axis, 0.06);
+  m.disperse(COLUMN, ROW, -0.06 / 4);
+  m.disperse(ROW, COLUMN, -0.06 / 4);
+  for (int n = 0; n < 25; ++n) m.t.solute.CONC[n] = n % 5 < 3 || n / 5 < 3;
+  m.start(1);
+  for (int i = 0; i < 20; ++i) {
+    m.move(1, 1);
+    double mass = 0;
+    for (int n = 0; n < 25; ++n) {
+      const double C = m.t.solute.CONC[n];
+      EXPECT_TRUE(C > -1e-5 && C < 1.00001) << C << " in cell " << n << " after " << i + 1;
+      mass += C;
+    }
+    EXPECT_NEAR(mass, 21, 1e-12);
   }
 }
 
@@ -67,7 +87,7 @@ TEST(Dispersion, CrossTermsBesideBarriers) {
 TEST(Dispersion, Slug) {
   const double expected[] = {0.2162, 0.3865, 0.4802, 0.4155, 0.2501, 0.1042};
   for (const auto& [method, centre, variance, error] :
-       {std::tuple{Method::MOC, 30.03, 67.5, 0.01}, {Method::MOCIMP, 30., 68.25, 0.02}}) {
+       {std::tuple{Method::MOC, 30.014, 67.78, 0.01}, {Method::MOCIMP, 30., 68.25, 0.02}}) {
     Moving m(123, 1, 1, {1, 1, 2}, {1, 1, 122}, method);
     m.block.stream(COLUMN, 0.25);
     m.disperse(COLUMN, COLUMN, 0.25);

@@ -26,6 +26,24 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
   }
 }
 
+// A strong source still owes its neighbours water, but now there is no way out: it keeps that until there is one.
+TEST(WeightedParticles, SourceWithoutAWayOut) {
+  Block block(2, 1, 1, Method::MOCWT);
+  Transport& t = block.transport;
+  WeightedParticles& w = *t.weighted;
+  t.options.NPMAX = 100;
+  for (int n : {0, 1}) {
+    t.particles.table.push_back({n, 0, false, 1, {0.5, 0.5, 0.5}, 0.25});
+    w.CELVOL[n] = w.SUMWT[n] = 0.25;
+  }
+  t.particles.ISRCFLAG[0] = w.ISSNUM[0] = 1;
+  w.strong = {{.cell = 0}};
+  w.SSDEFIC[0] = -0.1;
+  MOVEWT(block.flow, t, block.units);
+  EXPECT_EQ(w.SUMWT[0], 0.25);
+  EXPECT_EQ(w.SSDEFIC[0], -0.1);
+}
+
 // How many particles cells start with, and where. NPMAX is ten times all of them.
 TEST(WeightedParticles, StartAsTheFilesSay) {
   struct Case {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "transport/dispersion/fluxes.h"
+#include "transport/dispersion/limits.h"
 
 namespace {
 
@@ -12,42 +13,25 @@ namespace {
 template <class Capacity, class Apply>
 void spread(const Subgrid& subgrid, const TransportOptions& options, const Water& water, double TIMV,
             const Cells<Real>& CAVG, const Cells<Real>& CONC, Capacity capacity, Dispersion& dispersion, Apply apply) {
-  Cells<double>& LIM = dispersion.LIM;
-  if (LIM.empty()) LIM = subgrid.cells<double>();
+  Cells<double> &change = dispersion.change, &after = dispersion.after;
+  if (change.empty()) change = after = subgrid.cells<double>();
+  double most = 0;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const double holds = capacity(n);
+    change[n] = holds == 0 ? 0 : TIMV / holds;
+    after[n] = CONC[n];
+    if (holds != 0) most = std::max({most, after[n], double{CAVG[n]}});
+  }
   principalFluxes(subgrid, CAVG, dispersion);
-  if (!options.NODISP) addCrossFluxes(subgrid, options, water, CAVG, dispersion);
-
-  // Calls change(cell, how its concentration changes) when part(cell, neighbour) of each flux passes.
-  const auto forCells = [&](auto part, auto change) {
-    for (int n = 0; n < subgrid.nodes(); ++n) {
-      const double holds = capacity(n);
-      if (holds == 0) continue;
-      double mass = 0;
-      for (Axis axis : AXES) {
-        const Cells<double>& flux = dispersion.flux[axis];
-        const int next = subgrid.step(highSide(axis));
-        mass += part(n, n + next) * flux[n] - part(n, n - next) * flux[n - next];
-      }
-      change(n, mass * TIMV / holds);
-    }
-  };
-  const auto all = [](int, int) { return 1; };
-  const auto bearable = [&](int n, int m) { return std::min(LIM[n], LIM[m]); };
-
-  // A cell that would end below 0 limits the fluxes through its faces. A second look sees what comes to it when all
-  // cells have done so.
-  bool limited = false;
-  const auto limit = [&](int n, double change) {
-    const double C = CONC[n];
-    if (C + change >= 0) return;
-    LIM[n] = C > 0 ? std::abs(C / change) : 0;
-    limited = true;
-  };
-  LIM.fill(1);
-  forCells(all, limit);
-  if (!limited) return forCells(all, apply);
-  forCells(bearable, limit);
-  forCells(bearable, apply);
+  addFluxes(subgrid, dispersion.flux, [&](int n) { return change[n]; }, after);
+  if (!options.NODISP) {  // these are the first to give way
+    crossFluxes(subgrid, options, water, CAVG, dispersion);
+    addFluxes(subgrid, dispersion.crossFlux, [&](int n) { return change[n]; }, after);
+    limitFluxes(subgrid, {0, most}, change, dispersion.crossFlux, after);
+  }
+  limitFluxes(subgrid, {0, most}, change, dispersion.flux, after);
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (change[n] != 0) apply(n, after[n] - CONC[n]);
 }
 
 }  // namespace

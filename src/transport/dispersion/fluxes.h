@@ -4,10 +4,10 @@
 #include "transport/state/subgrid.h"
 #include "transport/state/water.h"
 
-// What the concentrations C drive through the faces between cells: Dispersion::flux. Coefficients are 0 where a cell is
-// missing, so no loop asks for the edge.
+// What the concentrations C drive through the faces between cells. Coefficients are 0 where a cell is missing, so no loop
+// asks for the edge.
 
-// By the difference of the two cells.
+// By the difference of the two cells: Dispersion::flux.
 template <class T>
 void principalFluxes(const Subgrid& subgrid, const Cells<T>& C, Dispersion& dispersion) {
   for (Axis axis : AXES) {
@@ -19,10 +19,10 @@ void principalFluxes(const Subgrid& subgrid, const Cells<T>& C, Dispersion& disp
   }
 }
 
-// By gradients along the other two axes, which count on both sides of a face. These fluxes are added.
+// By gradients along the other two axes, which count on both sides of a face: Dispersion::crossFlux.
 template <class T>
-void addCrossFluxes(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Cells<T>& C,
-                    Dispersion& dispersion) {
+void crossFluxes(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Cells<T>& C,
+                 Dispersion& dispersion) {
   const Cells<Real>& b = water.THCK;
   const int layer = subgrid.step(Side::Lower);
   const bool all = dispersion.absent.empty();
@@ -32,10 +32,12 @@ void addCrossFluxes(const Subgrid& subgrid, const TransportOptions& options, con
            (double{C[n]} - beside(n, -layer)) / (double{b[n]} + b[n - layer]);
   };
   for (Axis axis : AXES) {
+    Cells<double>& flux = dispersion.crossFlux[axis];
+    if (flux.empty()) flux = subgrid.cells<double>();
+    else flux.fill(0);
     for (Axis along : AXES) {
       if (along == axis) continue;
       const Cells<Real>& D = dispersion.DISP[axis][along];
-      Cells<double>& flux = dispersion.flux[axis];
       const int next = subgrid.step(highSide(axis)), step = subgrid.step(highSide(along));
       for (int n = 0; n < subgrid.nodes(); ++n) {
         if (D[n] == 0) continue;
@@ -57,5 +59,15 @@ void addCrossFluxes(const Subgrid& subgrid, const TransportOptions& options, con
         else flux[n] += w * D[n] * (b[m] * dn + b[n] * dm) / (options.QSLMETHOD() == 1 ? double{b[n]} + b[m] : 1);
       }
     }
+  }
+}
+
+// Adds what fluxes bring to each cell n, a unit of flux change(n).
+template <class Change>
+void addFluxes(const Subgrid& subgrid, const std::array<Cells<double>, 3>& flux, Change change, Cells<double>& sum) {
+  for (Axis axis : AXES) {
+    const Cells<double>& f = flux[axis];
+    const int next = subgrid.step(highSide(axis));
+    for (int n = 0; n < subgrid.nodes(); ++n) sum[n] += change(n) * (f[n] - f[n - next]);
   }
 }

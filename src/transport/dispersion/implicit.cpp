@@ -2,64 +2,40 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "transport/dispersion/fluxes.h"
+#include "transport/dispersion/limits.h"
 
 namespace {
 
-// What the fluxes bring to each cell in a move.
-void addFluxes(const Subgrid& subgrid, const Dispersion& dispersion, double TIMV, Cells<double>& mass) {
-  for (Axis axis : AXES) {
-    const Cells<double>& flux = dispersion.flux[axis];
-    const int next = subgrid.step(highSide(axis));
-    for (int n = 0; n < subgrid.nodes(); ++n) mass[n] += TIMV * (flux[n] - flux[n - next]);
-  }
-}
-
 // At the edge of a plume cross terms can take more out of a cell than it has, and bring it more than there is anywhere. There
-// they count in part, as far as the solution before tells. A little may be missing in a cell: plumes would get wider without.
-void limitCrossFluxes(const Subgrid& subgrid, const Water& water, double TIMV, const ImplicitDispersion& implicit,
-                      const Solute& solute, Dispersion& dispersion) {
+// they count in part, as far as the solution before tells, which has those of its own. A little may be missing in a cell: plumes
+// would get wider without.
+void limitCrossTerms(const Subgrid& subgrid, const Water& water, double TIMV, const ImplicitDispersion& implicit,
+                     const Solute& solute, Dispersion& dispersion) {
+  Cells<double> &change = dispersion.change, &after = dispersion.after;
+  if (change.empty()) change = after = subgrid.cells<double>();
   double most = 0;
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    if (water.IBOUND[n] != 0) most = std::max(most, double{solute.CONC[n]});
-  const double little = 0.005 * most;
-
-  Cells<double>& LIM = dispersion.LIM;
-  if (LIM.empty()) LIM = subgrid.cells<double>(1);
-  std::vector<int> limited;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double C = double{solute.CONC[n]} + solute.DCONC[n], beyond = C - std::clamp(C, -little, most);
-    if (beyond == 0 || water.IBOUND[n] == 0) continue;
-    double mass = 0;
-    for (Axis axis : AXES) mass += TIMV * (dispersion.flux[axis][n] - dispersion.flux[axis][n - subgrid.step(highSide(axis))]);
-    if (mass * beyond <= 0) continue;
-    LIM[n] = std::max(0.0, 1 - beyond * implicit.IMPDIAG[n] / mass);
-    limited.push_back(n);
+    const bool isWet = water.IBOUND[n] != 0;
+    change[n] = isWet ? TIMV / implicit.IMPDIAG[n] : 0;
+    after[n] = isWet ? solute.CONC[n] + solute.DCONC[n] - (implicit.IMPRHS[n] - implicit.IMPEXPL[n]) / implicit.IMPDIAG[n] : 0;
+    if (isWet) most = std::max(most, double{solute.CONC[n]});
   }
-  // The stricter one of two cells limits the flux between them.
-  const auto limits = [&](int n, int m) { return LIM[n] < LIM[m] || (LIM[n] == LIM[m] && n < m); };
-  for (Axis axis : AXES) {
-    const int next = subgrid.step(highSide(axis));
-    for (int n : limited) {
-      if (limits(n, n + next)) dispersion.flux[axis][n] *= LIM[n];
-      if (limits(n, n - next)) dispersion.flux[axis][n - next] *= LIM[n];
-    }
-  }
-  for (int n : limited) LIM[n] = 1;
+  addFluxes(subgrid, dispersion.crossFlux, [&](int n) { return change[n]; }, after);
+  limitFluxes(subgrid, {-0.005 * most, most}, change, dispersion.crossFlux, after);
 }
 
 void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-                  const Solute& solute, Dispersion& dispersion, ImplicitDispersion& implicit) {
+                  const Solute& solute, bool first, Dispersion& dispersion, ImplicitDispersion& implicit) {
+  if (implicit.crossed) {
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      implicit.changed[n] = double{solute.CAVG[n]} + options.FDTMTH * solute.DCONC[n];
+    crossFluxes(subgrid, options, water, implicit.changed, dispersion);
+    if (!first) limitCrossTerms(subgrid, water, moves.TIMV, implicit, solute, dispersion);
+  }
   implicit.IMPRHS = implicit.IMPEXPL;
-  if (!implicit.crossed) return;
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    implicit.changed[n] = double{solute.CAVG[n]} + options.FDTMTH * solute.DCONC[n];
-  for (Cells<double>& flux : dispersion.flux) flux.fill(0);
-  addCrossFluxes(subgrid, options, water, implicit.changed, dispersion);
-  limitCrossFluxes(subgrid, water, moves.TIMV, implicit, solute, dispersion);
-  addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPRHS);
+  if (implicit.crossed) addFluxes(subgrid, dispersion.crossFlux, [&](int) { return moves.TIMV; }, implicit.IMPRHS);
 }
 
 void MOCIMPAP(const TransportOptions& options, bool report, ImplicitDispersion& implicit, Solute& solute,
@@ -119,10 +95,10 @@ void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, co
                              options.FDTMTH * moves.TIMV);
   }
   principalFluxes(subgrid, solute.CAVG, dispersion);
-  addFluxes(subgrid, dispersion, moves.TIMV, implicit.IMPEXPL);
+  addFluxes(subgrid, dispersion.flux, [&](int) { return moves.TIMV; }, implicit.IMPEXPL);
   // Without cross terms the first solution is good.
   for (int n = implicit.crossed ? 1 : options.NCXIT; n <= options.NCXIT; ++n) {
-    MOCIMPMATVEC(subgrid, options, water, moves, solute, dispersion, implicit);
+    MOCIMPMATVEC(subgrid, options, water, moves, solute, n == 1, dispersion, implicit);
     MOCIMPAP(options, n == options.NCXIT, implicit, solute, units);
   }
 }

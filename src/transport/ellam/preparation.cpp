@@ -83,7 +83,8 @@ void ELLINIT(Transport& t) {
     const double last = ELLNODEMASS(t, n), before = e.room[n];
     const double stored = t.moves.NMOV * (e.stays[n] + t.sources.ETFLOW[n] * t.moves.TIMV);
     e.room[n] = std::clamp(last - stored, std::min(before, last), std::max(before, last));
-    if (e.room[n] > 0) e.C[n] *= before / e.room[n];
+    if (before == 0) t.budget.find(e.room[n] * e.C[n], t.solute.RF[n]);  // the last digits of the water in a new cell
+    else if (e.room[n] > 0) e.C[n] *= before / e.room[n];
     e.grows[n] = (last - e.room[n]) / t.moves.NMOV;
   }
   ELLMATVEC(t);

@@ -36,10 +36,11 @@ struct Dispersion {
   // reaches them. Empty when all cells do.
   Cells<char> absent;
 
-  // What passes to the next column, row and layer in the present move, if there is solute enough. Mass/time, as these
-  // coefficients have it: for each area of the map.
-  std::array<Cells<double>, 3> flux;
-  Cells<double> LIM;  // by cell: the part of the fluxes through its faces that it can bear, 0 to 1
+  // What passes to the next column, row and layer in the present move, by the principal coefficients and by the others.
+  // Mass/time, as these coefficients have it: for each area of the map.
+  std::array<Cells<double>, 3> flux, crossFlux;
+  // By cell: what a unit of flux changes in the move, and the concentration with all fluxes.
+  Cells<double> change, after;
 };
 
 // The longest move that explicit dispersion allows, and how many of them the flow time step takes. No limit by default.

@@ -31,7 +31,7 @@ Follow followChange(double change, double CONC, double CMIN, double CMAX) {
     const double e = CONC + change - CMAX;
     const double G = e < 0 ? -(CONC * change + change * change) / e : 0;
     if (G <= 0) return {1, change};
-    const double part = 1 - G / (CONC + change + G);
+    const double part = (CONC + change) / (CONC + change + G);  // to the last digits, however large G is
     return {part, (change + G) * part};
   }
   if (CONC <= 0) return {1, change};

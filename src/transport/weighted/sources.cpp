@@ -32,12 +32,13 @@ void WeightedMove::balanceStrongSources() {
   fillInflow();
 }
 
-// A cell that lacks water keeps it back until it is full.
+// A cell that lacks water keeps it back until it is full; what it has too much leaves as soon as there is a way out.
 void WeightedMove::planCrossings() {
   for (std::size_t i = 0; i < crossed.size(); ++i) {
     const StrongSource& s = w.strong[i];
     double& lacks = w.SSDEFIC[s.cell];
     crossed[i].in = s.SSVIN * TIMV;
+    if (s.SSVOUT == 0) continue;
     crossed[i].out = std::max(s.SSVOUT * TIMV - lacks, 0.0);
     lacks -= s.SSVOUT * TIMV - crossed[i].out;
   }

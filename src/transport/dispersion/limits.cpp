@@ -1,0 +1,45 @@
+#include "transport/dispersion/limits.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+void limitFluxes(const Subgrid& subgrid, const Bounds& bounds, const Cells<double>& change,
+                 std::array<Cells<double>, 3>& flux, Cells<double>& C) {
+  double little = 0;
+  for (int n = 0; n < subgrid.nodes(); ++n) little = std::max(little, 1e-12 * std::abs(C[n]));
+  const auto beyond = [&](int n) {
+    const double by = C[n] - std::clamp(C[n], bounds.least, bounds.most);
+    return std::abs(by) > little ? by : 0;
+  };
+  std::vector<int> look, again;
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (change[n] != 0 && beyond(n) != 0) look.push_back(n);
+
+  for (int round = 0; round < 100 && !look.empty(); ++round) {
+    again.clear();
+    for (int n : look) {
+      const double by = beyond(n);
+      const auto forFaces = [&](auto visit) {  // through which C gets beyond the bounds
+        for (Axis axis : AXES) {
+          const int next = subgrid.step(highSide(axis));
+          if (flux[axis][n] * by > 0) visit(flux[axis][n], n + next);
+          if (flux[axis][n - next] * by < 0) visit(flux[axis][n - next], n - next);
+        }
+      };
+      double all = 0;
+      forFaces([&](double f, int) { all += std::abs(f); });
+      if (by == 0 || all == 0) continue;
+      const double part = std::min(1.0, std::abs(by) / (all * change[n]));
+      forFaces([&](double& f, int neighbour) {
+        const double less = std::copysign(part * f, by);
+        f *= 1 - part;
+        C[n] -= less * change[n];
+        C[neighbour] += less * change[neighbour];
+        if (beyond(neighbour) != 0) again.push_back(neighbour);
+      });
+    }
+    std::swap(look, again);
+  }
+}
