@@ -6,6 +6,8 @@
 
 #include "solvers/newton.h"
 #include "stress/hfb.h"
+#include "wells/mnw1.h"
+#include "wells/mnw2.h"
 
 namespace {
 
@@ -42,6 +44,8 @@ void approachHeads(Run& r, const std::function<void()>& makeEquations) {
     const double change = newton.step(*p.flowPackage, changes, p.flow);
     if (n == 0) imbalance = newton.imbalance;
     p.flowPackage->learn(p.flow);
+    if (p.mnw1) learn(*p.mnw1, *p.flowPackage, p.flow);
+    if (p.mnw2) learn(*p.mnw2);
     makeEquations();
     if (change <= 0.1 * r.solvers.back()->HCLOSE) return;
   }

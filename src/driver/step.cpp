@@ -166,6 +166,8 @@ StepResult solveHeads(Run& r) {
     const bool goesOn = !closed && KOUTER < MXITER;
     if (goesOn) followSlopes(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);
+    if (p.mnw1) learn(*p.mnw1, *p.flowPackage, p.flow);
+    if (p.mnw2) learn(*p.mnw2);
     if (p.evt) learn(*p.evt, before, r.grid, p.flow);
     if (p.ets) learn(*p.ets, before, r.grid, p.flow);
     if (goesOn) swings.calm(before, p.flow);

@@ -58,7 +58,7 @@ struct Mnw1 {
   std::vector<Row> rows;  // of each node
   std::vector<double> REFHEADS;
   double REFHEADMAX = 0;  // the largest of them, whatever its sign
-  FixedPoint levels;
+  WellLevels levels;
 
   // What the file of a site will hold. It lasts through the whole run, so it is no more than numbers.
   struct History {
@@ -82,6 +82,7 @@ std::unique_ptr<Mnw1> GWF1MNW1AL(int IN, const std::string& nameFile, const Grid
 void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
 void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units);
 void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, Flow& flow, Units& units);
+void learn(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow);  // once an iteration, when the heads are solved
 bool atRest(const Mnw1& mnw1, const Flow& flow, double HCLOSE);
 void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,

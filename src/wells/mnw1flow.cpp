@@ -52,14 +52,15 @@ void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, cons
 }
 
 void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units) {
+  begin(allWells(mnw1), mnw1.levels);
   for (Mnw1::Well& w : mnw1.wells) {
     connectMnw1Well(mnw1, w, aquifer, flow, units);
     if (!w.cut || w.Qdes == 0) continue;
     const double share = w.limited ? shareAtLimit(w, Borehole(mnw1.nodesOf(w), flow)) : 1;
     if (w.QOFFFRAC > std::min(share, 1.))
-      w.off = true;
+      w.learnt.off = true;
     else if (share > w.QONFRAC)
-      w.off = false;
+      w.learnt.off = false;
   }
 }
 
@@ -70,14 +71,16 @@ void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, Flow& flow, Units& units
     formulateWells(allWells(mnw1), mnw1.nodes, mnw1.levels, aquifer, flow);
     return;
   }
-  for (Mnw1::Well& w : mnw1.wells) {  // the flows stay as they are
-    settleWell(w, mnw1.nodesOf(w), aquifer, flow);
-    w.stiffness = 0;
-    for (WellNode& n : mnw1.nodesOf(w)) {
-      n.term = {.rate = n.QNODE};
-      if (flow.IBOUND[n.cell] > 0) addInflow(n.term, n.cell, flow);
-    }
+  for (WellNode& n : mnw1.nodes) {  // the flows stay as they are
+    n.term = {.rate = n.QNODE};
+    if (flow.IBOUND[n.cell] > 0) addInflow(n.term, n.cell, flow);
   }
+}
+
+void learn(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow) {
+  learn(allWells(mnw1), mnw1.levels);
+  if (flow.KOUTER + 1 < mnw1.QFREEZEITER) return;
+  for (Mnw1::Well& w : mnw1.wells) settleWell(w, mnw1.nodesOf(w), aquifer, flow);
 }
 
 // Flows that stay as they are, as was asked for, need no more iterations.

@@ -123,8 +123,8 @@ bool isBeyond(const WellFlow& w, double hw) {
 void take(WellFlow& w, const Take& t) { w.toTake = t.Q, w.slope = t.slope, w.hwell = t.hw; }
 
 // What the well is to take in this iteration, and the level that belongs to it.
-void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
-  const auto last = w.rule;
+void findLevel(WellFlow& w, const Borehole& hole) {
+  const WellWork& last = w.learnt;
   w.rule = w.off ? WellFlow::Resting : WellFlow::Wanted;
   w.CAPCONSTR = false;
   if (w.CAPACTIVE && !w.off) {
@@ -139,9 +139,9 @@ void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
   if (w.off || !isBeyond(w, w.hwell)) return;
 
   // What it can get at its limit shows when the heads have answered to that, not when it has just taken too much.
-  const bool answered = KITER == 1 || last == WellFlow::Resting || (last == WellFlow::AtLimit && w.levelWasGiven);
+  const bool answered = !w.solved || last.rule == WellFlow::Resting || (last.rule == WellFlow::AtLimit && last.levelWasGiven);
   const double share = shareAtLimit(w, hole);
-  w.off = answered && KITER > 1 && share < w.partOff;
+  w.off = w.solved && answered && share < w.partOff;
   w.rule = w.off || (answered && share <= 0) ? WellFlow::Resting : WellFlow::AtLimit;
   w.CAPCONSTR = false;
   w.part = -1;
@@ -157,8 +157,8 @@ bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
 // Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever comes of
 // it. In the first iteration rivers and drains don't hold the heads yet, and cells that can go dry would do so for good: there
 // the level stays, and holds them.
-bool mayFollow(std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  return flow.levelsFollow && (flow.KOUTER > 1 || !canGoDry(nodes, aquifer));
+bool mayFollow(const WellFlow& w, std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
+  return flow.levelsFollow && (w.solved || !canGoDry(nodes, aquifer));
 }
 
 void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes, Flow& flow) {
@@ -181,9 +181,9 @@ void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nod
 // The heads follow the fixed levels of the wells, and those of one well the level of another. What was found for each
 // of them alone is therefore not yet the level that gives the right discharge when the heads have answered; the steps
 // so far tell how they answer. Where that leads a well across its limit, other rules begin to hold.
-void goOn(std::span<WellFlow* const> wells, const std::vector<double>& before, FixedPoint& levels) {
-  std::vector<double> found;
-  for (const WellFlow* w : wells) found.push_back(w->hwell);
+void goOn(Wells wells, FixedPoint& levels) {
+  std::vector<double> before, found;
+  for (const WellFlow* w : wells) before.push_back(w->learnt.hwell), found.push_back(w->hwell);
   const std::vector<double> best = levels.next(before, found);
   double part = 1;  // of the way, up to the first limit
   for (std::size_t i = 0; i < wells.size(); ++i) {
@@ -209,7 +209,7 @@ Inflow throughWater(const WellNode& n, double h, const FlowPackage& aquifer) {
 // it makes no other; but where cells can go dry, they would do so at once wherever a flow is too large.
 void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, Flow& flow) {
   const Borehole hole(nodes, flow);
-  w.levelWasGiven = flow.KOUTER > 1 || flow.levelsFollow || canGoDry(nodes, aquifer);
+  w.levelWasGiven = w.solved || flow.levelsFollow || canGoDry(nodes, aquifer);
   for (WellNode& n : nodes) {
     const bool open = hole.isOpen(n);
     const double h = hole.head(n);
@@ -230,35 +230,37 @@ void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer
 
 }  // namespace
 
-void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& allNodes, FixedPoint& levels,
-                    const FlowPackage& aquifer, Flow& flow) {
-  const int KITER = flow.KOUTER;
+void begin(Wells wells, WellLevels& levels) {
+  levels = {};
+  for (WellFlow* w : wells) w->part = -1, w->learnt = *w, w->solved = false;
+}
+
+void learn(Wells wells, WellLevels& levels) {
+  levels.learnt = levels.now;
+  for (WellFlow* w : wells) w->learnt = *w, w->solved = true;
+}
+
+void formulateWells(Wells wells, std::vector<WellNode>& allNodes, WellLevels& levels, const FlowPackage& aquifer, Flow& flow) {
   std::vector<WellFlow*> stepwise;
-  std::vector<double> before;  // their levels in the last iteration
-  if (KITER <= 2) levels.restart();
   for (WellFlow* well : wells) {
     WellFlow& w = *well;
     const std::span<WellNode> nodes = nodesOf(w, allNodes);
     const Borehole hole(nodes, flow);
-    const double last = w.hwell;
-    const auto rule = w.rule;
-    if (KITER == 1) w.part = -1;
+    static_cast<WellWork&>(w) = w.learnt;
     if (hole.anyOpen())
-      findLevel(w, hole, KITER);
+      findLevel(w, hole);
     else
       w.hwell = hole.head(nodes.back());
-    if (w.rule != rule) levels.restart();
 
     w.stiffness = 0;
     if (!hole.several() || w.rule == WellFlow::AtLimit || w.slope == INFINITY || !hole.anyOpen()) continue;
-    if (mayFollow(nodes, aquifer, flow)) {
+    if (mayFollow(w, nodes, aquifer, flow))
       shareLevel(w, hole, nodes, flow);
-    } else {
+    else if (w.solved)
       stepwise.push_back(&w);
-      before.push_back(last);
-    }
   }
-  if (KITER > 2) goOn(stepwise, before, levels);
+  levels.now = levels.learnt;
+  goOn(stepwise, levels.now);
   for (WellFlow* w : wells) addTerms(*w, nodesOf(*w, allNodes), aquifer, flow);
 }
 
