@@ -106,8 +106,7 @@ Take wantedOfPump(const WellFlow& w, const Borehole& hole) {
 // little.
 int nextPart(WellFlow& w, const std::vector<Corner>& curve, const Borehole& hole) {
   const int now = partFor(curve, hole);
-  const bool answered = w.part >= 0 && (w.stiffness > 0 || !hole.several() || w.slope == INFINITY);
-  if (!answered) w.lowestPart = 0, w.highestPart = static_cast<int>(curve.size());
+  if (w.part < 0) w.lowestPart = 0, w.highestPart = static_cast<int>(curve.size());
   else if (now < w.part) w.highestPart = w.part - 1;
   else if (now > w.part) w.lowestPart = w.part + 1;
   if (w.lowestPart > w.highestPart) std::swap(w.lowestPart, w.highestPart);  // other things have changed: both can be right
@@ -139,7 +138,7 @@ void findLevel(WellFlow& w, const Borehole& hole) {
   if (w.off || !isBeyond(w, w.hwell)) return;
 
   // What it can get at its limit shows when the heads have answered to that, not when it has just taken too much.
-  const bool answered = !w.solved || last.rule == WellFlow::Resting || (last.rule == WellFlow::AtLimit && last.levelWasGiven);
+  const bool answered = !w.solved || last.rule != WellFlow::Wanted;
   const double share = shareAtLimit(w, hole);
   w.off = w.solved && answered && share < w.partOff;
   w.rule = w.off || (answered && share <= 0) ? WellFlow::Resting : WellFlow::AtLimit;
@@ -205,11 +204,8 @@ Inflow throughWater(const WellNode& n, double h, const FlowPackage& aquifer) {
   return {.rate = n.CWC * (n.HNODE - h), .slope = n.CWC * (1 + (h - n.HNODE) / (h - bottom)), .level = h};
 }
 
-// The first iteration of a solver that keeps the levels takes the flows as they are. Their sum is right then even when
-// it makes no other; but where cells can go dry, they would do so at once wherever a flow is too large.
 void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, Flow& flow) {
   const Borehole hole(nodes, flow);
-  w.levelWasGiven = w.solved || flow.levelsFollow || canGoDry(nodes, aquifer);
   for (WellNode& n : nodes) {
     const bool open = hole.isOpen(n);
     const double h = hole.head(n);
@@ -219,10 +215,8 @@ void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer
     else if (takesFromItsCell(w, n))
       n.term = w.slope == 0 ? Inflow{.rate = w.toTake}
                             : Inflow{.rate = hole.flowOf(n, w.hwell), .slope = w.slope * n.CWC / (w.slope + n.CWC), .level = h};
-    else if (w.levelWasGiven)
-      n.term = w.rule == WellFlow::AtLimit ? throughWater(n, h, aquifer) : Inflow{.slope = n.CWC, .level = n.HNODE};
     else
-      n.term = {.rate = hole.flowOf(n, w.hwell)};
+      n.term = w.rule == WellFlow::AtLimit ? throughWater(n, h, aquifer) : Inflow{.slope = n.CWC, .level = n.HNODE};
     n.QNODE = n.term.at(h);
     if (open && flow.IBOUND[n.cell] > 0) addInflow(n.term, n.cell, flow);
   }

@@ -50,7 +50,6 @@ struct WellWork {
   double toTake = 0, slope = 0;  // the well takes toTake − slope · hwell, since the pump does less the higher it lifts
   int part = -1;                 // of the pump's curve that these are a line of, or -1,
   int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
-  bool levelWasGiven = false;  // the heads are solved for hwell, not for flows
   double stiffness = 0;        // above 0: hwell follows the heads, see SharedLevel,
   double weighted = 0;         // from where the sum of CWC · head is this
 };
