@@ -151,7 +151,7 @@ std::vector<WellFlow*> activeWells(Mnw2& mnw2) {
 
 void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
   begin(activeWells(mnw2), mnw2.levels);
-  SGWF1MNW2CWC(mnw2, 0, aquifer, time, flow, units);
+  SGWF1MNW2CWC(mnw2, true, aquifer, time, flow, units);
   mnw2.toTell = true;
   for (WellFlow* w : activeWells(mnw2)) {
     if (!w->limited || w->partOff == -INFINITY || w->Qdes == 0) continue;
@@ -164,7 +164,7 @@ void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const 
 }
 
 void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, Flow& flow, Units& units) {
-  SGWF1MNW2CWC(mnw2, flow.KOUTER, aquifer, time, flow, units);
+  SGWF1MNW2CWC(mnw2, false, aquifer, time, flow, units);
   formulateWells(activeWells(mnw2), mnw2.nodes, mnw2.levels, aquifer, flow);
 }
 

@@ -51,7 +51,7 @@ double rise(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
   double weighted = 0;
   for (const WellNode& n : nodes)
     if (shares(w, n)) weighted += n.term.slope * flow.HNEW[n.cell];
-  return (weighted - w.weighted) / w.stiffness;
+  return std::max(-w.room, (weighted - w.weighted) / w.stiffness);
 }
 
 // ---- What the pump can do ----
@@ -147,32 +147,26 @@ void findLevel(WellFlow& w, const Borehole& hole) {
   take(w, {0, 0, w.rule == WellFlow::Resting ? hole.level(0) : w.Hlim});
 }
 
-bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
-  return std::ranges::any_of(nodes, [&](const WellNode& n) { return aquifer.LAYFLOWTYPE(n.place.layer); });
-}
-
 // ---- Levels that follow the heads ----
 
-// Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever comes of
-// it. In the first iteration rivers and drains don't hold the heads yet, and cells that can go dry would do so for good: there
-// the level stays, and holds them.
-bool mayFollow(const WellFlow& w, std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  return flow.levelsFollow && (w.solved || !canGoDry(nodes, aquifer));
-}
-
+// Some solvers let a level follow the heads while they solve for them, down to its limit. The discharge is right at once then,
+// whatever comes of it.
 void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes, Flow& flow) {
   const std::size_t first = flow.members.size();
-  double stiffness = w.slope;
+  double stiffness = w.slope, floor = INFINITY;  // below all lips it draws no more
   w.weighted = 0;
   for (const WellNode& n : nodes) {
     if (!hole.isOpen(n) || w.hwell <= hole.lip(n)) continue;
+    floor = std::min(floor, hole.lip(n));
     flow.members.push_back({n.cell, n.CWC});
     stiffness += n.CWC;
     w.weighted += n.CWC * hole.head(n);
   }
   if (flow.members.size() == first) return;  // nothing changes it
   w.stiffness = stiffness;
-  flow.levels.push_back({flow.members.size(), stiffness});
+  if (w.limited && w.Qdes < 0 && w.rule == WellFlow::Wanted) floor = std::max(floor, w.Hlim);
+  w.room = w.hwell - floor;
+  flow.levels.push_back({flow.members.size(), stiffness, w.room});
 }
 
 // ---- Levels that go step by step ----
@@ -248,7 +242,7 @@ void formulateWells(Wells wells, std::vector<WellNode>& allNodes, WellLevels& le
 
     w.stiffness = 0;
     if (!hole.several() || w.rule == WellFlow::AtLimit || w.slope == INFINITY || !hole.anyOpen()) continue;
-    if (mayFollow(w, nodes, aquifer, flow))
+    if (flow.levelsFollow)
       shareLevel(w, hole, nodes, flow);
     else if (w.solved)
       stepwise.push_back(&w);
@@ -261,7 +255,8 @@ void formulateWells(Wells wells, std::vector<WellNode>& allNodes, WellLevels& le
 // ---- The solved heads ----
 
 void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  const double hwell = w.hwell + rise(w, nodes, flow);
+  const double up = rise(w, nodes, flow), hwell = w.hwell + up;
+  if (w.limited && up == -w.room && w.room == w.hwell - w.Hlim) w.rule = WellFlow::AtLimit;
   for (WellNode& n : nodes)
     if (shares(w, n)) n.HNODE = n.term.level = hwell;
   w.hwell = hwell;

@@ -51,7 +51,8 @@ struct WellWork {
   int part = -1;                 // of the pump's curve that these are a line of, or -1,
   int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
   double stiffness = 0;        // above 0: hwell follows the heads, see SharedLevel,
-  double weighted = 0;         // from where the sum of CWC · head is this
+  double weighted = 0;         // from where the sum of CWC · head is this,
+  double room = INFINITY;      // no farther down than to its limit
 };
 
 struct WellFlow : WellWork {  // as the equations have it that were made last
