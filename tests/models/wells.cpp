@@ -365,26 +365,27 @@ TEST(MultiNodeWells, AWellThatTakesAllOfARiver) {
   }
 }
 
-// Wells that want more than there is, in cells that end below their limits: these never go dry, wherever heads begin and
-// however levels go on from one iteration to the next.
-TEST(MultiNodeWells, LimitsKeepCellsWet) {
+// Wells that want more than there is. They get what runs in, and cells that end below a limit never go dry, wherever heads begin
+// and however levels go on from one iteration to the next.
+TEST(MultiNodeWells, WantMoreThanThereIs) {
   for (const auto& [solver, text] : {std::pair{"PCG", "100 50 1\n1e-6 1e-5 1 0 0 1 1\n"},
                                      {"SIP", "500 5\n1. 1e-7 1 0. 0\n"},
                                      {"SOR", "2000\n1. 1e-7 0\n"},
                                      {"DE4", "100 0 0 0\n3 0 1. 1e-6 0\n"}})
     for (const std::string start : {"12", "16", "19"}) {
       SCOPED_TRACE(solver + (" from " + start));
-      // A river loses 5 a day at most.
-      Model river("limit-and-river");
-      river.package("DIS", "1 1 2 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\n" + std::string(times))
-          .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT " + start + "\n")
-          .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
-          .package(solver, text)
-          .package("RIV", "1 51\n1\n1 1 1 15 10 14.5\n")
-          .package("MNW2", "1 51 0\nW 2\nSPECIFYCWC 0 1 0 0\n100\n1 1 1\n1 1 2\n12 0\n1\nW -60\n")
-          .saveAll();
-      ASSERT_EQ(river.run(), 0) << river.screen;
-      EXPECT_NEAR(river.total("MNW2"), -5, 1e-3);
+      for (const auto& [limited, level] : {std::pair{"1", "12 0\n"}, {"0", ""}}) {  // a river loses 5 a day at most
+        Model river("limit-and-river");
+        river.package("DIS", "1 1 2 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\n" + std::string(times))
+            .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT " + start + "\n")
+            .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+            .package(solver, text)
+            .package("RIV", "1 51\n1\n1 1 1 15 10 14.5\n")
+            .package("MNW2", "1 51 0\nW 2\nSPECIFYCWC 0 " + std::string(limited) + " 0 0\n100\n1 1 1\n1 1 2\n" + level + "1\nW -60\n")
+            .saveAll();
+        ASSERT_EQ(river.run(), 0) << river.screen;
+        EXPECT_NEAR(river.total("MNW2"), -5, 1e-3) << level;
+      }
 
       // The ground lets little through from a river to the well.
       Model ground("limit-and-ground");
@@ -483,6 +484,19 @@ TEST(MultiNodeWells, WarningsOfMissingWater) {
     const std::string listing = m.listing();
     EXPECT_NE(listing.find(c.message), std::string::npos) << c.message << listing;
     EXPECT_EQ(listing.find(c.message), listing.rfind(c.message));
+  }
+}
+
+// Under a water table a well is connected anew in every iteration.
+TEST(MultiNodeWells, TooWideForItsCell) {
+  for (const auto& [type, text, message] :
+       {std::tuple{"MNW1", "1 51\nSKIN\n1\n1 1 2 -50. -1 30.\n", "IS TOO WIDE FOR IT"},
+        {"MNW2", "1 51 0\nW1 1\nTHIEM 0 0 0 0\n30\n1 1 2\n1\nW1 -50.\n", "***WARNING*** Ro/Rw < 1, CWC set = 0.0 for well W1"}}) {
+    Model m = betweenCanals("wide", type, text, 90, 85);
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    const std::string listing = m.listing();
+    EXPECT_NE(listing.find(message), std::string::npos) << message;
+    EXPECT_EQ(listing.find(message), listing.rfind(message)) << message;
   }
 }
 
