@@ -38,7 +38,7 @@ TEST(WellFlow, TheSameEquationAgain) {
       return all;
     };
     begin(wells, levels);
-    for (const double h : {17., 14., 10.2, 13., 11., 12.5, 15.}) {
+    for (const double h : {17., 14., 13., 16., 11.5, 10.2, 15.}) {
       const std::vector<double> first = equationFor(h);
       equationFor(h - 3), equationFor(19);
       EXPECT_EQ(equationFor(h), first) << h << follow;
