@@ -134,7 +134,7 @@ void findAnswers(Run& r) {
   if (p.sfr) a.sfr = followingReaches(*p.sfr, r.grid, p.time, p.flow);
   a.levels.clear();
   if (p.lak) append(followingLevels(*p.lak, p.sfr.get(), r.grid, p.time, p.flow), a.levels);
-  if (p.mnw1) append(followingLevels(*p.mnw1, *p.flowPackage, p.flow, r.units), a.levels);
+  if (p.mnw1) append(followingLevels(*p.mnw1, *p.flowPackage, p.flow), a.levels);
   if (p.mnw2) append(followingLevels(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units), a.levels);
   shareLevels(a.levels, p.flow);
 }

@@ -39,7 +39,7 @@ void advance(Run& r) {
   if (p.str) GWF1STR6AD(*p.str);
   if (p.sfr) GWF1SFR2AD(*p.sfr);
   if (p.brq) GWF1BRQ1AD(*p.brq, p.time, r.units);
-  if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, p.flow, r.units);
+  if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, p.flow);
   if (p.mnw2) GWF1MNW2AD(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
   if (p.lak) GWF1LAK3AD(*p.lak, p.sfr.get(), p.time);
   if (p.lak && p.rch) SGWF1LAK3FLAG(*p.lak, *p.rch, r.grid);
@@ -70,7 +70,7 @@ void formulate(Run& r, Pass& p) {
   if (p.ets) GWF1ETS1FM(*p.ets, r.grid, p.flow);
   if (p.drt) GWF1DRT1FM(*p.drt, p.flow);
   if (p.brq) GWF1BRQ1FM(*p.brq, p.time, p.flow, r.units);
-  if (p.mnw1) GWF1MNW1FM(*p.mnw1, *p.flowPackage, p.flow, r.units);
+  if (p.mnw1) GWF1MNW1FM(*p.mnw1, *p.flowPackage, p.flow);
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
 }
 
@@ -101,6 +101,8 @@ void learn(Run& r, Pass& p) {
   if (p.str) learn(*p.str, p.flow);
   if (p.sfr) learn(*p.sfr, p.flow, r.units);
   if (p.lak) learn(*p.lak, p.sfr.get(), p.flow, r.units);
+  if (p.mnw1) learn(*p.mnw1, *p.flowPackage, p.flow);
+  if (p.mnw2) learn(*p.mnw2);
 }
 
 bool improveHeads(Run& r, Pass& p) {

@@ -355,7 +355,7 @@ void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units
   const auto touched = [&](int k) { return k < NLAY && (changed(k) || changed(k + 1)); };
   for (int k = 1; k <= NLAY; ++k)
     if (changed(k)) wetAndDry(huf, k, time, flow, units);
-  huf.upperHalves.follow(huf, flow);
+  huf.upperHalves.classify(huf, flow);
   for (int k = 1; k <= NLAY; ++k) {
     if (changed(k)) findConductivities(huf, k, flow);
     if (touched(k)) findResistances(huf, k, flow, units);

@@ -485,7 +485,7 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
   lpf.wetting.keepWater(grid, flow);
   for (int k = 1; k <= grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0) SGWF1LPF1HCOND(lpf, k, grid, time, flow, units);
-  lpf.upperHalves.follow(lpf, flow);
+  lpf.upperHalves.classify(lpf, flow);
   for (int k = 1; k < grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);

@@ -23,7 +23,7 @@ void forCells(const FlowPackage& package, Work work) {
 
 }  // namespace
 
-void UpperHalves::follow(const FlowPackage& package, const Flow& flow) {
+void UpperHalves::classify(const FlowPackage& package, const Flow& flow) {
   const Grid& grid = package.grid;
   const bool first = halves.empty();
   forCells(package, [&](int n, int upper, double TOP) {

@@ -22,7 +22,7 @@ class UpperHalves {
  public:
   // ---- While the equation is made ----
   // Once cells have gone dry and become wet: which of them are full, have a water table, or are held.
-  void follow(const FlowPackage& package, const Flow& flow);
+  void classify(const FlowPackage& package, const Flow& flow);
   // What the upper half resists, `half` at the most, to water that has passed `before` on its way: resistances of a unit of
   // area.
   double resistance(int cell, double before, double half) {

@@ -272,6 +272,17 @@ void completeWells(Mnw1& mnw1, std::size_t first, const PeriodList& list) {
   }
 }
 
+void warnOfWideWells(const Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units) {
+  for (const WellNode& n : mnw1.nodes) {
+    const bool conducts = flow.IBOUND[n.cell] != 0 && aquifer.transmissivity(n.cell, flow).alongRow > 1e-25;
+    if (n.CWC == 0 && conducts)
+      units.write(units.LIST,
+                  "(/,' ***WARNING***  THE MNW1 WELL IN CELL (',I3,',',I5,',',I5,') IS TOO WIDE FOR IT:',/,"
+                  "' NO WATER FLOWS BETWEEN THEM')"_f,
+                  n.place.layer, n.place.row, n.place.column);
+  }
+}
+
 void printWells(const Mnw1& mnw1, const PeriodList& list, Units& units) {
   const int IOUT = units.LIST;
   if (mnw1.MNW1NOPRINT != 0) {
@@ -337,7 +348,8 @@ void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const 
   PeriodList list;
   for (int n = 1; n <= ITMP; ++n) readNode(mnw1, list, aquifer, flow, units);
   completeWells(mnw1, first, list);
-  for (Mnw1::Well& w : mnw1.wells) connectMnw1Well(mnw1, w, aquifer, flow, units);
+  for (Mnw1::Well& w : mnw1.wells) connectMnw1Well(mnw1, w, aquifer, flow);
+  warnOfWideWells(mnw1, aquifer, flow, units);
   printWells(mnw1, list, units);
   if (time.KPER == 1) writeIndex(mnw1, units);
 }

@@ -58,7 +58,7 @@ struct Mnw1 {
   std::vector<Row> rows;  // of each node
   std::vector<double> REFHEADS;
   double REFHEADMAX = 0;  // the largest of them, whatever its sign
-  FixedPoint levels;
+  WellLevels levels;
 
   // What the file of a site will hold. It lasts through the whole run, so it is no more than numbers.
   struct History {
@@ -80,8 +80,9 @@ struct Mnw1 {
 
 std::unique_ptr<Mnw1> GWF1MNW1AL(int IN, const std::string& nameFile, const Grid& grid, Space& space, Units& units);
 void GWF1MNW1RP(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
-void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units);
-void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, Flow& flow, Units& units);
+void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow);
+void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, Flow& flow);
+void learn(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow);  // once an iteration, when the heads are solved
 bool atRest(const Mnw1& mnw1, const Flow& flow, double HCLOSE);
 void GWF1MNW1BD(Mnw1& mnw1, const FlowPackage& aquifer, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow,
@@ -89,6 +90,6 @@ void GWF1MNW1OT(Mnw1& mnw1, bool transport, const FlowPackage& aquifer, const Ti
 void GWF1MNW1SITEOT(const Mnw1& mnw1, Units& units);  // after the last stress period
 
 // Finds the conductances of a well.
-void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& well, const FlowPackage& aquifer, const Flow& flow, Units& units);
+void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& well, const FlowPackage& aquifer, const Flow& flow);
 // What the levels of its wells answer to small changes, once a time step is solved.
-std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow, Units& units);
+std::vector<FollowingLevel> followingLevels(const Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow);

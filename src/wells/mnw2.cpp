@@ -150,19 +150,22 @@ std::vector<WellFlow*> activeWells(Mnw2& mnw2) {
 }  // namespace
 
 void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
-  SGWF1MNW2CWC(mnw2, 0, aquifer, time, flow, units);
+  begin(activeWells(mnw2), mnw2.levels);
+  SGWF1MNW2CWC(mnw2, true, aquifer, time, flow, units);
   mnw2.toTell = true;
   for (WellFlow* w : activeWells(mnw2)) {
     if (!w->limited || w->partOff == -INFINITY || w->Qdes == 0) continue;
     const double share = shareAtLimit(*w, Borehole(nodesOf(*w, mnw2.nodes), flow));
     if (w->off && share > w->partOn)
-      w->off = false;
+      w->learnt.off = false;
     else if (!time.steady() && w->rule != WellFlow::Wanted && share < w->partOff)
-      w->off = true;
+      w->learnt.off = true;
   }
 }
 
 void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, Flow& flow, Units& units) {
-  SGWF1MNW2CWC(mnw2, flow.KOUTER, aquifer, time, flow, units);
+  SGWF1MNW2CWC(mnw2, false, aquifer, time, flow, units);
   formulateWells(activeWells(mnw2), mnw2.nodes, mnw2.levels, aquifer, flow);
 }
+
+void learn(Mnw2& mnw2) { learn(activeWells(mnw2), mnw2.levels); }

@@ -112,7 +112,7 @@ struct Mnw2 {
   std::vector<WellNode> nodes;                          // those of a well side by side, from the top down
   std::vector<Opening> openings;                        // of each node
   std::vector<Interval> intervals;
-  FixedPoint levels;  // water levels of the wells, from one outer iteration to the next
+  WellLevels levels;
   bool toTell = false;  // the listing is still to say how the wells are connected in this time step
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }
@@ -127,6 +127,7 @@ std::unique_ptr<Mnw2> GWF1MNW2AL(int IN, const Grid& grid, Space& space, Units& 
 void GWF1MNW2RP(Mnw2& mnw2, bool transport, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
 void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
 void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, Flow& flow, Units& units);
+void learn(Mnw2& mnw2);  // once an iteration, when the heads are solved
 // `traced` tells that somebody asks for the flow inside the boreholes.
 void GWF1MNW2BD(Mnw2& mnw2, bool traced, const FlowPackage& aquifer, const Time& time, const Flow& flow, Budget& budget,
                 Units& units);

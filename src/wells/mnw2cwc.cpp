@@ -20,14 +20,15 @@ Surroundings surroundings(int cell, const FlowPackage& aquifer, const Flow& flow
 }
 
 Connection connect(const Mnw2::Screen& screen, Mnw2::Loss LOSSTYPE, const Surroundings& cell, double Q,
-                   const std::string& WELLID, Units& units) {
+                   const std::string& WELLID, bool tell, Units& units) {
   const auto [Tx, Ty] = cell.T;
   const double T = std::sqrt(Tx * Ty);
   if (screen.Rw < 1e-25 || Tx < 1e-25 || Ty < 1e-25) return {.CWC = T};
   const double Ro = equivalentRadius(cell.DX, cell.DY, Tx, Ty);
   if (Ro < screen.Rw) {
-    units.writeFree(units.LIST, "     Ro/Rw =  ", Ro / screen.Rw, "***WARNING*** Ro/Rw < 1, CWC set = 0.0 for well ",
-                    WELLID);
+    if (tell)
+      units.writeFree(units.LIST, "     Ro/Rw =  ", Ro / screen.Rw, "***WARNING*** Ro/Rw < 1, CWC set = 0.0 for well ",
+                      WELLID);
     return {};
   }
   Connection c;
@@ -48,13 +49,13 @@ Connection connect(const Mnw2::Screen& screen, Mnw2::Loss LOSSTYPE, const Surrou
 namespace {
 
 // A cell that several intervals open, each over a part of its thickness.
-struct Opening {
+struct OpenIntervals {
   Connection connection;
   double length = 0;  // of all open parts together
 };
-Opening openIntervals(const Mnw2& mnw2, const Mnw2::Well& w, const WellNode& n, const Surroundings& cell,
-                      Units& units) {
-  Opening all;
+OpenIntervals openIntervals(const Mnw2& mnw2, const Mnw2::Well& w, const WellNode& n, const Surroundings& cell, bool tell,
+                            Units& units) {
+  OpenIntervals all;
   double weighted = 0, sum = 0;  // of conductances that are given
   const Mnw2::Opening& opening = mnw2.openingOf(n);
   for (int i = opening.first; i <= opening.last; ++i) {
@@ -65,7 +66,7 @@ Opening openIntervals(const Mnw2& mnw2, const Mnw2::Well& w, const WellNode& n, 
       weighted += interval.screen.CWC * L;
       sum += interval.screen.CWC;
     } else if (L > 0) {
-      const Connection c = connect(interval.screen, w.LOSSTYPE, cell, n.QNODE, w.WELLID, units);
+      const Connection c = connect(interval.screen, w.LOSSTYPE, cell, n.QNODE, w.WELLID, tell, units);
       all.connection = {all.connection.CWC + std::min(1., L / cell.b()) * c.CWC, c.S, c.B};
     }
   }
@@ -74,8 +75,9 @@ Opening openIntervals(const Mnw2& mnw2, const Mnw2::Well& w, const WellNode& n, 
   return all;
 }
 
-double refuseNegative(double CWC, const std::string& WELLID, long node, Units& units) {
+double refuseNegative(double CWC, const std::string& WELLID, long node, bool tell, Units& units) {
   if (CWC >= 0 && std::isfinite(CWC)) return CWC;
+  if (!tell) return 0;
   units.writeFree(units.LIST, "***WARNING*** CWC<0 reset to CWC=0");
   units.writeFree(units.LIST, "In Well ", WELLID, " Node ", node);
   return 0;
@@ -151,7 +153,7 @@ NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode&
       w.PPFLAG && w.LOSSTYPE != Mnw2::SPECIFYCWC ? &w.open[static_cast<std::size_t>(number) - 1] : nullptr;
   double L = cell.b();
   if (w.byIntervals) {
-    const Opening all = openIntervals(mnw2, w, n, cell, units);
+    const OpenIntervals all = openIntervals(mnw2, w, n, cell, tell, units);
     row.connection = all.connection;
     L = all.length;
     if (open) row.fraction = L / cell.b();
@@ -165,11 +167,11 @@ NodeRow connectNode(const Mnw2& mnw2, Mnw2::Well& w, int number, const WellNode&
   } else if (w.LOSSTYPE == Mnw2::SPECIFYCWC) {
     CWC = mnw2.openingOf(n).screen.CWC;
   } else {
-    row.connection = connect(mnw2.openingOf(n).screen, w.LOSSTYPE, cell, n.QNODE, w.WELLID, units);
+    row.connection = connect(mnw2.openingOf(n).screen, w.LOSSTYPE, cell, n.QNODE, w.WELLID, tell, units);
     if (open) row.fraction = open->PP;
     L = row.fraction * cell.b();
   }
-  CWC = refuseNegative(CWC, w.WELLID, mnw2.numberOf(n), units);
+  CWC = refuseNegative(CWC, w.WELLID, mnw2.numberOf(n), tell, units);
   if (!open || row.fraction >= 1 || cell.b() <= 0) return row;
 
   if (row.fraction <= 0) {  // the well is closed here
@@ -199,12 +201,12 @@ void printConductance(const Mnw2& mnw2, const Mnw2::Well& w, int number, const W
 // `anew` finds those that stay through a time step, too. `tell` lets the listing say what is special, `print` has their rows.
 void connectWell(Mnw2& mnw2, Mnw2::Well& w, bool anew, bool tell, bool print, const FlowPackage& aquifer, const Flow& flow,
                  Units& units) {
-  if (!w.vertical()) return SGWF1MNW2SLANT(mnw2, w, print, aquifer, flow, units);
+  if (!w.vertical()) return SGWF1MNW2SLANT(mnw2, w, tell, print, aquifer, flow, units);
   int number = 0;
   for (WellNode& n : mnw2.nodesOf(w)) {
     ++number;
     const bool changes = anew || w.nonlinear || aquifer.LAYFLOWTYPE(n.place.layer);
-    if (!print && (n.lasting || !changes || flow.IBOUND[n.cell] == 0)) continue;
+    if (!tell && (n.lasting || !changes || flow.IBOUND[n.cell] == 0)) continue;
     const Surroundings cell = surroundings(n.cell, aquifer, flow);
     NodeRow row{{.CWC = n.CWC}, 1, cell.top, cell.bottom};
     if (flow.IBOUND[n.cell] != 0) row = connectNode(mnw2, w, number, n, cell, tell, aquifer, units);
@@ -231,8 +233,8 @@ double largestP(const Mnw2& mnw2, const Mnw2::Well& w) {
 
 }  // namespace
 
-void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
-  const bool tell = KITER == 1 && std::exchange(mnw2.toTell, false);
+void SGWF1MNW2CWC(Mnw2& mnw2, bool begins, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
+  const bool tell = !begins && std::exchange(mnw2.toTell, false);
   const bool print =
       tell && mnw2.MNWPRNT != 0 && (!time.steady() || time.KSTP == 1) && (time.KPER == 1 || mnw2.MNWPRNT >= 2);
   if (print)
@@ -251,8 +253,8 @@ void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Time&
     }
     if (w.nonlinear)
       findFlows(w, mnw2.nodesOf(w), largestP(mnw2, w), flow,
-                [&] { connectWell(mnw2, w, KITER <= 1, false, false, aquifer, flow, units); });
-    connectWell(mnw2, w, KITER <= 1, tell, print, aquifer, flow, units);
+                [&] { connectWell(mnw2, w, begins, false, false, aquifer, flow, units); });
+    connectWell(mnw2, w, begins, tell, print, aquifer, flow, units);
   }
   if (print)
     units.write(units.LIST,
@@ -284,7 +286,7 @@ double changedCWC(Mnw2& mnw2, const Mnw2::Well& well, int i, const NodeChange& c
   } else {
     std::vector<Surroundings> cells;
     for (int k = 0; k < static_cast<int>(nodes.size()); ++k) cells.push_back(changed(k));
-    connectBends(mnw2, w, cells, aquifer.grid, units);
+    connectBends(mnw2, w, cells, false, aquifer.grid, units);
     CWC = w.bends[i].CWCabove + w.bends[i].CWCbelow;
   }
   nodes[i].QNODE = Q;

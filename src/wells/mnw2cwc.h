@@ -25,12 +25,13 @@ struct Connection {
   double S = 0, B = 0;  // SKIN: the coefficient of the skin, and the loss that it causes
 };
 Connection connect(const Mnw2::Screen& screen, Mnw2::Loss LOSSTYPE, const Surroundings& cell, double Q,
-                   const std::string& WELLID, Units& units);
+                   const std::string& WELLID, bool tell, Units& units);
 
-// Finds the conductances of all nodes in use. KITER is the outer iteration, or 0 before the first. That one tells them to the
-// listing once, however often its equations are made.
-void SGWF1MNW2CWC(Mnw2& mnw2, int KITER, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
+// Finds the conductances of all nodes in use, when a time step begins and for each equation. The first equation tells them to the
+// listing, and what is special: `tell` has this meaning everywhere here.
+void SGWF1MNW2CWC(Mnw2& mnw2, bool begins, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units);
 // The same for a well that isn't vertical; `print` asks for its lines in the table.
-void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& well, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units);
+void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& well, bool tell, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units);
 // Its part between the middles of its cells: sets the conductances of its bends. `cells` are those around its nodes.
-void connectBends(const Mnw2& mnw2, Mnw2::Well& well, const std::vector<Surroundings>& cells, const Grid& grid, Units& units);
+void connectBends(const Mnw2& mnw2, Mnw2::Well& well, const std::vector<Surroundings>& cells, bool tell, const Grid& grid,
+                  Units& units);

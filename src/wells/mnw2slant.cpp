@@ -66,14 +66,15 @@ struct Axis {
 
 // The conductance of a piece of the length L. The losses along the three axes add up with the squares of its direction.
 double SGWF1MNW2SLANTRO(double L, double angle, double tilt, Mnw2::Loss LOSSTYPE, const Mnw2::Screen& s,
-                        const Surroundings& cell, double Kz, double Q, const std::string& WELLID, Units& units) {
+                        const Surroundings& cell, double Kz, double Q, const std::string& WELLID, bool tell, Units& units) {
   const double b = cell.b(), Kx = cell.T.alongRow / b, Ky = cell.T.alongColumn / b;
   if (L <= 0 || cell.T.alongRow < 1e-25 || cell.T.alongColumn < 1e-25) return 0;
   const Axis x{cell.DX, cell.DY, b, Ky, Kz}, y{cell.DY, cell.DX, b, Kx, Kz}, z{b, cell.DX, cell.DY, Kx, Ky};
   if (std::min({x.Ro(), y.Ro(), z.Ro()}) < s.Rw) {
-    units.writeFree(units.LIST, "     Ro_x/Rw =  ", x.Ro() / s.Rw, "     Ro_y/Rw =  ", y.Ro() / s.Rw,
-                    "     Ro_z/Rw =  ", z.Ro() / s.Rw,
-                    "***WARNING*** At least one value of Ro/Rw < 1, CWC set = 0.0 for well ", WELLID);
+    if (tell)
+      units.writeFree(units.LIST, "     Ro_x/Rw =  ", x.Ro() / s.Rw, "     Ro_y/Rw =  ", y.Ro() / s.Rw,
+                      "     Ro_z/Rw =  ", z.Ro() / s.Rw,
+                      "***WARNING*** At least one value of Ro/Rw < 1, CWC set = 0.0 for well ", WELLID);
     return 0;
   }
   const double radians = std::numbers::pi / 180, across = std::pow(std::sin(tilt * radians), 2);
@@ -114,7 +115,8 @@ void printBends(const Mnw2& mnw2, const Mnw2::Well& w, const FlowPackage& aquife
 
 }  // namespace
 
-void connectBends(const Mnw2& mnw2, Mnw2::Well& w, const std::vector<Surroundings>& cells, const Grid& grid, Units& units) {
+void connectBends(const Mnw2& mnw2, Mnw2::Well& w, const std::vector<Surroundings>& cells, bool tell, const Grid& grid,
+                  Units& units) {
   const auto nodes = mnw2.nodesOf(w);
   if (!w.bendsPlaced) placeBends(nodes, w, cells, grid);
   w.bendsPlaced = true;
@@ -123,9 +125,9 @@ void connectBends(const Mnw2& mnw2, Mnw2::Well& w, const std::vector<Surrounding
   const auto conductance = [&](std::size_t i, double L, const Bend& line) {
     if (L <= 0 || w.LOSSTYPE == Mnw2::SPECIFYCWC) return 0.;
     if (line.tilt == 0)
-      return connect(mnw2.openingOf(nodes[i]).screen, w.LOSSTYPE, cells[i], nodes[i].QNODE, w.WELLID, units).CWC / 2;
+      return connect(mnw2.openingOf(nodes[i]).screen, w.LOSSTYPE, cells[i], nodes[i].QNODE, w.WELLID, tell, units).CWC / 2;
     return SGWF1MNW2SLANTRO(L, line.angle, line.tilt, w.LOSSTYPE, mnw2.openingOf(nodes[i]).screen, cells[i],
-                            cells[i].Kz(), nodes[i].QNODE, w.WELLID, units);
+                            cells[i].Kz(), nodes[i].QNODE, w.WELLID, tell, units);
   };
 
   w.bends[0].lengthAbove = std::max(0., cells[0].top - w.bends[0].at[2]);
@@ -155,12 +157,12 @@ void connectBends(const Mnw2& mnw2, Mnw2::Well& w, const std::vector<Surrounding
       w.bends[i].CWCabove = w.bends[i].CWCbelow = mnw2.openingOf(nodes[i]).screen.CWC / 2;
 }
 
-void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units) {
+void SGWF1MNW2SLANT(Mnw2& mnw2, Mnw2::Well& w, bool tell, bool print, const FlowPackage& aquifer, const Flow& flow, Units& units) {
   const Grid& grid = aquifer.grid;
   const auto nodes = mnw2.nodesOf(w);
   std::vector<Surroundings> cells;
   for (const WellNode& n : nodes) cells.push_back(surroundings(n.cell, aquifer, flow));
-  connectBends(mnw2, w, cells, grid, units);
+  connectBends(mnw2, w, cells, tell, grid, units);
   for (std::size_t i = 0; i < nodes.size(); ++i)
     nodes[i].CWC = flow.IBOUND[nodes[i].cell] != 0 ? w.bends[i].CWCabove + w.bends[i].CWCbelow : 0;
   if (print) printBends(mnw2, w, aquifer, flow, units);

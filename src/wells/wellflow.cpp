@@ -51,7 +51,7 @@ double rise(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
   double weighted = 0;
   for (const WellNode& n : nodes)
     if (shares(w, n)) weighted += n.term.slope * flow.HNEW[n.cell];
-  return (weighted - w.weighted) / w.stiffness;
+  return std::max(-w.room, (weighted - w.weighted) / w.stiffness);
 }
 
 // ---- What the pump can do ----
@@ -106,8 +106,7 @@ Take wantedOfPump(const WellFlow& w, const Borehole& hole) {
 // little.
 int nextPart(WellFlow& w, const std::vector<Corner>& curve, const Borehole& hole) {
   const int now = partFor(curve, hole);
-  const bool answered = w.part >= 0 && (w.stiffness > 0 || !hole.several() || w.slope == INFINITY);
-  if (!answered) w.lowestPart = 0, w.highestPart = static_cast<int>(curve.size());
+  if (w.part < 0) w.lowestPart = 0, w.highestPart = static_cast<int>(curve.size());
   else if (now < w.part) w.highestPart = w.part - 1;
   else if (now > w.part) w.lowestPart = w.part + 1;
   if (w.lowestPart > w.highestPart) std::swap(w.lowestPart, w.highestPart);  // other things have changed: both can be right
@@ -123,8 +122,8 @@ bool isBeyond(const WellFlow& w, double hw) {
 void take(WellFlow& w, const Take& t) { w.toTake = t.Q, w.slope = t.slope, w.hwell = t.hw; }
 
 // What the well is to take in this iteration, and the level that belongs to it.
-void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
-  const auto last = w.rule;
+void findLevel(WellFlow& w, const Borehole& hole) {
+  const WellWork& last = w.learnt;
   w.rule = w.off ? WellFlow::Resting : WellFlow::Wanted;
   w.CAPCONSTR = false;
   if (w.CAPACTIVE && !w.off) {
@@ -139,41 +138,35 @@ void findLevel(WellFlow& w, const Borehole& hole, int KITER) {
   if (w.off || !isBeyond(w, w.hwell)) return;
 
   // What it can get at its limit shows when the heads have answered to that, not when it has just taken too much.
-  const bool answered = KITER == 1 || last == WellFlow::Resting || (last == WellFlow::AtLimit && w.levelWasGiven);
+  const bool answered = !w.solved || last.rule != WellFlow::Wanted;
   const double share = shareAtLimit(w, hole);
-  w.off = answered && KITER > 1 && share < w.partOff;
+  w.off = w.solved && answered && share < w.partOff;
   w.rule = w.off || (answered && share <= 0) ? WellFlow::Resting : WellFlow::AtLimit;
   w.CAPCONSTR = false;
   w.part = -1;
   take(w, {0, 0, w.rule == WellFlow::Resting ? hole.level(0) : w.Hlim});
 }
 
-bool canGoDry(std::span<const WellNode> nodes, const FlowPackage& aquifer) {
-  return std::ranges::any_of(nodes, [&](const WellNode& n) { return aquifer.LAYFLOWTYPE(n.place.layer); });
-}
-
 // ---- Levels that follow the heads ----
 
-// Some solvers let a level follow the heads while they solve for them. The discharge is right at once then, whatever comes of
-// it. In the first iteration rivers and drains don't hold the heads yet, and cells that can go dry would do so for good: there
-// the level stays, and holds them.
-bool mayFollow(std::span<const WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  return flow.levelsFollow && (flow.KOUTER > 1 || !canGoDry(nodes, aquifer));
-}
-
+// Some solvers let a level follow the heads while they solve for them, down to its limit. The discharge is right at once then,
+// whatever comes of it.
 void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes, Flow& flow) {
   const std::size_t first = flow.members.size();
-  double stiffness = w.slope;
+  double stiffness = w.slope, floor = INFINITY;  // below all lips it draws no more
   w.weighted = 0;
   for (const WellNode& n : nodes) {
     if (!hole.isOpen(n) || w.hwell <= hole.lip(n)) continue;
+    floor = std::min(floor, hole.lip(n));
     flow.members.push_back({n.cell, n.CWC});
     stiffness += n.CWC;
     w.weighted += n.CWC * hole.head(n);
   }
   if (flow.members.size() == first) return;  // nothing changes it
   w.stiffness = stiffness;
-  flow.levels.push_back({flow.members.size(), stiffness});
+  if (w.limited && w.Qdes < 0 && w.rule == WellFlow::Wanted) floor = std::max(floor, w.Hlim);
+  w.room = w.hwell - floor;
+  flow.levels.push_back({flow.members.size(), stiffness, w.room});
 }
 
 // ---- Levels that go step by step ----
@@ -181,9 +174,9 @@ void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nod
 // The heads follow the fixed levels of the wells, and those of one well the level of another. What was found for each
 // of them alone is therefore not yet the level that gives the right discharge when the heads have answered; the steps
 // so far tell how they answer. Where that leads a well across its limit, other rules begin to hold.
-void goOn(std::span<WellFlow* const> wells, const std::vector<double>& before, FixedPoint& levels) {
-  std::vector<double> found;
-  for (const WellFlow* w : wells) found.push_back(w->hwell);
+void goOn(Wells wells, FixedPoint& levels) {
+  std::vector<double> before, found;
+  for (const WellFlow* w : wells) before.push_back(w->learnt.hwell), found.push_back(w->hwell);
   const std::vector<double> best = levels.next(before, found);
   double part = 1;  // of the way, up to the first limit
   for (std::size_t i = 0; i < wells.size(); ++i) {
@@ -205,11 +198,8 @@ Inflow throughWater(const WellNode& n, double h, const FlowPackage& aquifer) {
   return {.rate = n.CWC * (n.HNODE - h), .slope = n.CWC * (1 + (h - n.HNODE) / (h - bottom)), .level = h};
 }
 
-// The first iteration of a solver that keeps the levels takes the flows as they are. Their sum is right then even when
-// it makes no other; but where cells can go dry, they would do so at once wherever a flow is too large.
 void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, Flow& flow) {
   const Borehole hole(nodes, flow);
-  w.levelWasGiven = flow.KOUTER > 1 || flow.levelsFollow || canGoDry(nodes, aquifer);
   for (WellNode& n : nodes) {
     const bool open = hole.isOpen(n);
     const double h = hole.head(n);
@@ -219,10 +209,8 @@ void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer
     else if (takesFromItsCell(w, n))
       n.term = w.slope == 0 ? Inflow{.rate = w.toTake}
                             : Inflow{.rate = hole.flowOf(n, w.hwell), .slope = w.slope * n.CWC / (w.slope + n.CWC), .level = h};
-    else if (w.levelWasGiven)
-      n.term = w.rule == WellFlow::AtLimit ? throughWater(n, h, aquifer) : Inflow{.slope = n.CWC, .level = n.HNODE};
     else
-      n.term = {.rate = hole.flowOf(n, w.hwell)};
+      n.term = w.rule == WellFlow::AtLimit ? throughWater(n, h, aquifer) : Inflow{.slope = n.CWC, .level = n.HNODE};
     n.QNODE = n.term.at(h);
     if (open && flow.IBOUND[n.cell] > 0) addInflow(n.term, n.cell, flow);
   }
@@ -230,42 +218,45 @@ void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer
 
 }  // namespace
 
-void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& allNodes, FixedPoint& levels,
-                    const FlowPackage& aquifer, Flow& flow) {
-  const int KITER = flow.KOUTER;
+void begin(Wells wells, WellLevels& levels) {
+  levels = {};
+  for (WellFlow* w : wells) w->part = -1, w->learnt = *w, w->solved = false;
+}
+
+void learn(Wells wells, WellLevels& levels) {
+  levels.learnt = levels.now;
+  for (WellFlow* w : wells) w->learnt = *w, w->solved = true;
+}
+
+void formulateWells(Wells wells, std::vector<WellNode>& allNodes, WellLevels& levels, const FlowPackage& aquifer, Flow& flow) {
   std::vector<WellFlow*> stepwise;
-  std::vector<double> before;  // their levels in the last iteration
-  if (KITER <= 2) levels.restart();
   for (WellFlow* well : wells) {
     WellFlow& w = *well;
     const std::span<WellNode> nodes = nodesOf(w, allNodes);
     const Borehole hole(nodes, flow);
-    const double last = w.hwell;
-    const auto rule = w.rule;
-    if (KITER == 1) w.part = -1;
+    static_cast<WellWork&>(w) = w.learnt;
     if (hole.anyOpen())
-      findLevel(w, hole, KITER);
+      findLevel(w, hole);
     else
       w.hwell = hole.head(nodes.back());
-    if (w.rule != rule) levels.restart();
 
     w.stiffness = 0;
     if (!hole.several() || w.rule == WellFlow::AtLimit || w.slope == INFINITY || !hole.anyOpen()) continue;
-    if (mayFollow(nodes, aquifer, flow)) {
+    if (flow.levelsFollow)
       shareLevel(w, hole, nodes, flow);
-    } else {
+    else if (w.solved)
       stepwise.push_back(&w);
-      before.push_back(last);
-    }
   }
-  if (KITER > 2) goOn(stepwise, before, levels);
+  levels.now = levels.learnt;
+  goOn(stepwise, levels.now);
   for (WellFlow* w : wells) addTerms(*w, nodesOf(*w, allNodes), aquifer, flow);
 }
 
 // ---- The solved heads ----
 
 void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer, const Flow& flow) {
-  const double hwell = w.hwell + rise(w, nodes, flow);
+  const double up = rise(w, nodes, flow), hwell = w.hwell + up;
+  if (w.limited && up == -w.room && w.room == w.hwell - w.Hlim) w.rule = WellFlow::AtLimit;
   for (WellNode& n : nodes)
     if (shares(w, n)) n.HNODE = n.term.level = hwell;
   w.hwell = hwell;

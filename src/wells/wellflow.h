@@ -36,7 +36,26 @@ struct WellNode {
   double concentration = 0;  // 32
 };
 
-struct WellFlow {
+// How a well works while the heads are as they are.
+struct WellWork {
+  double hwell = 0;  // water level
+  enum {
+    Wanted,
+    AtLimit,
+    Resting
+  } rule = Wanted;         // what hwell follows from: the discharge that is wanted, the limit,
+                           // or no discharge at all, because there is no water at the limit
+  bool CAPCONSTR = false;  // wanted is more than the pump can do
+  bool off = false;        // turned off, until there is enough water again
+  double toTake = 0, slope = 0;  // the well takes toTake − slope · hwell, since the pump does less the higher it lifts
+  int part = -1;                 // of the pump's curve that these are a line of, or -1,
+  int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
+  double stiffness = 0;        // above 0: hwell follows the heads, see SharedLevel,
+  double weighted = 0;         // from where the sum of CWC · head is this,
+  double room = INFINITY;      // no farther down than to its limit
+};
+
+struct WellFlow : WellWork {  // as the equations have it that were made last
   int firstNode = 0, NNODES = 0;  // 4 and 2
 
   // In this stress period:
@@ -54,25 +73,10 @@ struct WellFlow {
   double CapMultiplier = 0;        // factor of what it can do
   bool CAPACTIVE = false;          // it may be able to do less than is desired
 
-  // In this time step:
-  double hwell = 0;  // water level
-  double Qact = 0;   // 18: discharge, the sum of all nodes
-  enum {
-    Wanted,
-    AtLimit,
-    Resting
-  } rule = Wanted;         // what hwell follows from: the discharge that is wanted, the limit,
-                           // or no discharge at all, because there is no water at the limit
-  bool CAPCONSTR = false;  // wanted is more than the pump can do
-  bool off = false;        // turned off, until there is enough water again
+  double Qact = 0;  // 18: discharge in this time step, the sum of all nodes
 
-  // From one outer iteration to the next:
-  double toTake = 0, slope = 0;  // the well takes toTake − slope · hwell, since the pump does less the higher it lifts
-  int part = -1;                 // of the pump's curve that these are a line of, or -1,
-  int lowestPart = 0, highestPart = 0;  // and those that can still be the right one
-  bool levelWasGiven = false;  // the heads were solved for hwell, not for flows
-  double stiffness = 0;        // above 0: hwell followed the heads, see SharedLevel,
-  double weighted = 0;         // from where the sum of CWC · head was this
+  WellWork learnt;      // how it worked when the heads were solved last: from there the next iteration goes on,
+  bool solved = false;  // which isn't the first of its time step
 
   bool toldDry = false, toldOverdrawn = false;  // warnings that the listing has
 
@@ -119,13 +123,13 @@ inline double shareAtLimit(const WellFlow& w, const Borehole& hole) { return hol
 template <class Connect>
 void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flow, Connect connect) {
   const Borehole hole(nodes, flow);
-  const bool wanted = w.rule == WellFlow::Wanted && !w.CAPCONSTR;
+  const bool wanted = w.learnt.rule == WellFlow::Wanted && !w.learnt.CAPCONSTR;
   if (!hole.several() && wanted) nodes[0].QNODE = w.Qdes;
   connect();
   if (!hole.several() && wanted) return;
   double change = 1;
   for (int step = 0; change > 1e-12 && step < 200; ++step) {
-    const double hw = wanted ? hole.level(w.Qdes) : w.hwell;
+    const double hw = wanted ? hole.level(w.Qdes) : w.learnt.hwell;
     change = 0;
     for (WellNode& n : nodes) {
       const double Q = hole.flowOf(n, hw), last = n.QNODE;
@@ -136,9 +140,15 @@ void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flo
   }
 }
 
-// Adds what the wells of a package bring into their cells to the flow equation.
-void formulateWells(std::span<WellFlow* const> wells, std::vector<WellNode>& nodes, FixedPoint& levels,
-                    const FlowPackage& aquifer, Flow& flow);
+// The wells of a package that are in use.
+using Wells = std::span<WellFlow* const>;
+// Their levels, where they go step by step: as the equations have them that were made last, and when the heads were solved last.
+struct WellLevels { FixedPoint now, learnt; };
+
+void begin(Wells wells, WellLevels& levels);  // a time step
+// Adds what they bring into their cells to the flow equation.
+void formulateWells(Wells wells, std::vector<WellNode>& nodes, WellLevels& levels, const FlowPackage& aquifer, Flow& flow);
+void learn(Wells wells, WellLevels& levels);  // once an iteration, when the heads are solved
 // How far the level of a well is from the one that belongs to the heads, in which case its flows aren't right yet. A solver
 // that looks at the heads alone can close before that.
 double toGo(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow);

@@ -96,7 +96,7 @@ TEST(MultiNodeWells, EverySolver) {
   };
   const double g1 = 1 / (1e-4 + 1 / 200.), g2 = 1 / (1e-4 + 1 / 2.), idle = (100 * g1 + 98 * g2) / (g1 + g2);
   for (const Solver& solver : {Solver{"PCG", "50 30 1\n1e-9 1e-6 1. 2 0 1 1.\n"},
-                               {"PCG", "1 60 1\n1e-9 1e-6 1. 2 0 1 1.\n", true, false},
+                               {"PCG", "1 60 1\n1e-9 1e-6 1. 2 0 1 1.\n"},
                                {"PCG", "50 30 2\n1e-9 1e-6 1. 2 0 1 1.\n"},
                                {"SIP", "100 5\n1. 1e-9 1 0.001 0\n"},
                                {"SOR", "100\n1. 1e-9 0\n"},
@@ -146,6 +146,8 @@ TEST(MultiNodeWells, LimitsOfTheLevel) {
           {"MNW2", mnw2("THIEM 0 1 0 0\n0.2", "95. 1 -200\n-1600\n", "1\nW1 -2000\n-1\n"), q1, q2},
           {"MNW1", old + "\n2 1 2 0. -1 0.2 0. MN\n-1\n", q1, q2, "MNW"},
           {"MNW1", "10 51\nSKIN\n2\n1 1 2 -2000. -1 0.2 0. 4. 99. DD\n2 1 2 0. -1 0.2 0. MN\n-1\n", q1, q2, "MNW"},
+          // It isn't turned off because of what it took at first, before its level was at the limit.
+          {"MNW2", mnw2("THIEM 0 1 0 0\n0.2", "95. -1 0.1 0.8\n", "1\nW1 -2000\n-1\n", "1 1 2\n"), q1, 0},
           // Half of what is wanted is the least that the pump can do: only what crosses the idle well is left.
           {"MNW2", mnw2("THIEM 0 1 0 0\n0.2", "95. -1 0.5 0.8\n", "1\nW1 -2000\n-1\n"), -2 * g1 * g2 / (g1 + g2),
            2 * g1 * g2 / (g1 + g2)},
@@ -363,6 +365,45 @@ TEST(MultiNodeWells, AWellThatTakesAllOfARiver) {
   }
 }
 
+// Wells that want more than there is. They get what runs in, and cells that end below a limit never go dry, wherever heads begin
+// and however levels go on from one iteration to the next.
+TEST(MultiNodeWells, WantMoreThanThereIs) {
+  for (const auto& [solver, text] : {std::pair{"PCG", "100 50 1\n1e-6 1e-5 1 0 0 1 1\n"},
+                                     {"SIP", "500 5\n1. 1e-7 1 0. 0\n"},
+                                     {"SOR", "2000\n1. 1e-7 0\n"},
+                                     {"DE4", "100 0 0 0\n3 0 1. 1e-6 0\n"}})
+    for (const std::string start : {"12", "16", "19"}) {
+      SCOPED_TRACE(solver + (" from " + start));
+      for (const auto& [limited, level] : {std::pair{"1", "12 0\n"}, {"0", ""}}) {  // a river loses 5 a day at most
+        Model river("limit-and-river");
+        river.package("DIS", "1 1 2 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\n" + std::string(times))
+            .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT " + start + "\n")
+            .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+            .package(solver, text)
+            .package("RIV", "1 51\n1\n1 1 1 15 10 14.5\n")
+            .package("MNW2", "1 51 0\nW 2\nSPECIFYCWC 0 " + std::string(limited) + " 0 0\n100\n1 1 1\n1 1 2\n" + level + "1\nW -60\n")
+            .saveAll();
+        ASSERT_EQ(river.run(), 0) << river.screen;
+        EXPECT_NEAR(river.total("MNW2"), -5, 1e-3) << level;
+      }
+
+      // The ground lets little through from a river to the well.
+      Model ground("limit-and-ground");
+      const std::string layer = "CONSTANT 0.1\nCONSTANT 0.01\n";
+      ground.package("DIS", "2 1 2 1 4 2\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" + std::string(times))
+          .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT " + start + "\nCONSTANT " + start + "\n")
+          .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + layer + layer)
+          .package(solver, text)
+          .package("RIV", "1 51\n1\n1 1 1 18 100 13\n")
+          .package("MNW2", "1 51 0\nW 2\nSPECIFYCWC 0 1 0 0\n100\n1 1 2\n2 1 2\n11 0\n1\nW -30\n")
+          .saveAll();
+      ASSERT_EQ(ground.run(), 0) << ground.screen;
+      const std::vector<double> heads = ground.heads();
+      EXPECT_GT(heads[1], 11);
+      EXPECT_NEAR(ground.total("MNW2"), 100 * (11 - heads[1] + 11 - heads[3]), 1e-3);
+    }
+}
+
 // A steady state doesn't know where it began: the screen is the lower half of the water that is there in the end.
 TEST(MultiNodeWells, ScreensOfASteadyState) {
   std::vector<double> levels;
@@ -443,6 +484,19 @@ TEST(MultiNodeWells, WarningsOfMissingWater) {
     const std::string listing = m.listing();
     EXPECT_NE(listing.find(c.message), std::string::npos) << c.message << listing;
     EXPECT_EQ(listing.find(c.message), listing.rfind(c.message));
+  }
+}
+
+// Under a water table a well is connected anew in every iteration.
+TEST(MultiNodeWells, TooWideForItsCell) {
+  for (const auto& [type, text, message] :
+       {std::tuple{"MNW1", "1 51\nSKIN\n1\n1 1 2 -50. -1 30.\n", "IS TOO WIDE FOR IT"},
+        {"MNW2", "1 51 0\nW1 1\nTHIEM 0 0 0 0\n30\n1 1 2\n1\nW1 -50.\n", "***WARNING*** Ro/Rw < 1, CWC set = 0.0 for well W1"}}) {
+    Model m = betweenCanals("wide", type, text, 90, 85);
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    const std::string listing = m.listing();
+    EXPECT_NE(listing.find(message), std::string::npos) << message;
+    EXPECT_EQ(listing.find(message), listing.rfind(message)) << message;
   }
 }
 

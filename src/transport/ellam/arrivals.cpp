@@ -108,7 +108,7 @@ class Inflow {
     return interval;
   }
 
-  void follow(TrackedPoint point, double part) {
+  void track(TrackedPoint point, double part) {
     shares.clear();
     for (double T = interval / 2; T < TIMV; T += interval) {
       ways.ELLMOVE(point, T < interval ? T : interval, shares);
@@ -159,7 +159,7 @@ Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, co
     if (sources.SRCFLO[n] <= 0 || water.IBOUND[n] == 0) continue;
     entering.cells.push_back(n);
     inflow.begin(n, sources.SRCFLO[n]);
-    points.forEach(n, [&](const TrackedPoint& point, double part) { inflow.follow(point, part); });
+    points.forEach(n, [&](const TrackedPoint& point, double part) { inflow.track(point, part); });
     inflow.finish();
   }
   for (std::size_t i = 0; i < water.boundary.size(); ++i) {
@@ -169,11 +169,11 @@ Entering ELLCELLLOOP(const Subgrid& subgrid, const TransportOptions& options, co
     // A point on the face stands for the water that crosses it in its part of the move.
     const double length = flow / (water.poreVolume(cell, subgrid) * solute.RF[cell]) * inflow.begin(cell, flow);
     const Axis axis = axisOf(side);
-    const auto follow = [&](TrackedPoint point, double part) {
+    const auto track = [&](TrackedPoint point, double part) {
       point.size[axis] = length;
-      inflow.follow(point, part);
+      inflow.track(point, part);
     };
-    points.forEach(cell, follow, side);
+    points.forEach(cell, track, side);
     inflow.finish();
   }
   return entering;

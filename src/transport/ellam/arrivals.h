@@ -7,7 +7,7 @@
 #include "transport/state/sources.h"
 
 // Where solute is at the end of a move, with the numbers of Shares. Water flows the same way in all moves of a flow time
-// step, so it is followed once, and each move only adds up.
+// step, so it is tracked once, and each move only adds up.
 struct Arrivals {
   std::vector<std::size_t> start{0};  // for each place that it comes from, the first entry; at last the end
   std::vector<int> to;
@@ -44,7 +44,7 @@ struct Entering {
   std::vector<double> aged;  // what the age of this water grows by until it is there
   double age = 0;            // all of that
 
-  // The water itself, with which it was followed, and what arrives of it.
+  // The water itself, with which it was tracked, and what arrives of it.
   std::vector<double> flows, water;
   std::vector<double> arrivingWater(std::vector<double> now) const;  // when the flows have changed a little since
 };

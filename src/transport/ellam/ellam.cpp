@@ -6,7 +6,7 @@
 #include "transport/reports/budget.h"
 
 Ellam::Ellam(const Subgrid& s)
-    : around(s), C(s), room(s), earlier{C, C}, followed{0, {}, {}, {}, room}, system(around, s.nodes()), spreads(s),
+    : around(s), C(s), room(s), earlier{C, C}, tracked{0, {}, {}, {}, room}, system(around, s.nodes()), spreads(s),
       equations(s, around), grows(s), stays(s), levelling(s), leaving(s) {}
 
 void ELLMATVEC(Transport& t) {
@@ -61,7 +61,7 @@ void leave(Transport& t, double remains, Range& range) {
   e.leaving.findRises(t.subgrid, t.water);
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
-    const double part = e.room[n] / e.followed.room[n];
+    const double part = e.room[n] / e.tracked.room[n];
     e.leaving.C[n] *= part;
     for (NodeValues& rises : e.leaving.rises) rises[n] *= part;
   }

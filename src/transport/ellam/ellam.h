@@ -7,7 +7,7 @@
 #include "transport/ellam/levelling.h"
 #include "transport/transport.h"
 
-// ELLAM: solute moves without particles. Water is followed from everywhere in a cell, however far it goes in a move, and
+// ELLAM: solute moves without particles. Water is tracked from everywhere in a cell, however far it goes in a move, and
 // brings its solute to the cells that it comes to. Then the concentrations C at their nodes are those that have it:
 //
 //   (room + sinks + dispersion) · C = ELLRHS
@@ -27,13 +27,13 @@ struct Ellam {
   } stored;  // all of both
 
   // Where the water goes. That is the same for all moves of a flow time step, and as long as it flows nearly as it did when
-  // it was followed.
-  struct Followed {
+  // it was tracked.
+  struct Tracked {
     double TIMV = 0;
     Water water;
     Cells<double> SRCFLO, SNKFLO;
     NodeValues room;
-  } followed;
+  } tracked;
   Departures fromCells;
   Entering entering;
   NodeMatrix system;
@@ -62,7 +62,7 @@ struct Ellam {
   }
 
   // In each move:
-  Field leaving;               // what water takes along, a unit for each of the room with which it was followed
+  Field leaving;               // what water takes along, a unit for each of the room with which it was tracked
   std::vector<double> ELLRHS;  // what comes to the nodes, leaves the subgrid and is taken by each sink
   double ELLOUTMASS = 0;
 };

@@ -5,7 +5,7 @@
 #include "transport/ellam/nodes.h"
 #include "transport/state/water.h"
 
-// Water is followed from points, so what comes to a cell in a move is never quite what belongs there. The rest moves on to
+// Water is tracked from points, so what comes to a cell in a move is never quite what belongs there. The rest moves on to
 // the cells around, and takes its solute along: uniform water stays uniform, and no solute gets lost.
 //
 // So much moves on from a cell to the next one as their pressures differ, and the more easily, the more water passes there

@@ -4,7 +4,7 @@
 
 #include "transport/ellam/track.h"
 
-// The points from which water is followed. Each stands for a part of its cell, and together they are the cell.
+// The points from which water is tracked. Each stands for a part of its cell, and together they are the cell.
 class Points {
  public:
   Points(const TransportOptions& options, const Water& water) : water(water), counts{options.NSC, options.NSR, options.NSL} {}

@@ -95,7 +95,7 @@ void ELLINIT(Transport& t) {
 // No water gets on by another ten thousandth of a cell in a move.
 bool flowsAsBefore(const Transport& t) {
   constexpr double little = 1e-4;
-  const Ellam::Followed& then = t.ellam->followed;
+  const Ellam::Tracked& then = t.ellam->tracked;
   const double TIMV = t.moves.TIMV;
   if (std::abs(then.TIMV - TIMV) > 1e-9 * TIMV) return false;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
@@ -116,11 +116,11 @@ bool flowsAsBefore(const Transport& t) {
   return true;
 }
 
-void followWater(Transport& t, Units& units) {
+void trackWater(Transport& t, Units& units) {
   Ellam& e = *t.ellam;
   const double TIMV = t.moves.TIMV;
-  e.followed = {TIMV, t.water, t.sources.SRCFLO, t.sources.SNKFLO, e.room};
-  for (int n = 0; n < t.subgrid.nodes(); ++n) e.followed.room[n] = ELLNODEMASS(t, n);
+  e.tracked = {TIMV, t.water, t.sources.SRCFLO, t.sources.SNKFLO, e.room};
+  for (int n = 0; n < t.subgrid.nodes(); ++n) e.tracked.room[n] = ELLNODEMASS(t, n);
   const Ways ways(t.subgrid, t.water, t.sources, t.solute, units);
   Points points(t.options, t.water);
   e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, ways, points);
@@ -143,7 +143,7 @@ void levelWater(Transport& t, Units& units) {
   e.arrivesMore.assign(e.arrives.size(), 0);
   const auto bring = [&](const NodeValues& water, std::vector<double>& arrives) {
     for (int n = 0; n < t.subgrid.nodes(); ++n)
-      e.leaving.C[n] = t.water.IBOUND[n] == 0 ? 0 : water[n] / e.followed.room[n];
+      e.leaving.C[n] = t.water.IBOUND[n] == 0 ? 0 : water[n] / e.tracked.room[n];
     e.fromCells.add(e.leaving.C, arrives.data());
   };
   bring(e.room, e.arrives);
@@ -160,7 +160,7 @@ void levelWater(Transport& t, Units& units) {
     surplus[n] += e.takenOnTheWay(e.arrives)[i] + t.sources.SNKFLO[n] * t.moves.TIMV;
     more[n] += e.takenOnTheWay(e.arrivesMore)[i];
   }
-  e.levelling.plan(t.subgrid, t.water, t.moves.TIMV, e.followed.room, surplus, more, units);
+  e.levelling.plan(t.subgrid, t.water, t.moves.TIMV, e.tracked.room, surplus, more, units);
 }
 
 }  // namespace
@@ -172,7 +172,7 @@ void prepareEllam(const Time& time, Transport& t, Units& units) {
   findWhatStays(t);
   ELLINIT(t);
   const bool known = flowsAsBefore(t);
-  if (!known) followWater(t, units);
+  if (!known) trackWater(t, units);
   levelWater(t, units);
   if (known) return;
   ELLCELLLOOP2(t);

@@ -18,15 +18,15 @@ void forNeighbourhood(int n, const Subgrid& subgrid, const Water& water, Visit v
       }
 }
 
-// How the particles of a cell follow its change: each gets factor · C + term.
-struct Follow {
+// What the particles of a cell get when it changes: each has factor · C + term.
+struct Adjustment {
   double factor = 1, term = 0;
   double operator()(double C) const { return factor * C + term; }
 };
 
 // All particles together change by `change`. Where that is possible none of them leaves the range of concentrations
 // around: particles at its end stay there, the others move toward it.
-Follow followChange(double change, double CONC, double CMIN, double CMAX) {
+Adjustment adjustmentFor(double change, double CONC, double CMIN, double CMAX) {
   if (change > 0) {
     const double e = CONC + change - CMAX;
     const double G = e < 0 ? -(CONC * change + change * change) / e : 0;
@@ -69,7 +69,7 @@ void PTWT1CONC(Transport& t) {
   const Subgrid& subgrid = t.subgrid;
   Solute& s = t.solute;
   WeightedParticles& w = *t.weighted;
-  std::vector<Follow> follows(static_cast<std::size_t>(subgrid.nodes()));
+  std::vector<Adjustment> adjustments(static_cast<std::size_t>(subgrid.nodes()));
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
     const double mass = s.DCONC[n] * w.CELVOL[n] + w.waiting[n];
@@ -83,14 +83,14 @@ void PTWT1CONC(Transport& t) {
       CMIN = std::min<double>({CMIN, s.CONC[m], s.CAVG[m]});
       CMAX = std::max<double>({CMAX, s.CONC[m], s.CAVG[m]});
     });
-    follows[n] = followChange(mass / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
+    adjustments[n] = adjustmentFor(mass / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
   }
 
   t.particles.SUMMASS.fill(0);
   for (Particle& particle : t.particles.table) {
     if (particle.vacant()) continue;
     const int n = particle.cell;
-    particle.PCONC = follows[n](particle.PCONC);
+    particle.PCONC = adjustments[n](particle.PCONC);
     t.particles.SUMMASS[n] += particle.PTWT * particle.PCONC;
   }
   holdConcentrations(t);
