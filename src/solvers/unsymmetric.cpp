@@ -1,11 +1,25 @@
 #include "solvers/unsymmetric.h"
 
+#include <algorithm>
 #include <cmath>
 
 UnsymmetricEquations::UnsymmetricEquations(const Grid& grid)
     : own(grid.cells<double>()), ofOther{own, own, own}, ofFirst{own, own, own}, rightSide(own), x(own), nodes(grid.nodes()),
       step{stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)}, pivot(own), rest(own), shadow(own),
-      way(own), turned(own), wayProduct(own), turnedProduct(own) {}
+      way(own), turned(own), wayProduct(own), turnedProduct(own) {
+  struct Way {
+    int cells, step;
+  };
+  std::array<Way, 3> ways{{{grid.NCOL, step[0]}, {grid.NROW, step[1]}, {grid.NLAY, step[2]}}};
+  std::ranges::sort(ways, {}, &Way::cells);
+  const auto [shortest, middle, longest] = ways;
+  width = shortest.cells * middle.cells;
+  if (width > 100 || nodes > 1'000'000 / width) return;
+  for (int a = 0; a < longest.cells; ++a)
+    for (int b = 0; b < middle.cells; ++b)
+      for (int c = 0; c < shortest.cells; ++c) order.push_back(a * longest.step + b * middle.step + c * shortest.step);
+  equation.resize(order.size());
+}
 
 void UnsymmetricEquations::clear() {
   for (Cells<double>* values : {&own, &rightSide}) values->fill(0);
@@ -32,7 +46,31 @@ void UnsymmetricEquations::factor(const Flow& flow) {
   }
 }
 
-void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) const {
+void UnsymmetricEquations::factorWhole(const Flow& flow) {
+  int count = 0;
+  for (const int n : order) equation[n] = flow.IBOUND[n] > 0 ? count++ : -1;
+  unknowns.resize(static_cast<std::size_t>(count));
+  whole.start(count, width);
+  for (int n = 0; n < nodes; ++n) {
+    const int e = equation[n];
+    if (e >= 0) whole(e, e) = own[n];
+    for (int f = 0; f < 3; ++f) {
+      if (ofOther[f][n] == 0 && ofFirst[f][n] == 0) continue;
+      const int other = equation[n + step[f]];
+      whole(e, other) = ofOther[f][n], whole(other, e) = ofFirst[f][n];
+    }
+  }
+  whole.eliminate();
+}
+
+void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) {
+  if (!order.empty()) {
+    for (int n = 0; n < nodes; ++n)
+      if (equation[n] >= 0) unknowns[equation[n]] = of[n];
+    whole.solve(unknowns.data());
+    for (int n = 0; n < nodes; ++n) z[n] = equation[n] >= 0 ? unknowns[equation[n]] : 0;
+    return;
+  }
   for (int n = 0; n < nodes; ++n)
     z[n] = pivot[n] * (of[n] - ofFirst[0][n - step[0]] * z[n - step[0]] - ofFirst[1][n - step[1]] * z[n - step[1]] -
                        ofFirst[2][n - step[2]] * z[n - step[2]]);
@@ -67,13 +105,14 @@ double dot(const Cells<double>& a, const Cells<double>& b) {
 }  // namespace
 
 int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
-  factor(flow);
+  const int before = order.empty() ? 0 : width * width / 100;  // steps that would take as long as to factor the matrix
+  order.empty() ? factor(flow) : factorWhole(flow);
   x.fill(0), way.fill(0), wayProduct.fill(0);
   rest = shadow = rightSide;
   double size = dot(rest, rest), rho = 1, along = 1, steepest = 1;
   const double enough = tolerance * tolerance * size;
-  int taken = 0;
-  while (taken < steps && size > enough) {
+  int taken = before;
+  while (taken < before + steps && size > enough) {
     ++taken;
     const double last = rho;
     rho = dot(shadow, rest);
@@ -84,6 +123,7 @@ int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
     along = rho / dot(shadow, wayProduct);
     if (!std::isfinite(along) || along == 0) return taken;
     for (int n = 0; n < nodes; ++n) x[n] += along * turned[n], rest[n] -= along * wayProduct[n];
+    if (dot(rest, rest) <= enough) return taken;
     approximate(rest, turned);
     multiply(turned, flow, turnedProduct);
     steepest = dot(turnedProduct, rest) / dot(turnedProduct, turnedProduct);

@@ -1,13 +1,16 @@
 #pragma once
 #include <array>
+#include <vector>
 
 #include "flow/flowpackage.h"
+#include "solvers/unsymmetricband.h"
 
 // Equations of the cells with variable heads whose matrix isn't symmetric. Each has coefficients of the cell itself and of its
 // neighbours; both that a face brings are kept at its first cell, as conductances are. Levels that cells share follow them.
 //
 // Biconjugate gradients, which are stabilised by a step along the steepest way after each, solve them. They know the matrix
-// nearly: by a factor of it that leaves out whatever would need more coefficients.
+// nearly: by a factor of it that leaves out whatever would need more coefficients. In thin water on slopes the cells' own
+// coefficients are small, and such steps can lead nowhere. So on small grids they know all of it but shared levels.
 class UnsymmetricEquations {
  public:
   using FaceCoefficients = std::array<Cells<double>, 3>;  // by Face
@@ -21,16 +24,23 @@ class UnsymmetricEquations {
   Cells<double> rightSide;
   Cells<double> x;
 
-  // Finds x to a part `tolerance` of the right side, or as well as so many steps can. Returns how many it took.
+  // Finds x to a part `tolerance` of the right side, or as well as so many steps can. Returns how many it took, or would have
+  // taken in the time.
   int solve(double tolerance, int steps, const Flow& flow);
 
  private:
   void factor(const Flow& flow);
-  void approximate(const Cells<double>& of, Cells<double>& solution) const;
+  void factorWhole(const Flow& flow);
+  void approximate(const Cells<double>& of, Cells<double>& solution);
   void multiply(const Cells<double>& by, const Flow& flow, Cells<double>& product) const;
 
   const int nodes;
   const std::array<int, 3> step;  // by Face, to the other cell
+  std::vector<int> order;         // of cells, in which coupled ones are nearest; empty on large grids
+  int width = 0;                  // and so near are they
+  std::vector<int> equation;      // by cell
+  std::vector<double> unknowns;   // by equation
+  UnsymmetricBand whole;
   Cells<double> pivot;            // inverse
   Cells<double> rest, shadow, way, turned, wayProduct, turnedProduct;
 };
