@@ -28,7 +28,7 @@ bool Patience::ends(int KOUTER) {
 }
 
 void approachHeads(Run& r, const std::function<void()>& makeEquations) {
-  constexpr int MOST = 20;  // steps
+  constexpr int MOST = 100;  // steps
   Pass& p = *r.pass;
   Newton newton(r.grid, affordableSteps(r));
   ConductanceChanges changes(r.grid);

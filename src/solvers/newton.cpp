@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "flow/wetting.h"
+
 namespace {
 
 double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)} - grid.bottomOf(n), 1e-3); }
@@ -60,6 +62,7 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
 }
 
 void Newton::findChanges(const Flow& flow) {
+  for (double& own : equations.own.all()) own = std::abs(own);
   double enough = 0;  // storage that alone would keep the heads
   for (int n = 0; n < grid.nodes(); ++n)
     enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
@@ -87,7 +90,7 @@ double Newton::move(const FlowPackage& package, Flow& flow) const {
       double h = old + equations.x[n];
       if (follows) {
         const double height = double{TOP[t]} - BOT[t], b = std::min<double>(old, TOP[t]) - BOT[t];
-        h = std::max(h, BOT[t] + 0.2 * b);
+        h = std::max(h, BOT[t] + std::max(0.2 * b, 2 * thinnestWater(height, flow.IBOUND[n + grid.plane()])));
         if (old < TOP[t]) h = std::min({h, TOP[t] + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
       }
       largest = std::max(largest, std::abs(h - old));

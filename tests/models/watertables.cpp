@@ -260,6 +260,25 @@ TEST(WaterTables, RainRunsDownAHillside) {
     }
 }
 
+// Rain on eight cells of broken ground brings 0.8 a day to each. In a corner it has to leave over a ridge that lies higher than the water
+// behind it would like to stand, and over thin water below cliffs. All of it reaches the spring at the other corner.
+TEST(WaterTables, RainRunsOverCliffs) {
+  for (const Program& program : programs) {
+    Model m("cliffs");
+    m.package("DIS", "1 2 4 1 4 2\n0\nCONSTANT 20\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n95 69 63 52\n102 97 52 52\n"
+                     "INTERNAL 1 (FREE) -1\n89 55 40 44\n99 90 48 34\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nINTERNAL 1 (FREE) -1\n95 69 63 52\n102 97 52 52\n")
+        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nINTERNAL 1 (FREE) -1\n5 1 5 5\n5 5 20 1\nCONSTANT 1\n")
+        .package("PCG", "200 30 1\n1e-4 1e-4 1 0 0 1 1\n")
+        .package("RCH", "3 51\n0\nCONSTANT 0.002\n")
+        .package("DRN", "1 51\n1\n1 2 4 35 1000\n")
+        .saveAll();
+    ASSERT_EQ(m.run(program.name), 0) << program.name << m.screen;
+    EXPECT_NEAR(m.heads()[7], 35 + 8 * 0.8 / 1000, 1e-5) << program.name;
+    EXPECT_LT(m.worstBalance(), 1e-3) << program.name;
+  }
+}
+
 // Two cells of six lie so high that they are dry from the first iteration on, and one between them is a no-flow cell. Rain brings 10
 // a day to each cell, and a river would bring 2·(35 − 32) to the first of the two. A stream keeps what it has, and the lake beside
 // the other one lies too low to bring anything. It is told once, and again when a second river brings nothing.
