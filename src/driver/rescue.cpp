@@ -28,7 +28,8 @@ bool Patience::ends(int KOUTER) {
 }
 
 void approachHeads(Run& r, const std::function<void()>& makeEquations) {
-  constexpr int MOST = 100;  // steps
+  // With several layers cells dry up on a long way that belong wet, and cut others off.
+  const int MOST = r.grid.NLAY == 1 ? 100 : 20;  // steps
   Pass& p = *r.pass;
   Newton newton(r.grid, affordableSteps(r));
   ConductanceChanges changes(r.grid);

@@ -9,9 +9,10 @@
 // conductances change, too. Near the right heads it takes a few steps to them.
 //
 // Far from them a step can lead anywhere. Then all cells get storage, as if time went by: as little as keeps every head from
-// changing by more than the height of its cell. And no cell loses all its water: its neighbours are to see it sink, and the outer
-// iterations that follow decide whether it is dry. Thin water below a high table draws the more the deeper it gets; by the slope of its
-// balance it would be led away from it. So it is moved the other way.
+// changing by more than the height of its cell. And no cell loses all its water at once: its neighbours are to see it sink.
+//
+// The lowest cells of columns never lose all of it: the outer iterations that follow decide whether they are dry. Thin water there, below
+// a high table, draws the more the deeper it gets. The slope of its balance would lead it away from that, so it goes the other way.
 class Newton {
  public:
   // Who has solved equations in `effort` steps altogether is tired. Each reads the grid about four times. What was begun is
