@@ -24,7 +24,7 @@ struct Missing {
 
 class DryCells {
  public:
-  DryCells(const Run& r) : grid(r.grid), pass(*r.pass), units(r.units) {}
+  DryCells(const Run& r, ToldCells& told) : grid(r.grid), pass(*r.pass), units(r.units), told(told) {}
 
   template <class Entry>
   void tell(const StressList<Entry>& list) const {
@@ -64,7 +64,7 @@ class DryCells {
   // A dry cell conducts nothing, and only a wettable one comes back. So water that stands in the layer above it can't seep down to
   // a water table below, as it would if one layer took the place of the two; and water below that stands higher than its bottom
   // can't rise into it, nor reach a spring there.
-  void tellCutOffWater(ToldCells& told) const {
+  void tellCutOffWater() const {
     const int layer = grid.plane();
     std::vector<int> above, below;
     for (int n = 0; n < grid.nodes(); ++n) {
@@ -97,14 +97,17 @@ class DryCells {
     const Place p = grid.place(cells.front());
     std::ranges::sort(cells);
     cells.erase(std::ranges::unique(cells).begin(), cells.end());
+    const auto& water = pass.budget.water;
+    const auto same = std::ranges::find(water, type, &OutsideWater::type);
+    const double all = missing.rate + (same == water.end() ? 0 : same->rates().in), part = all > 0 ? missing.rate / all : 0;
+    ToldCells::Lost& known = told.lost[type];
+    if (cells.size() <= known.cells && part <= known.part + 0.01) return;
+    known = {std::max(cells.size(), known.cells), std::max(part, known.part)};
     units.warn(units.LIST, "('DRY OR CUT-OFF CELLS THAT GET NO WATER FROM ',A,':',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,"
                            "', COLUMN',I6)"_f, type,
                cells.size(), p.layer, p.row, p.column);
     if (missing.rate == 0) return;
-    const auto& water = pass.budget.water;
-    const auto same = std::ranges::find(water, type, &OutsideWater::type);
-    const double all = missing.rate + (same == water.end() ? 0 : same->rates().in);
-    units.write(units.LIST, "(' A RATE OF',1P,G13.5,' IS LOST,',0P,F6.1,' PERCENT OF ALL')"_f, missing.rate, 100 * missing.rate / all);
+    units.write(units.LIST, "(' A RATE OF',1P,G13.5,' IS LOST,',0P,F6.1,' PERCENT OF ALL')"_f, missing.rate, 100 * part);
   }
 
   void tellMore(const std::vector<int>& cells, std::size_t& most, std::string_view what, std::string_view remedy) const {
@@ -118,13 +121,14 @@ class DryCells {
   const Grid& grid;
   const Pass& pass;
   Units& units;
+  ToldCells& told;
 };
 
 }  // namespace
 
 void tellDryCells(const Run& r, ToldCells& told) {
   const Pass& p = *r.pass;
-  const DryCells dry(r);
+  const DryCells dry(r, told);
   if (p.riv) dry.tell(*p.riv);
   if (p.ghb) dry.tell(*p.ghb);
   if (p.rch) dry.tellAreal("RCH", *p.rch);
@@ -132,5 +136,5 @@ void tellDryCells(const Run& r, ToldCells& told) {
   if (p.res) dry.tellAreal("RES", *p.res);
   if (p.str) dry.tellStreams("STR", p.str->active, [](const StreamReach& reach) { return reach.cell; });
   if (p.sfr) dry.tellStreams("SFR", p.sfr->reaches, [](const Sfr::Reach& reach) { return reach.ground; });
-  dry.tellCutOffWater(told);
+  dry.tellCutOffWater();
 }

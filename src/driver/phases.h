@@ -1,10 +1,18 @@
 #pragma once
+#include <map>
+#include <string_view>
+
 #include "driver/output.h"
 #include "driver/run.h"
 
-// How many dry cells that keep water from flowing have been told in this pass: only more of them are news.
+// What has been told in this pass of dry cells that keep water from flowing: only what is worse is news.
 struct ToldCells {
-  std::size_t above = 0, below = 0;
+  struct Lost {
+    std::size_t cells = 0;
+    double part = 0;  // of all water that the package would bring
+  };
+  std::map<std::string_view, Lost> lost;  // by package
+  std::size_t above = 0, below = 0;       // cells that cut off the water there
 };
 
 // The phases of a run, in their order. Each is a list of plain calls, package after package; the order differs from phase

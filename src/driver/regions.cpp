@@ -126,7 +126,7 @@ bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& l
     }
     if (region.outlets > 0) regions.holders.push_back(region.holder);
     const double error = ROUNDING * region.largest;
-    const bool outOfTouch = mayFill && region.outlets <= 0 && region.inflow > error;
+    const bool outOfTouch = (mayFill || region.room == 0) && region.outlets <= 0 && region.inflow > error;
     const bool rises = mayFill && above == 0 && region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
     const bool fills = outOfTouch || rises, overdrawn = region.outlets == 0 && region.inflow < -error;
     if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);

@@ -32,6 +32,6 @@ struct LimitedCell {
 // no-flow cells, as long as there are others.
 //
 // Regions are looked at when cells have fallen dry or become wet, and when nothing answers any more. Heads that aren't `solved`
-// but on their way come out of touch and back by themselves: then only those that are overdrawn move.
+// but on their way come out of touch and back by themselves: then only those that are overdrawn move, and those above the land.
 bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
                 Units& units);

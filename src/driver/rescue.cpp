@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "solvers/newton.h"
@@ -27,26 +28,30 @@ bool Patience::ends(int KOUTER) {
 }
 
 void approachHeads(Run& r, const std::function<void()>& makeEquations) {
-  constexpr int MOST = 20;  // steps
+  // With several layers cells dry up on a long way that belong wet, and cut others off.
+  const int MOST = r.grid.NLAY == 1 ? 100 : 20;  // steps
   Pass& p = *r.pass;
   Newton newton(r.grid, affordableSteps(r));
   ConductanceChanges changes(r.grid);
-  const Cells<int> IBOUND = p.flow.IBOUND;
-  const Cells<double> HNEW = p.flow.HNEW;
-  double imbalance = 0;
+  struct {
+    double imbalance = std::numeric_limits<double>::infinity();
+    Cells<int> IBOUND;
+    Cells<double> HNEW;
+  } best;
   for (int n = 0; n < MOST && !newton.isTired(); ++n) {
     takeOutLoneCells(r.grid, p.flow, r.units);
     changes.byHead.clear(), changes.byOtherHead.clear();
     p.flowPackage->conductancesByHead(p.flow, changes.byHead, changes.byOtherHead);
     if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, p.flow, changes);
+    Cells<int> IBOUND = p.flow.IBOUND;
+    Cells<double> HNEW = p.flow.HNEW;
     const double change = newton.step(*p.flowPackage, changes, p.flow);
-    if (n == 0) imbalance = newton.imbalance;
+    if (newton.imbalance < best.imbalance) best = {newton.imbalance, std::move(IBOUND), std::move(HNEW)};
     p.flowPackage->learn(p.flow);
     makeEquations();
     if (change <= 0.1 * r.solvers.back()->HCLOSE) return;
   }
-  if (newton.imbalance <= imbalance) return;
-  p.flow.IBOUND = IBOUND;
-  p.flow.HNEW = HNEW;
+  p.flow.IBOUND = std::move(best.IBOUND);
+  p.flow.HNEW = std::move(best.HNEW);
   makeEquations();
 }

@@ -24,6 +24,6 @@ class Patience {
   std::array<double, WINDOW> changes{};
 };
 
-// Looks for the heads in Newton's way. The iterations that follow see whether they are the right ones. Where it leads further
-// away from a balance, they go on from where they were. `makeEquations` does so for the heads as they are.
+// Looks for the heads in Newton's way. The iterations that follow see whether they are the right ones. Where it doesn't get there, they
+// go on from the heads that were closest to a balance. `makeEquations` does so for the heads as they are.
 void approachHeads(Run& r, const std::function<void()>& makeEquations);

@@ -8,14 +8,15 @@
 
 namespace {
 
-constexpr double WORK = 4e10;  // multiplications in a time step: some ten seconds
+constexpr double WORK = 4e8;  // cells that are read in a time step: some ten seconds
 
 }  // namespace
 
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid), IBOUND(p.flow.IBOUND) {
-  const double work = UnsymmetricEquations::eliminationWork(grid);
-  if (!p.time.steady() || !p.flowPackage->canBeEased() || work > UnsymmetricEquations::MOST_WORK) return;
-  left = static_cast<long>(std::min(WORK / work, 10'000.));
+  const auto steps = UnsymmetricEquations::stepsToFactor(grid);
+  if (!p.time.steady() || !p.flowPackage->canBeEased() || !steps) return;
+  left = std::max(1000L * (*steps + 2), 10'000L);
+  left = std::min(left, static_cast<long>(WORK / grid.nodes()));
   tried.resize(static_cast<std::size_t>(grid.nodes()));
 }
 

@@ -67,9 +67,10 @@ inline bool isWettable(const Planes& WETDRY, int cell, const Grid& grid) {
 // drains would go on to conduct downwards better and better, until rounding swallows what flows. Where no cell lies below that
 // takes it, water runs down the slope in a film, which may be thinner.
 constexpr double THINNEST_FILM = 1e-7;
-inline bool isDry(double b, double height, int IBOUNDbelow) {
-  return b <= (IBOUNDbelow != 0 ? 1e-5 : THINNEST_FILM) * std::max(height, 0.0);
+inline double thinnestWater(double height, int IBOUNDbelow) {
+  return (IBOUNDbelow != 0 ? 1e-5 : THINNEST_FILM) * std::max(height, 0.0);
 }
+inline bool isDry(double b, double height, int IBOUNDbelow) { return b <= thinnestWater(height, IBOUNDbelow); }
 
 class Conversions;
 

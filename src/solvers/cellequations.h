@@ -1,6 +1,7 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "solvers/solver.h"
 
@@ -36,10 +37,11 @@ struct CellEquations {
     return std::abs(coefficient) <= 1e-12 * std::abs(diagonal);
   }
   double negligibleFlow() const {
+    constexpr double ROUNDING = std::max(1e-12, 10. * std::numeric_limits<Real>::epsilon());  // of what packages have brought
     double largest = 0;
     for (int n = 0; n < grid.nodes(); ++n)
       if (flow.IBOUND[n] > 0)
-        largest = std::max(largest, std::abs(request.rightSide[n]) + std::abs(diagonal(n) * request.unknown[n]));
-    return 1e-12 * largest;
+        largest = std::max(largest, ROUNDING * std::abs(request.rightSide[n]) + 1e-12 * std::abs(diagonal(n) * request.unknown[n]));
+    return largest;
   }
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "flow/easing.h"
+#include "flow/wetting.h"
 
 namespace {
 
@@ -64,6 +65,8 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
 }
 
 void Newton::findChanges(const Flow& flow) {
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n + grid.plane()] == 0) equations.own[n] = std::abs(equations.own[n]);
   double enough = 0;  // storage that alone would keep the heads
   for (int n = 0; n < grid.nodes(); ++n)
     enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
@@ -104,7 +107,8 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
       double h = old + equations.x[n];
       if (follows) {
         const double height = double{TOP[t]} - BOT[t], b = std::min<double>(old, TOP[t]) - BOT[t];
-        h = std::max(h, BOT[t] + 0.2 * b);
+        const int below = flow.IBOUND[n + grid.plane()];
+        h = std::max(h, BOT[t] + std::max(0.2 * b, below == 0 ? 2 * thinnestWater(height, below) : 0));
         if (old < TOP[t]) h = std::min({h, TOP[t] + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
         if (flow.easing) h = stopAtTurns(h, n, k, flow);
       }

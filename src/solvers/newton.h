@@ -11,6 +11,9 @@
 // Far from them a step can lead anywhere. Then all cells get storage, as if time went by: as little as keeps every head from
 // changing by more than the height of its cell. And no cell loses all its water at once: its neighbours are to see it sink.
 //
+// The lowest cells of columns never lose all of it: the outer iterations that follow decide whether they are dry. Thin water there, below
+// a high table, draws the more the deeper it gets. The slope of its balance would lead it away from that, so it goes the other way.
+//
 // With an equation whose turns are eased (see easing.h), steps lead to the heads from anywhere. They go on to such a turn, not
 // beyond it, and a head that turns back goes half as far at the most. On slopes a thin cell may take in more as it fills: steps
 // that know that find no way past the point where it has enough, so after some of them others leave it out.

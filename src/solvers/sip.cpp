@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "solvers/cellequations.h"
 #include "util/words.h"
 
 std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units) {
@@ -117,8 +118,8 @@ void SSIP5SEED(Sip& sip, const Flow& flow, const Grid& grid, Units& units) {
 class Sweep {
  public:
   Sweep(Sip& sip, Cells<double>& VRES, const SolveRequest& request, const Grid& grid, const Flow& flow)
-      : NCOL(grid.NCOL), rows(grid.NROW * grid.NLAY), forward(request.KOUTER % 2 != 0), row(forward ? NCOL : -NCOL),
-        layer(forward ? grid.plane() : -grid.plane()),
+      : equations{request, flow, grid}, NCOL(grid.NCOL), rows(grid.NROW * grid.NLAY), forward(request.KOUTER % 2 != 0),
+        row(forward ? NCOL : -NCOL), layer(forward ? grid.plane() : -grid.plane()),
         PARM(sip.ITPARM[static_cast<std::size_t>((request.KOUTER - 1) % sip.NITERPARM)]), ACCEL(sip.ACCEL),
         IBOUND(flow.IBOUND.data()), HCOEF(flow.HCOEF.data()), RIGHTSIDE(request.rightSide.data()),
         toColumn(flow.CONDROW.data()), toRow(flow.CONDCOL.data() + (forward ? 0 : row)),
@@ -163,6 +164,7 @@ class Sweep {
   Largest largest;  // change
 
  private:
+  const CellEquations equations;
   const int NCOL, rows;
   const bool forward;
   const int row, layer;  // distance to the same cell of the next row and layer
@@ -204,9 +206,8 @@ class Sweep {
     const double extraRow = a * UROW[pl] + d * UROW[pc];
     const double extraLayer = b * ULAY[pr] + d * ULAY[pc];
 
-    const double e = -(A + B + D + F + H + S) + HCOEF[n] - a * ULAY[pl] - b * UROW[pr] - d * UCOL[pc] +
-                     PARM * (extraColumn + extraRow + extraLayer);
-    if (e == 0) foundZeroPivot(n);
+    const double diagonal = -(A + B + D + F + H + S) + HCOEF[n];
+    const double e = diagonal - a * ULAY[pl] - b * UROW[pr] - d * UCOL[pc] + PARM * (extraColumn + extraRow + extraLayer);
     UCOL[n] = (F - PARM * extraColumn) / e;
     UROW[n] = (H - PARM * extraRow) / e;
     ULAY[n] = (S - PARM * extraLayer) / e;
@@ -214,7 +215,15 @@ class Sweep {
     const double h = HNEW[n];
     const double R = RIGHTSIDE[n] - HCOEF[n] * h - A * (HNEW[pl] - h) - B * (HNEW[pr] - h) - D * (HNEW[pc] - h) -
                      F * (HNEW[n + 1] - h) - H * (HNEW[n + row] - h) - S * (HNEW[n + layer] - h);
-    VRES[n] = (ACCEL * R - a * VRES[pl] - b * VRES[pr] - d * VRES[pc]) / e;
+    const double rest = ACCEL * R - a * VRES[pl] - b * VRES[pr] - d * VRES[pc];
+    VRES[n] = rest / e;
+    if (CellEquations::vanished(e, diagonal)) [[unlikely]] vanish(n, e, rest, F == 0 && H == 0 && S == 0);
+  }
+
+  // The last cell of those that are connected with nothing else keeps its head.
+  void vanish(int n, double e, double rest, bool last) {
+    if (last && std::abs(rest) <= equations.negligibleFlow()) UCOL[n] = UROW[n] = ULAY[n] = VRES[n] = 0;
+    else if (e == 0) foundZeroPivot(n);
   }
 };
 

@@ -5,40 +5,37 @@
 
 namespace {
 
-// Directions by the number of cells that the grid has along them, the smallest first: 0 for columns, 1 for rows, 2 for layers.
-std::array<int, 3> sidesBySize(const std::array<int, 3>& sizes) {
-  std::array<int, 3> sides{0, 1, 2};
-  std::ranges::sort(sides, {}, [&](int side) { return sizes[side]; });
-  return sides;
-}
+struct Way {
+  int cells, step;
+};
 
-std::array<int, 3> sizesOf(const Grid& grid) { return {grid.NCOL, grid.NROW, grid.NLAY}; }
-
-std::vector<int> inBandOrder(const Grid& grid) {
-  const auto sizes = sizesOf(grid), sides = sidesBySize(sizes);
-  const auto [fast, slow, last] = sides;
-  std::vector<int> order;
-  std::array<int, 3> at{};
-  for (at[last] = 0; at[last] < sizes[last]; ++at[last])
-    for (at[slow] = 0; at[slow] < sizes[slow]; ++at[slow])
-      for (at[fast] = 0; at[fast] < sizes[fast]; ++at[fast]) order.push_back((at[2] * grid.NROW + at[1]) * grid.NCOL + at[0]);
-  return order;
+// Along columns, rows and layers, the shortest first.
+std::array<Way, 3> waysThrough(const Grid& grid) {
+  std::array<Way, 3> ways{{{grid.NCOL, stepTo(Face::Right, grid)}, {grid.NROW, stepTo(Face::Front, grid)}, {grid.NLAY, grid.plane()}}};
+  std::ranges::sort(ways, {}, &Way::cells);
+  return ways;
 }
 
 }  // namespace
 
-double UnsymmetricEquations::eliminationWork(const Grid& grid) {
-  const auto sizes = sizesOf(grid), sides = sidesBySize(sizes);
-  const double width = double(sizes[sides[0]]) * sizes[sides[1]];
-  return width * width * grid.nodes();
+std::optional<int> UnsymmetricEquations::stepsToFactor(const Grid& grid) {
+  constexpr double MOST = 4e8;  // multiplications
+  const auto ways = waysThrough(grid);
+  const double width = double(ways[0].cells) * ways[1].cells;
+  if (width * width * grid.nodes() > MOST) return {};
+  return static_cast<int>(width * width / 100);
 }
 
 UnsymmetricEquations::UnsymmetricEquations(const Grid& grid)
     : own(grid.cells<double>()), ofOther{own, own, own}, ofFirst{own, own, own}, rightSide(own), x(own), nodes(grid.nodes()),
       step{stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)}, pivot(own), rest(own), shadow(own),
       way(own), turned(own), wayProduct(own), turnedProduct(own) {
-  if (eliminationWork(grid) > MOST_WORK) return;
-  order = inBandOrder(grid);
+  if (!stepsToFactor(grid)) return;
+  const auto [shortest, middle, longest] = waysThrough(grid);
+  width = shortest.cells * middle.cells;
+  for (int a = 0; a < longest.cells; ++a)
+    for (int b = 0; b < middle.cells; ++b)
+      for (int c = 0; c < shortest.cells; ++c) order.push_back(a * longest.step + b * middle.step + c * shortest.step);
   equation.resize(order.size());
 }
 
@@ -46,24 +43,6 @@ void UnsymmetricEquations::clear() {
   for (Cells<double>* values : {&own, &rightSide}) values->fill(0);
   for (FaceCoefficients* values : {&ofOther, &ofFirst})
     for (Cells<double>& face : *values) face.fill(0);
-}
-
-void UnsymmetricEquations::eliminate(const Flow& flow) {
-  int count = 0, width = 0;
-  for (const int n : order) equation[n] = flow.IBOUND[n] > 0 ? count++ : -1;
-  const auto forPairs = [&](auto work) {
-    for (int f = 0; f < 3; ++f)
-      for (int n = 0; n + step[f] < nodes; ++n) {
-        const int e = equation[n], other = equation[n + step[f]];
-        if (e >= 0 && other >= 0 && (ofOther[f][n] != 0 || ofFirst[f][n] != 0)) work(f, n, e, other);
-      }
-  };
-  forPairs([&](int, int, int e, int other) { width = std::max(width, std::abs(other - e)); });
-  band.start(count, width);
-  for (int n = 0; n < nodes; ++n)
-    if (const int e = equation[n]; e >= 0) band(e, e) = own[n] != 0 ? own[n] : 1;
-  forPairs([&](int f, int n, int e, int other) { band(e, other) = ofOther[f][n], band(other, e) = ofFirst[f][n]; });
-  band.eliminate();
 }
 
 void UnsymmetricEquations::factor(const Flow& flow) {
@@ -85,13 +64,29 @@ void UnsymmetricEquations::factor(const Flow& flow) {
   }
 }
 
-void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) const {
+void UnsymmetricEquations::factorWhole(const Flow& flow) {
+  int count = 0;
+  for (const int n : order) equation[n] = flow.IBOUND[n] > 0 ? count++ : -1;
+  unknowns.resize(static_cast<std::size_t>(count));
+  whole.start(count, width);
+  for (int n = 0; n < nodes; ++n) {
+    const int e = equation[n];
+    if (e >= 0) whole(e, e) = own[n];
+    for (int f = 0; f < 3; ++f) {
+      if (ofOther[f][n] == 0 && ofFirst[f][n] == 0) continue;
+      const int other = equation[n + step[f]];
+      whole(e, other) = ofOther[f][n], whole(other, e) = ofFirst[f][n];
+    }
+  }
+  whole.eliminate();
+}
+
+void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) {
   if (!order.empty()) {
-    inBand.assign(static_cast<std::size_t>(band.size()), 0);
     for (int n = 0; n < nodes; ++n)
-      if (equation[n] >= 0) inBand[equation[n]] = of[n];
-    band.solve(inBand.data());
-    for (int n = 0; n < nodes; ++n) z[n] = equation[n] >= 0 ? inBand[equation[n]] : 0;
+      if (equation[n] >= 0) unknowns[equation[n]] = of[n];
+    whole.solve(unknowns.data());
+    for (int n = 0; n < nodes; ++n) z[n] = equation[n] >= 0 ? unknowns[equation[n]] : 0;
     return;
   }
   for (int n = 0; n < nodes; ++n)
@@ -128,13 +123,14 @@ double dot(const Cells<double>& a, const Cells<double>& b) {
 }  // namespace
 
 int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
-  order.empty() ? factor(flow) : eliminate(flow);
+  const int before = order.empty() ? 0 : width * width / 100;  // see stepsToFactor
+  order.empty() ? factor(flow) : factorWhole(flow);
   x.fill(0), way.fill(0), wayProduct.fill(0);
   rest = shadow = rightSide;
   double size = dot(rest, rest), rho = 1, along = 1, steepest = 1;
   const double enough = tolerance * tolerance * size;
-  int taken = 0;
-  while (taken < steps && size > enough) {
+  int taken = before;
+  while (taken < before + steps && size > enough) {
     ++taken;
     const double last = rho;
     rho = dot(shadow, rest);
@@ -145,6 +141,7 @@ int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
     along = rho / dot(shadow, wayProduct);
     if (!std::isfinite(along) || along == 0) return taken;
     for (int n = 0; n < nodes; ++n) x[n] += along * turned[n], rest[n] -= along * wayProduct[n];
+    if (dot(rest, rest) <= enough) return taken;
     approximate(rest, turned);
     multiply(turned, flow, turnedProduct);
     steepest = dot(turnedProduct, rest) / dot(turnedProduct, turnedProduct);

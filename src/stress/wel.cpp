@@ -1,6 +1,7 @@
 #include "stress/wel.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -33,15 +34,19 @@ void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters,
 
 namespace {
 
-// Each well once in a stress period: when it begins, or when the cell goes dry.
+// When a stress period begins, and when cells go dry. A well that stays without water isn't told again, unless more is missing.
 void warnOfLostWells(Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Units& units) {
-  const auto lost = [&](const Well& w) { return IBOUND[w.cell] == 0 && w.rate != 0 && !wel.dryCells.contains(w.cell); };
+  std::erase_if(wel.missing, [&](const auto& known) { return IBOUND[known.first] != 0; });
+  const auto lost = [&](const Well& w) {
+    const auto known = wel.missing.find(w.cell);
+    return IBOUND[w.cell] == 0 && std::abs(w.rate) > (known == wel.missing.end() ? 0 : known->second);
+  };
   double missing = 0;
   for (const Well& w : wel.active) missing += lost(w) ? w.rate : 0;
   warnOfLostWater(wel.active, lost, "WELLS", "WELL", grid, units);
   if (missing != 0) units.write(units.LIST, "(' THEY BRING NOTHING: A RATE OF',1P,G13.5,' IS MISSING')"_f, missing);
   for (const Well& w : wel.active)
-    if (lost(w)) wel.dryCells.insert(w.cell);
+    if (lost(w)) wel.missing[w.cell] = std::abs(w.rate);
 }
 
 }  // namespace
@@ -49,7 +54,6 @@ void warnOfLostWells(Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Units
 void GWF1WEL6RPSS(Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Parameters& parameters, Units& units) {
   readPeriod(wel, grid, parameters, units);
   units.write(units.LIST, "(1X,/,1X,I6,A)"_f, wel.active.size(), wel.active.size() == 1 ? " WELL" : " WELLS");
-  wel.dryCells.clear();
   warnOfLostWells(wel, grid, IBOUND, units);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
+#include <map>
 #include <memory>
-#include <set>
 
 #include "stress/stresslist.h"
 
@@ -12,7 +12,7 @@ struct Well {
 };
 struct Wel : StressList<Well> {
   using StressList::StressList;
-  std::set<int> dryCells;  // of wells that are known to bring nothing in this stress period
+  std::map<int, Real> missing;  // by dry cell: the largest rate of a well that is known to bring nothing there
 };
 
 Inflow inflow(const Well& well, double h);

@@ -213,6 +213,23 @@ TEST(SolversOfModels, NothingHoldsTheStartingHeads) {
     }
 }
 
+// Four cells behind a no-flow cell get 20 a day each, and plants there drink half of it at the most.
+TEST(SolversOfModels, PlantsAreNoOutletForAllTheRain) {
+  for (const Choice& solver : choices) {
+    Model m("plants");
+    m.package("DIS", "1 1 12 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1 1 1 1 1 0 1 1 1 1\n-999\nCONSTANT 8\n")
+        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+        .package("RCH", "3 51\n0\nCONSTANT 0.002\n")
+        .package("EVT", "3 51\n0 0 0\nCONSTANT 9.5\nCONSTANT 0.001\nCONSTANT 2\n")
+        .package(solver.type, solver.input)
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << solver.type << m.screen;
+    EXPECT_TRUE(m.lists("NO WATER CAN FLOW OUT:       4. THE FIRST IS IN LAYER   1, ROW     1, COLUMN     9\n")) << solver.type;
+    EXPECT_LT(m.worstBalance(), 1e-5) << solver.type;
+  }
+}
+
 // What wells bring to an aquifer without any outlet, others take: nothing but its starting heads says how high the water stands.
 TEST(SolversOfModels, WellsInBalance) {
   for (const char* program : {"simulator", "simulator-r4"}) {

@@ -260,33 +260,52 @@ TEST(WaterTables, RainRunsDownAHillside) {
     }
 }
 
+// Rain on eight cells of broken ground brings 0.8 a day to each. In a corner it has to leave over a ridge that lies higher than the water
+// behind it would like to stand, and over thin water below cliffs. All of it reaches the spring at the other corner.
+TEST(WaterTables, RainRunsOverCliffs) {
+  for (const Program& program : programs) {
+    Model m("cliffs");
+    m.package("DIS", "1 2 4 1 4 2\n0\nCONSTANT 20\nCONSTANT 20\nINTERNAL 1 (FREE) -1\n95 69 63 52\n102 97 52 52\n"
+                     "INTERNAL 1 (FREE) -1\n89 55 40 44\n99 90 48 34\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nINTERNAL 1 (FREE) -1\n95 69 63 52\n102 97 52 52\n")
+        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nINTERNAL 1 (FREE) -1\n5 1 5 5\n5 5 20 1\nCONSTANT 1\n")
+        .package("PCG", "200 30 1\n1e-4 1e-4 1 0 0 1 1\n")
+        .package("RCH", "3 51\n0\nCONSTANT 0.002\n")
+        .package("DRN", "1 51\n1\n1 2 4 35 1000\n")
+        .saveAll();
+    ASSERT_EQ(m.run(program.name), 0) << program.name << m.screen;
+    EXPECT_NEAR(m.heads()[7], 35 + 8 * 0.8 / 1000, 1e-5) << program.name;
+    EXPECT_LT(m.worstBalance(), 1e-3) << program.name;
+  }
+}
+
 // Two cells of six lie so high that they are dry from the first iteration on, and one between them is a no-flow cell. Rain brings 10
 // a day to each cell, and a river would bring 2·(35 − 32) to the first of the two. A stream keeps what it has, and the lake beside
-// the other one lies too low to bring anything.
+// the other one lies too low to bring anything. It is told once, and again when a second river brings nothing.
 TEST(WaterTables, WaterForDryCellsIsTold) {
   const std::string stream = "         1         1         0         0         0         0         0         0\n",
                     reach = "    1    1    4    1    1              5   35.0000    2.0000   31.0000   32.0000\n";
   for (const char* option : {"1", "3"}) {
     Model m("dry-cells");
-    m.package("DIS", "1 1 6 2 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 40\nINTERNAL 1 (FREE) -1\n0 0 0 30 30 30\n1 2 1 TR\n1 1 1 TR\n")
+    m.package("DIS", "1 1 6 3 4 2\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 40\nINTERNAL 1 (FREE) -1\n0 0 0 30 30 30\n1 2 1 TR\n1 1 1 TR\n1 1 1 TR\n")
         .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 1 0 1\n-999\nCONSTANT 10\n")
         .package("LPF", "51 -999 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT 0.1\n")
         .package("PCG", "50 50 1\n1e-6 1e-5 1 0 0 1 1\n")
-        .package("RCH", std::string(option) + " 51\n0\nCONSTANT 1e-3\n-1\n")
-        .package("RIV", "1 51\n1\n1 1 4 35 2 32\n-1\n")
-        .package("GHB", "1 51\n1\n1 1 6 29 2\n-1\n")
-        .package("STR", stream + "         1         0         0\n" + reach + "        -1         0         0\n")
-        .saveAll(false, 2, 2);
+        .package("RCH", std::string(option) + " 51\n0\nCONSTANT 1e-3\n-1\n-1\n")
+        .package("RIV", "2 51\n1\n1 1 4 35 2 32\n-1\n2\n1 1 4 35 2 32\n1 1 6 35 2 32\n")
+        .package("GHB", "1 51\n1\n1 1 6 29 2\n-1\n-1\n")
+        .package("STR", stream + "         1         0         0\n" + reach + "        -1         0         0\n        -1         0         0\n")
+        .saveAll(false, 3, 2);
     ASSERT_EQ(m.run(), 0) << m.screen;
     std::string told;
     std::istringstream listing(m.listing());
     for (std::string line; std::getline(listing, line);)
       if (line.find("DRY OR CUT-OFF") != std::string::npos || line.find("IS LOST") != std::string::npos) told += line + "\n";
     const std::string place = ". THE FIRST IS IN LAYER   1, ROW     1, COLUMN     4\n", cells = " ***WARNING***  DRY OR CUT-OFF CELLS THAT GET NO WATER FROM ";
-    const std::string period = cells + "RIV:       1" + place + " A RATE OF   6.0000     IS LOST, 100.0 PERCENT OF ALL\n" +
+    const std::string first = cells + "RIV:       1" + place + " A RATE OF   6.0000     IS LOST, 100.0 PERCENT OF ALL\n" +
                                cells + "RCH:       2" + place + " A RATE OF   20.000     IS LOST,  40.0 PERCENT OF ALL\n" +
                                cells + "STR:       1" + place;
-    EXPECT_EQ(told, period + period) << option;
+    EXPECT_EQ(told, first + cells + "RIV:       2" + place + " A RATE OF   12.000     IS LOST, 100.0 PERCENT OF ALL\n") << option;
   }
 }
 

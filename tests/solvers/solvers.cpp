@@ -321,10 +321,11 @@ TEST(Solvers, CellsThatStandAlone) {
 }
 
 // Cells behind a wall, without boundary or storage, level out at one of the heads they began with; when water is taken
-// out of them there is no solution.
+// out of them there is no solution, and SIP looks for one until its iterations are over.
 TEST(Solvers, CellsWithoutBoundary) {
   for (unsigned seed = 1; seed <= 20; ++seed)
-    for (const auto& s : {Choice{"SOR", "9999\n1 1e-9 0\n"}, Choice{"DE4", "9 0 0 0\n3 0 1 1e-9 0\n"}}) {
+    for (const auto& s : {Choice{"SIP", "9999 5\n1 1e-9 0 0.01 0\n"}, Choice{"SOR", "9999\n1 1e-9 0\n"},
+                          Choice{"DE4", "9 0 0 0\n3 0 1 1e-9 0\n"}}) {
       SCOPED_TRACE(testing::Message() << s.type << " seed " << seed);
       SolverFiles files;
       Equations e = Equations::random(9, s.type == std::string("DE4") ? 6 : 1, 2, seed);
@@ -342,7 +343,8 @@ TEST(Solvers, CellsWithoutBoundary) {
       EXPECT_GT(e.flow.HNEW[behind], 99.9);
       EXPECT_LT(e.flow.HNEW[behind], 110.1);
       EXPECT_NEAR(e.flow.HNEW[behind], e.flow.HNEW[e.grid.cell(9, 1, 1)], 1e-7);
-      EXPECT_EQ(well.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Failed);
+      const Solved none = s.type == std::string("SIP") ? Solved::Open : Solved::Failed;
+      EXPECT_EQ(well.solve(*make(s.type, s.input, e.grid, files), files.units), none);
     }
 }
 
@@ -377,9 +379,9 @@ TEST(Sip, FirstOfTwoZeroPivots) {
   SolverFiles files;
   Equations e(6, 4, 1);
   e.flow.IBOUND[23] = -1;
-  for (const int n : {e.grid.cell(5, 1, 1), e.grid.cell(1, 2, 1)}) {  // two cells that have nothing but each other
+  for (const int n : {e.grid.cell(5, 1, 1), e.grid.cell(1, 2, 1)}) {  // two cells that have nothing but each other and a well
     e.cutOff(n), e.cutOff(n + 1);
-    e.flow.CONDROW[n] = 1;
+    e.flow.CONDROW[n] = e.flow.RIGHTSIDE[n] = 1;
   }
   EXPECT_EQ(e.solve(*make("SIP", "9 3\n1 1e-9 0 0.1 0\n", e.grid, files), files.units), Solved::Failed);
   EXPECT_NE(files.errors().find("LAYER  1,  ROW   1,  COLUMN   6\n"), std::string::npos) << files.errors();

@@ -4,9 +4,10 @@
 
 #include "solvers/equations.h"
 
+namespace {
+
 // What a cell gets from its neighbours isn't what they get from it. Two cells far apart share a level.
-TEST(UnsymmetricEquations, FindTheSolutionThatTheirRightSideWasMadeFor) {
-  Equations e = Equations::random(9, 7, 4, 3);
+void findTheSolutionThatTheRightSideWasMadeFor(Equations e, double own) {
   const int last = e.grid.nodes() - 1;
   e.flow.IBOUND[0] = e.flow.IBOUND[last] = 1;
   e.flow.levels = {{.end = 2, .stiffness = 5}};
@@ -15,7 +16,7 @@ TEST(UnsymmetricEquations, FindTheSolutionThatTheirRightSideWasMadeFor) {
   UnsymmetricEquations u(e.grid);
   Cells<double> wanted = e.grid.cells<double>();
   for (int n = 0; n <= last; ++n)
-    if (e.flow.IBOUND[n] > 0) wanted[n] = n % 7 - 3, u.own[n] = 4;
+    if (e.flow.IBOUND[n] > 0) wanted[n] = n % 7 - 3, u.own[n] = own;
   for (const Face face : FACES) {
     const auto f = static_cast<std::size_t>(face);
     for (int n = 0; n <= last; ++n) {
@@ -34,3 +35,10 @@ TEST(UnsymmetricEquations, FindTheSolutionThatTheirRightSideWasMadeFor) {
   u.solve(1e-12, 200, e.flow);
   for (int n = 0; n <= last; ++n) ASSERT_NEAR(u.x[n], wanted[n], 1e-8) << n;
 }
+
+}  // namespace
+
+TEST(UnsymmetricEquations, OfThickWater) { findTheSolutionThatTheRightSideWasMadeFor(Equations::random(9, 7, 4, 3), 4); }
+TEST(UnsymmetricEquations, OfAGridThatIsTooWideToFactor) { findTheSolutionThatTheRightSideWasMadeFor(Equations::random(11, 11, 11, 3), 4); }
+// Where thin water runs downhill, a cell can pass on the less the higher it stands.
+TEST(UnsymmetricEquations, OfThinWaterOnSlopes) { findTheSolutionThatTheRightSideWasMadeFor(Equations::random(9, 7, 4, 3), -4); }
