@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr double WORK = 4e8;  // cells that are read in a time step: some ten seconds
+constexpr double WORK = 8e8;  // cells that are read in a time step: half a minute at the most
 
 }  // namespace
 

@@ -66,7 +66,7 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
 
 void Newton::findChanges(const Flow& flow) {
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n + grid.plane()] == 0) equations.own[n] = std::abs(equations.own[n]);
+    if (flow.IBOUND[n + grid.plane()] == 0 && !flow.easing) equations.own[n] = std::abs(equations.own[n]);
   double enough = 0;  // storage that alone would keep the heads
   for (int n = 0; n < grid.nodes(); ++n)
     enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
@@ -108,7 +108,7 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
       if (follows) {
         const double height = double{TOP[t]} - BOT[t], b = std::min<double>(old, TOP[t]) - BOT[t];
         const int below = flow.IBOUND[n + grid.plane()];
-        h = std::max(h, BOT[t] + std::max(0.2 * b, below == 0 ? 2 * thinnestWater(height, below) : 0));
+        h = std::max(h, BOT[t] + std::max(0.2 * b, below == 0 && !flow.easing ? 2 * thinnestWater(height, below) : 0));
         if (old < TOP[t]) h = std::min({h, TOP[t] + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
         if (flow.easing) h = stopAtTurns(h, n, k, flow);
       }

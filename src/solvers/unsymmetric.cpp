@@ -67,8 +67,11 @@ void UnsymmetricEquations::factor(const Flow& flow) {
 void UnsymmetricEquations::factorWhole(const Flow& flow) {
   int count = 0;
   for (const int n : order) equation[n] = flow.IBOUND[n] > 0 ? count++ : -1;
-  unknowns.resize(static_cast<std::size_t>(count));
-  whole.start(count, width);
+  int farthest = 0;
+  for (int f = 0; f < 3; ++f)
+    for (int n = 0; n < nodes; ++n)
+      if (ofOther[f][n] != 0 || ofFirst[f][n] != 0) farthest = std::max(farthest, std::abs(equation[n + step[f]] - equation[n]));
+  whole.start(count, farthest);
   for (int n = 0; n < nodes; ++n) {
     const int e = equation[n];
     if (e >= 0) whole(e, e) = own[n];
@@ -83,6 +86,7 @@ void UnsymmetricEquations::factorWhole(const Flow& flow) {
 
 void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) {
   if (!order.empty()) {
+    unknowns.assign(static_cast<std::size_t>(whole.size()), 0);
     for (int n = 0; n < nodes; ++n)
       if (equation[n] >= 0) unknowns[equation[n]] = of[n];
     whole.solve(unknowns.data());

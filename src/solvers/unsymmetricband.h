@@ -3,8 +3,9 @@
 #include <cstddef>
 #include <vector>
 
-// A matrix that couples each equation to near ones only, and its elimination. Equations count from 0. Rows change places, so that
-// no pivot is smaller than what it eliminates: a cell's own coefficient can be next to nothing.
+// A matrix that couples each equation to near ones only, and its elimination. Equations count from 0. A cell's own
+// coefficient can be next to nothing: then rows change places, so that no pivot is much smaller than what it eliminates. They reach
+// farther after that.
 class UnsymmetricBand {
  public:
   // Starts a matrix of zeros, in which no equations are coupled that are farther apart than `width`.
@@ -12,16 +13,20 @@ class UnsymmetricBand {
   double& operator()(int row, int column) { return this->row(row)[column]; }
 
   void eliminate();
-  void solve(double* x) const;  // replaces the right sides by the solution; 0 where no coefficient is left
+  void solve(double* x) const;  // replaces the right sides by the solution; 0 where no coefficient is left. Has room for size()
+
+  int size() const { return rows; }  // a multiple of four: so many pivots are used together
 
  private:
+  int choosePivots(int first);  // returns the column after the last one that they reach
+
   double* row(int e) { return values.data() + rowAt(e); }
   const double* row(int e) const { return values.data() + rowAt(e); }
-  std::ptrdiff_t rowAt(int e) const { return std::ptrdiff_t{e} * (3 * width + 1) + width - e; }  // where column 0 would be
-  int below(int e) const { return std::min(size, e + width + 1); }      // the equation after the last one that has this unknown
-  int beside(int e) const { return std::min(size, e + 2 * width + 1); }  // the unknown after its last one
+  std::ptrdiff_t rowAt(int e) const { return std::ptrdiff_t{e} * (3 * width + 7) + width + 3 - e; }  // where column 0 would be
+  int below(int e) const { return std::min(rows, e + width + 4); }       // of four pivots: the row after the last one that has them
 
-  int size = 0, width = 0;
+  int rows = 0, width = 0;
   std::vector<double> values;
-  std::vector<int> places;  // by equation: the one it has changed places with
+  std::vector<int> places;  // by row: the one it has changed places with
+  std::vector<int> ends;    // the column after the last one that a row reaches
 };
