@@ -41,6 +41,7 @@ void SteadyHeads::wetAgain(int n, double atLeast) {
   const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
   const double h = below < grid.nodes() && flow.IBOUND[below] != 0 ? flow.HNEW[below] : BOT;
   flow.IBOUND[n] = 1;
+  emptied[n] = false;
   flow.HNEW[n] = std::clamp(h, BOT + atLeast * (TOP - BOT), TOP);
   for (int m = below; m < grid.nodes(); m += grid.plane())
     if (flow.IBOUND[m] > 0) flow.HNEW[m] = std::min(flow.HNEW[m], flow.HNEW[n]);
@@ -87,7 +88,7 @@ void SteadyHeads::dryEmptyCells() {
     const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
       if (flow.IBOUND[n] > 0 && flow.HNEW[n] - BOT[t] < 10 * THINNEST_EASED * (double{TOP[t]} - BOT[t]))
-        flow.IBOUND[n] = 0, flow.HNEW[n] = p.flowPackage->HDRY;
+        flow.IBOUND[n] = 0, flow.HNEW[n] = p.flowPackage->HDRY, emptied[n] = true;
   }
 }
 
@@ -134,6 +135,7 @@ void SteadyHeads::find(const std::function<void()>& makeEquations) {
   Easing easing;
   easing.upstream = 0;
   flow.easing = &easing;
+  emptied.assign(static_cast<std::size_t>(grid.nodes()), false);
   fillUp();
   findConductancesOfFullCells();
   easing.upstream = 1;
@@ -143,6 +145,10 @@ void SteadyHeads::find(const std::function<void()>& makeEquations) {
   if (left > 0) {
     for (int n = 0; n < grid.nodes(); ++n)
       if (p.flowPackage->headStaysAtTop(n)) flow.HNEW[n] = grid.topOf(n);
+    std::vector<int> staysDry;
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (emptied[n] && p.flowPackage->canBecomeWet(n)) staysDry.push_back(n);
+    p.flowPackage->keepDry(staysDry, flow);
   } else {
     flow.IBOUND = before, flow.HNEW = HNEW;
   }

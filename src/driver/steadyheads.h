@@ -43,6 +43,7 @@ class SteadyHeads {
   const Cells<int> IBOUND;      // as the time step began
   std::vector<char> tried;      // cells that were dry above rising water when heads were at rest
   std::vector<char> returned;   // and while they were approached
+  std::vector<char> emptied;    // and those from which more is taken than comes in
   long left = 0;                // equations that may still be solved
   int attempts = 0;
   bool next = true;

@@ -87,6 +87,7 @@ class FlowPackage {
   // All conductances of layers with a water table are made anew in each iteration: they can be eased (see easing.h), and cells that
   // have gone dry can come back.
   virtual bool canBeEased() const { return false; }
+  virtual void keepDry(const std::vector<int>& /*cells*/, const Flow&) {}  // in this time step: see wetting.h
 
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.

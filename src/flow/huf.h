@@ -116,6 +116,7 @@ struct Huf final : FlowPackage {
   void conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
   bool canBeEased() const override { return true; }
+  void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,
                           const Flow& flow, Cells<Real>& change) const override;

@@ -1,6 +1,7 @@
 #include "flow/wetting.h"
 
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -33,6 +34,7 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
   const auto neighbour = reachedBy(n, WETDRY, grid, flow);
   if (!neighbour) return {};
   Wetted& w = wetted[n];
+  if (w.emptied) return {};
   if (flow.KOUTER < w.KOUTER + w.times) return {};
   const bool drowned = drowns(n, *neighbour, grid, flow);
   if (w.times >= MOST && !drowned) {
@@ -66,6 +68,7 @@ bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) c
       const int n = grid.cell(1, 1, k) + static_cast<int>(t);
       if (flow.IBOUND[n] != 0) continue;
       const auto w = wetted.find(n);
+      if (w != wetted.end() && w->second.emptied) continue;
       const bool isGivenUp = w != wetted.end() && w->second.givenUp;
       const auto neighbour = reachedBy(n, WETDRY[k][t], grid, flow);
       if (neighbour && (!isGivenUp || drowns(n, *neighbour, grid, flow))) return false;
@@ -73,8 +76,21 @@ bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) c
   return true;
 }
 
+void Wetting::keepDry(const std::vector<int>& cells, const Planes& WETDRY, const Grid& grid, const Flow& flow) {
+  for (const int n : cells) {
+    const std::vector<Real>& W = WETDRY[grid.layerOf(n)];
+    if (reachedBy(n, W[n % grid.plane()], grid, flow) && !std::exchange(wetted[n].emptied, true)) emptied.push_back(n);
+  }
+}
+
 // A warning in each time step is enough.
 void Wetting::tellGivenUp(const Grid& grid, Units& units) {
+  if (!emptied.empty()) {
+    const Place at = grid.place(emptied.front());
+    units.warn(units.LIST, "(I8,' CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN',/,"
+                           "' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f, emptied.size(), at.layer, at.row, at.column);
+    emptied.clear();
+  }
   if (givenUp.empty()) return;
   const std::string text =
       formatText("(I8,' CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN',I3,' TIMES')"_f, givenUp.size(), MOST);
