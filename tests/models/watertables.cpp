@@ -108,6 +108,22 @@ TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
   }
 }
 
+// The same where the upper cell is thin, so that the water below it rises far above its top.
+TEST(WaterTables, AThinCellThatAWellEmpties) {
+  Model m("emptied-by-a-well");
+  m.package("DIS", "2 1 1 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10.2\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
+      .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT .05\nCONSTANT 1\nCONSTANT 1\n")
+      .package("PCG", "50 30 1\n1e-6 1e-6 1 0 0 1 1\n")
+      .package("GHB", "1 51\n1\n2 1 1 12 1\n")
+      .package("WEL", "1 51\n1\n1 1 1 -5\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_EQ(m.heads().at(0), -888);
+  EXPECT_NEAR(m.heads().at(1), 12, 1e-5);
+  EXPECT_NE(m.listing().find("1 CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN"), std::string::npos);
+}
+
 // Layer 1, from 20 to 10, starts dry above water that stands at 14. The heads close in iteration 2, and wetting is tried in
 // iteration 5. With 4 iterations it can't be: the step isn't solved.
 TEST(WaterTables, NoStepEndsBeforeWettingIsTried) {
