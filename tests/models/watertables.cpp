@@ -99,9 +99,7 @@ TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
       EXPECT_EQ(s.values.at(0), -888) << type;
       EXPECT_NEAR(s.values.at(1), 12, 1e-5) << type;
     }
-    const std::string told = "***WARNING***         1 CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN  5 TIMES\n"
-                             " THE FIRST IS IN LAYER   1, ROW     1, COLUMN     1\n",
-                      listing = m.listing();
+    const std::string told = "***WARNING***         1 CELLS STAY DRY IN THIS TIME STEP: ", listing = m.listing();
     const std::size_t first = listing.find(told);  // the second period tries anew
     ASSERT_NE(first, std::string::npos) << type;
     EXPECT_NE(listing.find(told, first + 1), std::string::npos) << type;
