@@ -2,7 +2,6 @@
 #include <memory>
 #include <vector>
 
-#include "flow/flowpackage.h"
 #include "solvers/pcg.h"
 #include "state/followinglevel.h"
 #include "state/followingreach.h"

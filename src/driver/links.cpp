@@ -1,8 +1,6 @@
 #include "driver/phases.h"
 #include "links/hyd.h"
 #include "links/lmt.h"
-#include "stress/str.h"
-#include "subsidence/ibs.h"
 
 namespace {
 

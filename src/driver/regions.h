@@ -4,7 +4,6 @@
 #include "flow/flowpackage.h"
 #include "records/units.h"
 #include "state/flow.h"
-#include "state/grid.h"
 
 // In steady state something must hold the heads of every region, that is of all cells that are connected: a given head, or a
 // river, a drain or a lake that answers to them. Often nothing does so at first, since rivers and drains are out of touch with

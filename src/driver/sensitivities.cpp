@@ -21,7 +21,6 @@
 #include "stress/rch.h"
 #include "stress/riv.h"
 #include "stress/wel.h"
-#include "util/parameterarrays.h"
 
 void startSensitivities(Run& r) {
   if (!r.sen || !r.sen->computes()) return;

@@ -153,6 +153,14 @@ bool othersAtRest(const Pass& p, double HCLOSE) {
          (flow.KOUTER == flow.MXITER || !p.brq || atRest(*p.brq, HCLOSE));
 }
 
+void tellWhatIsOpen(const Pass& p, double HCLOSE, Units& units) {
+  if (!wellsAtRest(p, HCLOSE))
+    units.write(units.LIST, "(/,' THE HEADS ARE AT REST, BUT NOT THE FLOWS OF WELLS THROUGH SEVERAL LAYERS:',/,"
+                            "' THE SOLVER NEEDS MORE OUTER ITERATIONS. DE4 MAKES THEM WHEN IFREQ IS 3.')"_f);
+  if (!p.flowPackage->atRest(p.flow))
+    units.write(units.LIST, "(/,' THE HEADS ARE AT REST, BUT CELLS ARE DRY THAT THE WATER AROUND THEM SHOULD MAKE WET')"_f);
+}
+
 }  // namespace
 
 StepResult solveHeads(Run& r) {
@@ -179,7 +187,7 @@ StepResult solveHeads(Run& r) {
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = findFlows(r, p);
     const bool goesOn = !closed && KOUTER < MXITER;
-    if (goesOn) slopes.follow(*p.flowPackage, before, p.flow);
+    if (goesOn) slopes.findHeads(*p.flowPackage, before, p.flow);
     p.flowPackage->learn(p.flow);
     learn(r, p);
     if (p.evt) learn(*p.evt, before, r.grid, p.flow);
@@ -199,10 +207,6 @@ StepResult solveHeads(Run& r) {
   }
   KOUTER = MXITER;
   reportSolution(r, closed);
-  if (closed && !wellsAtRest(p, HCLOSE))
-    r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT NOT THE FLOWS OF WELLS THROUGH SEVERAL LAYERS:',/,"
-                                "' THE SOLVER NEEDS MORE OUTER ITERATIONS. DE4 MAKES THEM WHEN IFREQ IS 3.')"_f);
-  if (closed && !p.flowPackage->atRest(p.flow))
-    r.units.write(r.units.LIST, "(/,' THE HEADS ARE AT REST, BUT CELLS ARE DRY THAT THE WATER AROUND THEM SHOULD MAKE WET')"_f);
+  if (closed) tellWhatIsOpen(p, HCLOSE, r.units);
   return {.converged = false};
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "flow/wetting.h"
@@ -16,6 +18,28 @@ struct Flows {
   double rate, byHead;
 };
 
+// The head between two others at which a cell has no surplus, but for an error. The upper one where it never has any, and nothing
+// where it always has.
+template <class Surplus, class IsClose>
+std::optional<double> findBalance(Surplus surplus, double error, double h, double low, double high, IsClose isClose) {
+  for (int i = 0; i < 50; ++i) {
+    const Flows s = surplus(h);
+    if (std::abs(s.rate) <= error) break;
+    (s.rate < 0 ? low : high) = h;
+    const double next = h - s.rate / s.byHead;
+    if (next > low && next < high) {
+      if (isClose(std::exchange(h, next), next)) break;
+    } else if (s.rate < 0 && surplus(high).rate <= 0) {
+      return high;
+    } else if (s.rate > 0 && surplus(low).rate >= 0) {
+      return std::nullopt;
+    } else {
+      h = (low + high) / 2;
+    }
+  }
+  return h;
+}
+
 }  // namespace
 
 // A layer. Cells have their numbers in it, from 0.
@@ -23,7 +47,7 @@ class Slopes::Layer {
  public:
   Layer(int layer, const FlowPackage& package, const Cells<double>& before, Flow& flow);
   bool hasSteep() const;
-  void follow(Slopes& slopes);  // with its arrays
+  void findHeads(Slopes& slopes);  // with its arrays
 
  private:
   struct Way {  // from a cell to a lower neighbor
@@ -152,27 +176,13 @@ void Slopes::Layer::findHead(int t, double guess, double accuracy) {
     }
     return sum;
   };
-  double low = bottom + 2 * THINNEST_FILM * height(t), high = std::max(x.solved, top), h = std::clamp(guess, low, high);
-  for (int i = 0; i < 50; ++i) {
-    const Flows s = surplus(h);
-    if (std::abs(s.rate) <= 1e-9 * size) break;
-    (s.rate < 0 ? low : high) = h;
-    const double next = h - s.rate / s.byHead;
-    if (next > low && next < high) {
-      const double change = std::abs(next - h) / (h - bottom);  // what is left is about its square, but for a kink at the top
-      const bool isClose = change * change <= accuracy && (next < full) == (h < full);
-      h = next;
-      if (isClose) break;
-    } else if (s.rate < 0 && surplus(high).rate <= 0) {
-      h = high;
-      break;
-    } else if (s.rate > 0 && surplus(low).rate >= 0) {
-      h = std::min(HNEW[t], low);
-      break;
-    } else {
-      h = (low + high) / 2;
-    }
-  }
+  const auto isClose = [&](double last, double next) {
+    const double change = std::abs(next - last) / (last - bottom);  // what is left is about its square, but for a kink at the top
+    return change * change <= accuracy && (next < full) == (last < full);
+  };
+  const double low = bottom + 2 * THINNEST_FILM * height(t), high = std::max(x.solved, top);
+  const auto found = findBalance(surplus, 1e-9 * size, std::clamp(guess, low, high), low, high, isClose);
+  const double h = found.value_or(std::min(HNEW[t], low));
   const bool ends = x.solved < bottom && h < before[t] && h - bottom < FILM * height(t);
   const bool getsWater = -slope * x.solved > RIGHTSIDE[t] || toUpper[t] != 0;
   if (ends && !getsWater) return;
@@ -230,7 +240,7 @@ void Slopes::Layer::climb(std::vector<int>& order, std::vector<int>& ready) {
   }
 }
 
-void Slopes::Layer::follow(Slopes& slopes) {
+void Slopes::Layer::findHeads(Slopes& slopes) {
   const int count = findSteep(slopes.waiting);
   if (count == 0) return;
   slopes.cells.resize(static_cast<std::size_t>(plane));
@@ -254,8 +264,8 @@ void forLayers(const FlowPackage& package, Use use) {
 
 }  // namespace
 
-void Slopes::follow(const FlowPackage& package, const Cells<double>& before, Flow& flow) {
-  forLayers(package, [&](int k) { Layer(k, package, before, flow).follow(*this); });
+void Slopes::findHeads(const FlowPackage& package, const Cells<double>& before, Flow& flow) {
+  forLayers(package, [&](int k) { Layer(k, package, before, flow).findHeads(*this); });
 }
 
 bool hasSlopes(const FlowPackage& package, Flow& flow) {

@@ -22,7 +22,7 @@
 // The arrays stay for the next iteration. Memory is taken for steep cells alone, and for one layer at a time.
 class Slopes {
  public:
-  void follow(const FlowPackage& package, const Cells<double>& before, Flow& flow);
+  void findHeads(const FlowPackage& package, const Cells<double>& before, Flow& flow);
   class Layer;
 
  private:

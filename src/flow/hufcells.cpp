@@ -10,7 +10,6 @@
 #include "flow/hufparts.h"
 #include "flow/interblock.h"
 #include "util/printers.h"
-#include "util/words.h"
 
 double UHUF2KDEPF(double decay, double d1, double d2) {
   const double x = decay * std::numbers::ln10 * (d2 - d1), atTop = std::pow(10, -decay * d1);

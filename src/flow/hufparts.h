@@ -1,7 +1,6 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
-#include <string_view>
 
 #include "flow/huf.h"
 #include "flow/saturatedlayer.h"

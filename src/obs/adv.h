@@ -70,7 +70,7 @@ void OBS1ADV2AL(int IN, Observations* obs, const UnitsInUse& inUse, const Grid& 
 void OBS1ADV2RP(Observations& obs, const Huf* huf, const Grid& grid, const Time& time, Parameters& parameters,
                 Units& units);
 
-// Follows all particles. `print` shows their paths.
+// Tracks all particles. `print` shows their paths.
 void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, const Parameters& parameters, bool print,
                SimulatedValues& simulated, Units& units);
 // What a parameter changes of the water from outside.

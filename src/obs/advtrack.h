@@ -19,7 +19,7 @@ struct PathPoint {
   double length;              // of the path so far
 };
 
-// Follows a particle from its release to the last time at which it was found, and shows each point to `visit`.
+// Tracks a particle from its release to the last time at which it was found, and shows each point to `visit`.
 class PathTracker {
  public:
   using Visit = std::function<void(const PathPoint&)>;

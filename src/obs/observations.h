@@ -6,7 +6,6 @@
 
 #include "obs/weights.h"
 #include "records/units.h"
-#include "state/cells.h"
 #include "state/grid.h"
 #include "state/space.h"
 #include "state/time.h"

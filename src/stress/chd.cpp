@@ -1,7 +1,5 @@
 #include "stress/chd.h"
 
-#include <cmath>
-
 namespace {
 
 constexpr ListTexts texts = {

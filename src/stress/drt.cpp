@@ -1,7 +1,5 @@
 #include "stress/drt.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr ListTexts texts = {

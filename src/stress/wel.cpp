@@ -1,6 +1,5 @@
 #include "stress/wel.h"
 
-#include <algorithm>
 #include <cmath>
 
 namespace {

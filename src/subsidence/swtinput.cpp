@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "subsidence/swt.h"
 #include "subsidence/swtstress.h"

@@ -1,6 +1,5 @@
 #include "surface/lakinterfaces.h"
 #include "surface/lakwater.h"
-#include "util/words.h"
 
 using Interface = Lak::Interface;
 using Lake = Lak::Lake;

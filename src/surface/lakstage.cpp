@@ -14,7 +14,7 @@ namespace {
 
 // Lake and aquifer follow each other, in steps that can be a small part of the way they have to go. Two steps tell how
 // far that is, provided that the heads have come to rest after each: some solvers need many iterations for that.
-void follow(Lake& lake, double stage, double lower, double upper) {
+void approach(Lake& lake, double stage, double lower, double upper) {
   Lak::Approach& a = lake.approach;
   const double distance = stage - lake.LAKSTAGE, change = distance - a.seen;
   a.seen = distance;
@@ -39,7 +39,7 @@ void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, bool lev
     lake.LAKSTAGE = s.stage;
     lake.approach = {.step = step};
   } else {
-    follow(lake, s.stage, balance.lower, balance.upper);
+    approach(lake, s.stage, balance.lower, balance.upper);
   }
   const bool ranDry = s.solution == StageSearch::Below && balance.lower == lake.LAKBOTTOM;
   lake.outOfBounds = s.solution != StageSearch::Within && !ranDry;
@@ -111,9 +111,7 @@ void shareLevels(Lak& lak, const Sfr* sfr, const Time& time, Flow& flow) {
   }
 }
 
-}  // namespace
-
-namespace {
+// ---- Streams that begin in a lake ----
 
 // Calls work(segment, supply) for the streams that begin in a lake. They get what they ask for one after another.
 template <class Streams, class Work>
@@ -248,14 +246,14 @@ void followLast(Lak& lak, const Flow& flow) {
 
 namespace {
 
-// The first stream that doesn't carry what runs out of the lake, at a stage that is as good as the present one.
-const Sfr::Segment* notFollowed(const Lake& lake, const Sfr* sfr, double closure) {
+// The first stream that doesn't carry what runs out of the lake yet, at a stage that is as good as the present one.
+const Sfr::Segment* firstBehind(const Lake& lake, const Sfr* sfr, double closure) {
   const Sfr::Segment* first = nullptr;
   forOutlets(lake, sfr, [&](const Sfr::Segment& s, double supply) {
     const double taken = s.reaches.front().inflow, flow = overflow(lake, s, *sfr);
-    const bool follows = s.LAKSPECOUT > 0 ? taken <= 1.001 * supply
-                                          : std::abs(taken - flow) <= lakeOutflow(*sfr, s, lake.LAKSTAGE + closure).flow - flow;
-    if (!first && !follows) first = &s;
+    const bool agrees = s.LAKSPECOUT > 0 ? taken <= 1.001 * supply
+                                         : std::abs(taken - flow) <= lakeOutflow(*sfr, s, lake.LAKSTAGE + closure).flow - flow;
+    if (!first && !agrees) first = &s;
   });
   return first;
 }
@@ -265,7 +263,7 @@ const Sfr::Segment* notFollowed(const Lake& lake, const Sfr* sfr, double closure
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE) {
   const double closure = std::max<double>(lak.SSCNCR, HCLOSE);
   return std::ranges::all_of(lak.lakes, [&](const Lake& lake) {
-    return !lake.exists() || (!lake.outOfBounds && lake.approach.left() <= closure && !notFollowed(lake, sfr, closure));
+    return !lake.exists() || (!lake.outOfBounds && lake.approach.left() <= closure && !firstBehind(lake, sfr, closure));
   });
 }
 
@@ -298,7 +296,7 @@ std::string whatIsOpen(const Lak& lak, const Sfr* sfr, double HCLOSE) {
     text << "Lakes, streams and aquifer don't agree yet: lake " << farthest << " had " << left
          << " to go. That can take many iterations.\n";
   for (int n = 1; n <= lak.NLAKES && text.str().empty(); ++n)
-    if (const Sfr::Segment* s = notFollowed(lak.lakes[n], sfr, closure))
+    if (const Sfr::Segment* s = firstBehind(lak.lakes[n], sfr, closure))
       text << "Lakes and streams don't agree yet: " << overflow(lak.lakes[n], *s, *sfr) << " run out of lake " << n
            << ", and segment " << s->NSEG << " got " << s->reaches.front().inflow << ".\n";
   return text.str();

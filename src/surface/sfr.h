@@ -1,5 +1,4 @@
 #pragma once
-#include <algorithm>
 #include <memory>
 #include <span>
 #include <vector>
@@ -25,7 +24,7 @@
 //   outflow = inflow + runoff + precipitation − evaporation − leakage,
 //
 // the mean of inflow and outflow tells how deep the water is, and its stage drives the leakage into the cell below.
-// Where the water table lies deep, the leakage can be followed on its way down through unsaturated ground.
+// Where the water table lies deep, the leakage can be tracked on its way down through unsaturated ground.
 struct Sfr {
   struct Reach {
     int cell = 0;                 // as the user places it
@@ -121,7 +120,7 @@ struct Sfr {
   int ISFROPT = 0;                 // 1 to 3 give the bed by reach, 0, 4 and 5 by segment; 2 to 5 have soils, too
   bool solute = false;             // segments have concentrations
   bool lakes = false;              // the run has a file of lakes
-  bool UZACTIVE = false;           // leakage is followed through unsaturated ground
+  bool UZACTIVE = false;           // leakage is tracked through unsaturated ground
   int NTRAILWAVES = 0;             // waves that one fall of the infiltration makes
   int NUZCELLS = 0;                // subcells beneath a cross section
   int NWAVESETS = 0;               // times NTRAILWAVES: waves that a subcell can have

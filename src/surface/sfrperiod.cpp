@@ -87,25 +87,25 @@ void orderSegments(Sfr& sfr) {
     for (const int n : s.diversions) ++feeders[n];
   }
   sfr.order.clear();
-  std::size_t followed = 0;
+  std::size_t passed = 0;
   const auto pass = [&](int n) {
     if (feeders[n] > 0 && --feeders[n] == 0) sfr.order.push_back(n);
   };
-  const auto follow = [&] {
-    for (; followed < sfr.order.size(); ++followed) {
-      const Segment& s = sfr.segments[sfr.order[followed]];
+  const auto passAll = [&] {
+    for (; passed < sfr.order.size(); ++passed) {
+      const Segment& s = sfr.segments[sfr.order[passed]];
       if (const int n = receiver(sfr, s)) pass(n);
       for (const int n : s.diversions) pass(n);
     }
   };
   for (int n = 1; n <= sfr.NSS; ++n)
     if (feeders[n] == 0) sfr.order.push_back(n);
-  follow();
+  passAll();
   for (int n = 1; n <= sfr.NSS; ++n) {
     if (feeders[n] == 0) continue;
     feeders[n] = 0;
     sfr.order.push_back(n);
-    follow();
+    passAll();
   }
 }
 

@@ -6,7 +6,7 @@
 struct Below {
   double h = 0;
   bool leaks = false;         // not into no-flow and constant-head cells
-  bool unsaturated = false;   // ground whose water is followed lies between the bed and the water table
+  bool unsaturated = false;   // ground whose water is tracked lies between the bed and the water table
   double capacity = 0;        // of it: the most that it takes up, length³/time
   double before = 0;          // what it got in the last time step
   double unchanged = 0;       // a difference that is none: it would only make more waves

@@ -12,7 +12,6 @@
 #include "state/flow.h"
 #include "state/followinglevel.h"
 #include "state/grid.h"
-#include "state/inflow.h"
 #include "state/space.h"
 #include "state/time.h"
 #include "wells/wellflow.h"
