@@ -277,7 +277,7 @@ void MNWENDMOVE(Transport& t) {
       const double Qact = dischargeOf(nodes);
       external = Qact * t.moves.TIMV * (Qact > 0 ? Cinj : CONC);
       w.underway += external - mass.net();
-    } else if (external < 0) {
+    } else if (dischargeOf(nodes) < 0) {
       w.underway = -owedTo(nodes, t);  // to its pump, not to other cells
     }
     t.budget[SoluteTerm::ExternalMultiNodeWells].add(external);
