@@ -43,8 +43,8 @@ TEST(Boreholes, MixWhatComes) {
   }
 }
 
-// The lower of two cells has no particles, and owes a well 100 of water with 7 of solute in each. That was to be pumped out. Now the
-// pump rests, and the upper cell gets what comes up: none of the debt, and nothing richer than the 20 beside it.
+// The lower of two cells has no particles, and owes a well 100 of water with 7 of solute in each, which was to be pumped out.
+// Now the pump rests, and the upper cell gets what comes up: none of the debt, and nothing richer than the 20 beside it.
 TEST(Boreholes, WaterThatIsOwed) {
   for (const auto& [underway, expected] : {std::pair{0., 7.}, {5., 12.}, {500., 20.}, {-500., 7.}}) {
     Block block(2, 1, 2, Method::MOCWT);
