@@ -44,6 +44,24 @@ TEST(Particles, Front) {
   }
 }
 
+// Two particles of a cell follow its change. Neither leaves the range of what is there: 0 to 20.
+TEST(Particles, FollowTheChangeOfTheirCell) {
+  struct Case {
+    double change, after[2];
+  };
+  for (const Case& c : std::initializer_list<Case>{{2, {20, 4}}, {10, {20, 20}}, {0, {20, 0}}, {-2, {16, 0}}}) {
+    Block block(2, 1, 1);
+    Transport& t = block.transport;
+    t.particles.exchange.resize(2);
+    t.solute.CONC[0] = 10, t.solute.CONC[1] = 20;
+    t.solute.DCONC[0] = c.change;
+    for (Real C : {20, 0}) t.particles.table.push_back({0, 0, false, C, {0.5, 0.5, 0.5}, 1});
+    SMOC5CONC(t.water, t.sources, t.solute, t.particles);
+    EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
+    for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.change;
+  }
+}
+
 // Whatever the flow: water that is all alike stays so, wherever it comes from.
 TEST(Particles, UniformWaterStaysUniform) {
   struct Case {

@@ -322,20 +322,34 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const W
   });
 }
 
-void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
-  // A cell that loses solute takes the same part from each of its particles: none of them gets below 0.
-  std::vector<double> keeps(particles.exchange.size());
+void SMOC5CONC(const Water& water, const Sources& sources, Solute& solute, Particles& particles) {
+  double most = 0;  // of the concentrations in cells and sources
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    const double before = solute.CONC[n], after = before + solute.DCONC[n];
-    keeps[n] = before > 0 && solute.DCONC[n] < 0 && after > 0 ? after / before : 0;
+    most = std::max({most, double{solute.CONC[n]}, double{solute.CONC[n]} + solute.DCONC[n]});
+    if (sources.SRCFLO[n] > 0) most = std::max(most, sources.SRCMASS[n] / sources.SRCFLO[n]);
+  }
+
+  // A cell that loses solute takes the same part from each of its particles. One that gains gives each the same part of what
+  // it lacks of the most that is there: none of them gets below 0, nor above that.
+  struct Adjustment {
+    double factor = 1, term = 0;
+  };
+  std::vector<Adjustment> adjustments(particles.exchange.size());
+  for (int n = 0; n < solute.CONC.size(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    const double before = solute.CONC[n], change = solute.DCONC[n], after = before + change;
     solute.CONC[n] = after;
+    if (particles.exchange[n].mixes) adjustments[n] = {0, solute.CONC[n]};
+    else if (after > before) {
+      const double part = (after - before) / (most - before);
+      adjustments[n] = {1 - part, part * most};
+    } else if (before > 0 && after > 0) adjustments[n] = {after / before, 0};
+    else adjustments[n] = {1, change};
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;
-    const int n = particle.cell;
-    if (particles.exchange[n].mixes) particle.PCONC = solute.CONC[n];
-    else if (keeps[n] > 0) particle.PCONC *= keeps[n];
-    else particle.PCONC += solute.DCONC[n];
+    const Adjustment& a = adjustments[particle.cell];
+    particle.PCONC = a.factor * particle.PCONC + a.term;
   }
 }

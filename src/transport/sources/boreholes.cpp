@@ -1,6 +1,9 @@
 #include "transport/sources/boreholes.h"
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
 
 #include "transport/reports/budget.h"
 #include "transport/sources/packages.h"
@@ -223,26 +226,46 @@ void note(const Passed& mass, Mnw2::Well& w) {
 void note(const Passed&, const Mnw1::Well&) {}
 
 // A well may take more water in a move than the weighted particles of a cell have. It brings all of that to other cells, and
-// gets the rest with its solute later.
+// gets the rest with its solute later, if need be when it takes water there again.
 double owedTo(std::span<const WellNode> nodes, const Transport& t) {
   if (!t.weighted) return 0;
   double mass = 0;
-  for (const WellNode& node : nodes)
-    if (const int n = cellOf(node, t); n >= 0 && node.QNODE < 0)
-      mass -= t.weighted->MNWDEFIC[n] * node.QNODE / t.weighted->SNKMNW[n] * t.solute.CONC[n];
+  for (const WellNode& node : nodes) {
+    const int n = cellOf(node, t);
+    if (n < 0 || t.weighted->MNWDEFIC[n] == 0) continue;
+    const double all = t.weighted->SNKMNW[n], part = all == 0 ? 1 : std::min(node.QNODE, 0.) / all;
+    mass -= part * t.weighted->MNWDEFIC[n] * t.solute.CONC[n];
+  }
   return mass;
+}
+
+// The range of concentrations in the ground.
+std::pair<double, double> range(const Transport& t) {
+  double least = INFINITY, most = 0;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0 || (t.weighted && t.weighted->SUMWT[n] <= 0)) continue;
+    least = std::min(least, double{t.solute.CONC[n]});
+    most = std::max(most, double{t.solute.CONC[n]});
+  }
+  return {std::max(least, 0.), most};
 }
 
 }  // namespace
 
+// Cells can't get water that is richer or poorer than any in the ground: what is left then waits for the next move.
 void MNWROUTE(Transport& t) {
+  std::optional<std::pair<double, double>> ground;
   forAllWells(t, [&](WellFlow& w, std::span<WellNode> nodes, double, double, Leaves) {
     double Q = 0;
     for (const WellNode& n : nodes) Q += std::max(n.QNODE, 0.);
     const double more = w.underway + owedTo(nodes, t);
     if (more == 0 || Q == 0) return;
-    for (WellNode& n : nodes)
-      if (n.QNODE > 0) n.concentration = std::max(n.concentration + more / (Q * t.moves.TIMV), 0.);
+    if (!ground) ground = range(t);
+    for (WellNode& n : nodes) {
+      const double C = n.concentration;
+      if (n.QNODE > 0)
+        n.concentration = std::clamp(C + more / (Q * t.moves.TIMV), std::min(C, ground->first), std::max(C, ground->second));
+    }
   });
 }
 
@@ -254,6 +277,8 @@ void MNWENDMOVE(Transport& t) {
       const double Qact = dischargeOf(nodes);
       external = Qact * t.moves.TIMV * (Qact > 0 ? Cinj : CONC);
       w.underway += external - mass.net();
+    } else if (dischargeOf(nodes) < 0) {
+      w.underway = -owedTo(nodes, t);  // to its pump, not to other cells
     }
     t.budget[SoluteTerm::ExternalMultiNodeWells].add(external);
     t.budget.MNWBH += std::min(-mass.taken, mass.brought);
