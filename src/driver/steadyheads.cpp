@@ -155,6 +155,7 @@ void SteadyHeads::find(const std::function<void()>& makeEquations) {
     for (int n = 0; n < grid.nodes(); ++n)
       if (p.flowPackage->headStaysAtTop(n)) flow.HNEW[n] = grid.topOf(n);
     tellConversions(before);
+    leavesOut();  // cells that are still dry would be dry again
   } else {
     flow.IBOUND = before, flow.HNEW = HNEW;
   }
