@@ -93,8 +93,8 @@ void SteadyHeads::dryEmptyCells() {
 }
 
 void SteadyHeads::balance(const std::function<void()>& makeEquations) {
-  constexpr int MOST = 40;  // steps
   Flow& flow = p.flow;
+  const int MOST = flow.easing->part > 1e-7 ? 40 : 100;  // steps: in the end films dry up, one after the other
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   makeEquations();

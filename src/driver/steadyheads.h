@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "driver/run.h"
@@ -15,8 +16,8 @@ class SteadyHeads {
  public:
   explicit SteadyHeads(Run& r);  // as the time step begins
 
-  // The grid is small enough for that, the flow package can do it, and it hasn't been tried in vain too often.
-  bool canBeFound() const { return left > 0 && attempts < MOST; }
+  // It takes turns with Newton steps from where the iterations are: some heads are found by the one, some by the other.
+  bool isNext() { return std::exchange(next, !next) && canBeFound(); }
 
   // The heads are at rest, but there are dry cells into which water from below rises, and these haven't been tried to be wet.
   bool leavesOut();
@@ -26,6 +27,8 @@ class SteadyHeads {
 
  private:
   static constexpr int MOST = 4;
+  // The grid is small enough, the flow package can do it, and it hasn't been tried in vain too often.
+  bool canBeFound() const { return left > 0 && attempts < MOST; }
   void wetAgain(int cell, double atLeast);
   void fillUp();
   bool wetWhereWaterRises();
@@ -43,4 +46,5 @@ class SteadyHeads {
   std::vector<char> returned;   // and while they were approached
   long left = 0;                // equations that may still be solved
   int attempts = 0;
+  bool next = true;
 };

@@ -174,7 +174,7 @@ StepResult solveHeads(Run& r) {
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (KOUTER > 1 && patience.ends(KOUTER)) steady.canBeFound() ? steady.find(remake) : approachHeads(r, remake);
+    if (KOUTER > 1 && patience.ends(KOUTER)) steady.isNext() ? steady.find(remake) : approachHeads(r, remake);
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = findFlows(r, p);

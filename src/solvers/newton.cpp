@@ -77,7 +77,11 @@ void Newton::findChanges(const Flow& flow) {
     has = storage;
     effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
     bool tooFar = false;
-    for (int n = 0; n < grid.nodes(); ++n) tooFar |= !(std::abs(equations.x[n]) <= heightOf(n, grid));
+    for (int n = 0; n < grid.nodes(); ++n) {
+      const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
+      const bool isStraight = flow.easing && above >= 0 && above + x >= 0;  // its equation is the same all the way
+      tooFar |= !isStraight && !(std::abs(x) <= heightOf(n, grid));
+    }
     if (!tooFar || storage >= 10 * enough || effort + reserve <= 0) return;
     storage = std::max(10 * storage, 1e-6 * enough);
   }

@@ -160,6 +160,33 @@ TEST(WaterTables, WettableSandOnASlope) {
   }
 }
 
+// Sand on loam, each 3 thick, on a slope of 3 in 10. What rain brings leaves through the sand, which can't become wet again once it is
+// dry: from the full cells that they begin with, iterations empty two of its three, and the water in the loam would end up to 98 above the
+// land. The heads are those of another solution of the same equations.
+TEST(WaterTables, SandOnASteepSlopeKeepsItsWater) {
+  const char* const properties[][2] = {
+      {"LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT .1\nCONSTANT .001\nCONSTANT .01\nCONSTANT .001\n"},
+      {"HUF2", "0 -888 2 3 0 0\n1 1\n0 0\nSAND\nINTERNAL 1 (FREE) 0\n50 35 20\nCONSTANT 3\nLOAM\nINTERNAL 1 (FREE) 0\n47 32 17\nCONSTANT 3\n"
+               "SAND 1 0\nLOAM 1 0\nS HK .1 1\nSAND NONE ALL\nL HK .01 1\nLOAM NONE ALL\nV VK .001 2\nSAND NONE ALL\nLOAM NONE ALL\n"}};
+  for (const auto& [type, layers] : properties)
+    for (const auto& [solver, settings] : solvers)
+      for (const Program& program : programs) {
+        Model m("sand-on-loam-on-a-slope");
+        const std::string land = "INTERNAL 1 (FREE) 0\n50 35 20\n";
+        m.package("DIS", "2 1 3 1 4 2\n0 0\nCONSTANT 50\nCONSTANT 50\n" + land + "INTERNAL 1 (FREE) 0\n47 32 17\nINTERNAL 1 (FREE) 0\n44 29 14\n1 1 1 SS\n")
+            .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\n" + land + land)
+            .package(type, layers)
+            .package(solver, settings)
+            .package("DRN", "3 0\n3\n1 1 1 50 500\n1 1 2 35 500\n1 1 3 20 500\n")
+            .package("RCH", "3 0\n0\nCONSTANT 5e-4\n")
+            .saveAll();
+        ASSERT_EQ(m.run(program.name), 0) << type << solver << program.name << m.screen;
+        const std::vector<double> heads = m.heads();
+        const double right[] = {47.39, 33.11, 20.01, 47.11, 33.14, 20.46};
+        for (int n = 0; n < 6; ++n) EXPECT_NEAR(heads[n], right[n], 0.006) << type << solver << program.name << n;
+      }
+}
+
 // Water stands in clay, and deep down in sand. As long as the sand is one layer, 0.001·2·100² a day seep from each of 10 cells.
 // The upper one of two layers drains, and a dry cell lets nothing through.
 TEST(WaterTables, DryCellsCutOffTheWaterAboveThem) {
