@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "flow/easing.h"
+#include "flow/wetting.h"
 #include "solvers/newton.h"
 #include "stress/hfb.h"
 
@@ -127,6 +128,16 @@ void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquatio
   dryFilms(*p.flowPackage, p.flow);
 }
 
+void SteadyHeads::tellConversions(const Cells<int>& before) {
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    Conversions conversions("(1X,/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I4,"
+                            "'   (ROW,COL)')"_f, k, grid, p.time, p.flow, r.units);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
+      if ((before[n] == 0) != (p.flow.IBOUND[n] == 0)) conversions.add(before[n] == 0 ? "WET" : "DRY", n);
+    conversions.print();
+  }
+}
+
 void SteadyHeads::find(const std::function<void()>& makeEquations) {
   ++attempts;
   Flow& flow = p.flow;
@@ -149,6 +160,8 @@ void SteadyHeads::find(const std::function<void()>& makeEquations) {
     for (int n = 0; n < grid.nodes(); ++n)
       if (emptied[n] && p.flowPackage->canBecomeWet(n)) staysDry.push_back(n);
     p.flowPackage->keepDry(staysDry, flow);
+    tellConversions(before);
+    leavesOut();  // cells that are still dry would be dry again
   } else {
     flow.IBOUND = before, flow.HNEW = HNEW;
   }

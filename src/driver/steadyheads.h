@@ -36,6 +36,7 @@ class SteadyHeads {
   void dryEmptyCells();
   void balance(const std::function<void()>& makeEquations);  // for the turns as they are eased now
   void followSharpeningTurns(const std::function<void()>& makeEquations);
+  void tellConversions(const Cells<int>& before);
 
   Run& r;
   Pass& p;

@@ -229,6 +229,26 @@ TEST(WaterTables, DryCellsCutOffTheWaterAboveThem) {
   }
 }
 
+// Two thin layers on a steep hill. The upper cell on its top falls dry at first, though water belongs into it.
+TEST(WaterTables, CellsThatAreFoundWetAfterAllAreListed) {
+  const auto row = [](int first) {
+    return "INTERNAL 1. (FREE) -1\n" + std::to_string(first) + " " + std::to_string(first - 15) + " " +
+           std::to_string(first - 30) + "\n";
+  };
+  Model m("thin-layers-on-a-hill");
+  m.package("DIS", "2 1 3 1 4 2\n0 0\nCONSTANT 50\nCONSTANT 50\n" + row(50) + row(47) + row(44) + "1 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\n" + row(50) + row(50))
+      .package("LPF", "51 -888 0\n1 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT .1\nCONSTANT .001\nCONSTANT .01\nCONSTANT .001\n")
+      .package("DRN", "3 51\n3\n1 1 1 50 500\n1 1 2 35 500\n1 1 3 20 500\n")
+      .package("RCH", "3 51\n0\nCONSTANT .0005\n")
+      .package("PCG", "200 30 1\n1e-5 1e-4 1 0 0 0 1\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_NEAR(m.heads()[0], 47.39, 0.01);
+  EXPECT_TRUE(m.lists("DRY(  1,  1)")) << m.listing();
+  EXPECT_TRUE(m.lists("WET(  1,  1)")) << m.listing();
+}
+
 // Pumps have drained the upper layer, and now the water below has come back to 8 m above its bottom.
 TEST(WaterTables, DryCellsHoldDownTheWaterBelowThem) {
   for (const bool wettable : {false, true}) {
