@@ -95,6 +95,7 @@ double SGWF1MNW2PPSUM(double t, const PartialScreen& s) {
       const double wave = std::sin((1 - dD) * e) - std::sin((1 - lD) * e);
       const double term = 2 * wave * wave * ratio(std::sqrt(beta * e * e + p)) / ((lD - dD) * e * e);
       sum += term;
+      if (n >= 25 && term < 1e-7 * sum) break;
     }
     return ((lD - dD) * ratio(std::sqrt(p)) + sum) / p;
   });
