@@ -277,7 +277,8 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
 double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
   const Borehole hole(nodes, flow);
   double hw = w.Hlim;
-  if (w.rule == WellFlow::Resting) hw = hole.level(0);
+  const bool getsTooLittle = w.rule == WellFlow::AtLimit && shareAtLimit(w, hole) < std::max(w.partOff, 0.);
+  if (w.rule == WellFlow::Resting || getsTooLittle) hw = hole.level(0);
   if (w.rule == WellFlow::Wanted) hw = w.CAPACTIVE ? wantedOfPump(w, hole).hw : hole.level(w.Qdes);
   if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) hw = w.Hlim;
   const double followed = rise(w, nodes, flow);

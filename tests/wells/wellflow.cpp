@@ -48,4 +48,25 @@ TEST(WellFlow, TheSameEquationAgain) {
   }
 }
 
+// The heads have just sunk below the limit of a well that pumps: at its limit it would bring water.
+TEST(WellFlow, NoRestAtALimitAboveTheWater) {
+  Aquifer a(1, 1, {20, 10, 0});
+  a.readLpf("0 -999. 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n");
+  a.flow.levelsFollow = true;
+  std::vector<WellNode> nodes(2);
+  for (int i = 0; i < 2; ++i) nodes[i].place = {1, 1, i + 1}, nodes[i].cell = i, nodes[i].bottom = 10 - 10 * i, nodes[i].CWC = 10;
+  WellFlow well;
+  well.NNODES = 2, well.Qdes = -20, well.limited = true, well.Hlim = 12;
+  const std::vector<WellFlow*> wells{&well};
+  WellLevels levels;
+  begin(wells, levels);
+  for (const double h : {17., 11., 11.}) {
+    learn(wells, levels);
+    a.flow.HNEW.fill(h);
+    formulateWells(wells, nodes, levels, *a.lpf, a.flow);
+    EXPECT_EQ(toGo(well, nodes, a.flow) > 1e-9, well.rule == WellFlow::AtLimit) << h;
+  }
+  EXPECT_EQ(well.rule, WellFlow::Resting);
+}
+
 }  // namespace
