@@ -28,7 +28,7 @@ bool SteadyHeads::leavesOut() {
     const int below = n + grid.plane();
     if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || p.flow.IBOUND[below] == 0 || tried[n] || p.flowPackage->canBecomeWet(n)) continue;
     const double BOT = grid.bottomOf(n), height = grid.topOf(n) - BOT;
-    if (p.flow.HNEW[below] <= BOT + 0.1 * height) continue;
+    if (p.flow.HNEW[below] <= BOT + 0.01 * height) continue;
     tried[n] = true;
     any = true;
   }
