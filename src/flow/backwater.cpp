@@ -181,7 +181,7 @@ void Slopes::Layer::findHead(int t, double guess, double accuracy) {
     return change * change <= accuracy && (next < full) == (last < full);
   };
   const double low = bottom + 2 * THINNEST_FILM * height(t), high = std::max(x.solved, top);
-  const auto found = findBalance(surplus, 1e-9 * size, std::clamp(guess, low, high), low, high, isClose);
+  const auto found = findBalance(surplus, 1e-12 * size, std::clamp(guess, low, high), low, high, isClose);
   const double h = found.value_or(std::min(HNEW[t], low));
   const bool ends = x.solved < bottom && h < before[t] && h - bottom < FILM * height(t);
   const bool getsWater = -slope * x.solved > RIGHTSIDE[t] || toUpper[t] != 0;

@@ -66,7 +66,7 @@ namespace {
 // How exactly the leakage is found. DLEAK is a length. As a flow it may be next to nothing or a whole brook, as the units have
 // it, and heads never come to rest while the leakage jumps by so much. So it is found to a tiny part of what flows in the reach.
 double leakageError(double DLEAK, double inflow, double leakage) {
-  return std::min(DLEAK, 1e-10 * (inflow + std::abs(leakage)));
+  return std::min(DLEAK, 1e-9 * (inflow + std::abs(leakage)));
 }
 
 // A depth that was tried: its logarithm, since depths can lie far from each other, and what flows beyond what comes.
