@@ -47,5 +47,5 @@ class SteadyHeads {
   std::vector<char> emptied;    // and those from which more is taken than comes in
   long left = 0;                // equations that may still be solved
   int attempts = 0;
-  bool next = true;
+  bool next = false;
 };
