@@ -119,7 +119,7 @@ void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquatio
   Easing& easing = *p.flow.easing;
   for (easing.part = 1; easing.part > 5e-4; easing.part /= 10) balance(makeEquations);
   easing.part = 1e-3;
-  for (const double upstream : {0.5, 0.2, 0.05, 0.}) easing.upstream = upstream, balance(makeEquations);
+  for (const double upstream : {0.5, 0.2, 0.1, 0.05, 0.02, 0.01, 0.005, 0.002, 0.001, 0.}) easing.upstream = upstream, balance(makeEquations);
   dryFilms(*p.flowPackage, p.flow);
   returned.assign(static_cast<std::size_t>(grid.nodes()), false);
   do {
