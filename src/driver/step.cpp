@@ -96,13 +96,21 @@ void makeEquations(Run& r, Pass& p, Regions& regions) {
   if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
 }
 
-// What packages take from solved heads for the next equations.
-void learn(Run& r, Pass& p) {
+// What streams, lakes and wells take from heads for the next equations.
+void learnLevels(Run& r, Pass& p) {
   if (p.str) learn(*p.str, p.flow);
   if (p.sfr) learn(*p.sfr, p.flow, r.units);
   if (p.lak) learn(*p.lak, p.sfr.get(), p.flow, r.units);
   if (p.mnw1) learn(*p.mnw1, *p.flowPackage, p.flow);
   if (p.mnw2) learn(*p.mnw2);
+}
+
+// And all others, once an iteration is solved; only the channel network waits until the step is to go on.
+void learn(Run& r, Pass& p, const Cells<double>& before) {
+  p.flowPackage->learn(p.flow);
+  learnLevels(r, p);
+  if (p.evt) learn(*p.evt, before, r.grid, p.flow);
+  if (p.ets) learn(*p.ets, before, r.grid, p.flow);
 }
 
 bool improveHeads(Run& r, Pass& p) {
@@ -175,7 +183,7 @@ StepResult solveHeads(Run& r) {
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
   Patience patience(r);
   SteadyHeads steady(r);
-  const auto remake = [&] { learn(r, p), makeEquations(r, p, regions); };
+  const auto remake = [&] { learnLevels(r, p), makeEquations(r, p, regions); };
   bool closed = false;
   if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
   p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
@@ -188,10 +196,7 @@ StepResult solveHeads(Run& r) {
     closed = findFlows(r, p);
     const bool goesOn = !closed && KOUTER < MXITER;
     if (goesOn) slopes.findHeads(*p.flowPackage, before, p.flow);
-    p.flowPackage->learn(p.flow);
-    learn(r, p);
-    if (p.evt) learn(*p.evt, before, r.grid, p.flow);
-    if (p.ets) learn(*p.ets, before, r.grid, p.flow);
+    learn(r, p, before);
     if (goesOn) swings.calm(before, p.flow);
     if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
       if (KOUTER < MXITER && steady.leavesOut()) {

@@ -40,9 +40,6 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
   return {.rate = recharge / DELT, .slope = -std::min(met / DELT, most), .level = h};
 }
 
-// While the slope is the same to the last digit, so is the rounding of the equation, and doesn't keep the heads from closing.
-bool isLike(double slope, double other) { return std::abs(slope - other) < 0.05 * other; }
-
 // Where a bed gets its first water, the leakage can answer to the head faster than the slope at either state says. What was
 // seen between the last two iterations leads on then, and is forgotten by halves.
 double steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
@@ -74,9 +71,7 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow) {
     const Search search = findStage(r, s, below, sfr);
     if (!search.closed) sfr.unclosed.push_back({r.segment, r.number, search.step, search.previous});
     r.lost = follow(r, s, below, sfr);
-    const Inflow& before = r.left.lost;
-    if (flow.KOUTER > Swings::PATIENCE) r.lost.slope = steepened(r.lost, before, r);
-    else if (isLike(before.slope, r.lost.slope)) r.lost.slope = before.slope;
+    if (flow.KOUTER > Swings::PATIENCE) r.lost.slope = steepened(r.lost, r.left.lost, r);
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
     if (!sinks) addInflow(r.lost, r.ground, flow);
