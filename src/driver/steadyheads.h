@@ -41,7 +41,7 @@ class SteadyHeads {
   Run& r;
   Pass& p;
   const Grid& grid;
-  const Cells<int> IBOUND;      // as the time step began
+  Cells<int> IBOUND;            // as the time step began
   std::vector<char> tried;      // cells that were dry above rising water when heads were at rest
   std::vector<char> returned;   // and while they were approached
   std::vector<char> emptied;    // and those from which more is taken than comes in
