@@ -5,7 +5,7 @@
 #include <limits>
 #include <utility>
 
-#include "solvers/newton.h"
+#include "flow/easing.h"
 #include "stress/hfb.h"
 
 namespace {
@@ -27,6 +27,15 @@ bool Patience::ends(int KOUTER) {
   return true;
 }
 
+double takeStep(Newton& newton, ConductanceChanges& changes, Run& r) {
+  Pass& p = *r.pass;
+  changes.byHead.clear(), changes.byOtherHead.clear();
+  p.flowPackage->conductancesByHead(p.flow, changes.byHead, changes.byOtherHead);
+  if (p.flow.easing) easeChanges(*p.flowPackage, p.flow, changes);
+  if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, p.flow, changes);
+  return newton.step(*p.flowPackage, changes, p.flow);
+}
+
 void approachHeads(Run& r, const std::function<void()>& makeEquations) {
   // With several layers cells dry up on a long way that belong wet, and cut others off.
   const int MOST = r.grid.NLAY == 1 ? 100 : 20;  // steps
@@ -40,12 +49,9 @@ void approachHeads(Run& r, const std::function<void()>& makeEquations) {
   } best;
   for (int n = 0; n < MOST && !newton.isTired(); ++n) {
     takeOutLoneCells(r.grid, p.flow, r.units);
-    changes.byHead.clear(), changes.byOtherHead.clear();
-    p.flowPackage->conductancesByHead(p.flow, changes.byHead, changes.byOtherHead);
-    if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, p.flow, changes);
     Cells<int> IBOUND = p.flow.IBOUND;
     Cells<double> HNEW = p.flow.HNEW;
-    const double change = newton.step(*p.flowPackage, changes, p.flow);
+    const double change = takeStep(newton, changes, r);
     if (newton.imbalance < best.imbalance) best = {newton.imbalance, std::move(IBOUND), std::move(HNEW)};
     p.flowPackage->learn(p.flow);
     makeEquations();

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "driver/run.h"
+#include "solvers/newton.h"
 #include "solvers/solver.h"
 
 // What helps a time step whose outer iterations don't get to the heads: Newton steps. Most models come to rest by themselves, and
@@ -23,6 +24,9 @@ class Patience {
   int next;
   std::array<double, WINDOW> changes{};
 };
+
+// Takes a step from the heads for which the equations were made, with all that conductances change there. Returns the largest change.
+double takeStep(Newton& newton, ConductanceChanges& changes, Run& r);
 
 // Looks for the heads in Newton's way. The iterations that follow see whether they are the right ones. Where it doesn't get there, they
 // go on from the heads that were closest to a balance. `makeEquations` does so for the heads as they are.

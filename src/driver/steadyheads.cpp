@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
+#include "driver/rescue.h"
 #include "flow/easing.h"
 #include "flow/wetting.h"
-#include "solvers/newton.h"
-#include "stress/hfb.h"
 
 namespace {
 
@@ -22,14 +21,18 @@ SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
   tried.resize(static_cast<std::size_t>(grid.nodes()));
 }
 
+bool SteadyHeads::waterRisesInto(int n, double part) const {
+  const int below = n + grid.plane();
+  if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || p.flow.IBOUND[below] == 0) return false;
+  const double BOT = grid.bottomOf(n);
+  return p.flow.HNEW[below] > BOT + part * (grid.topOf(n) - BOT);
+}
+
 bool SteadyHeads::leavesOut() {
   if (!canBeFound()) return false;
   bool any = false;
   for (int n = 0; n + grid.plane() < grid.nodes(); ++n) {
-    const int below = n + grid.plane();
-    if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || p.flow.IBOUND[below] == 0 || tried[n] || p.flowPackage->canBecomeWet(n)) continue;
-    const double BOT = grid.bottomOf(n), height = grid.topOf(n) - BOT;
-    if (p.flow.HNEW[below] <= BOT + 0.01 * height) continue;
+    if (tried[n] || !waterRisesInto(n, 0.01) || p.flowPackage->canBecomeWet(n)) continue;
     tried[n] = true;
     any = true;
   }
@@ -52,10 +55,7 @@ void SteadyHeads::wetAgain(int n, double atLeast) {
 bool SteadyHeads::wetWhereWaterRises() {
   bool any = false;
   for (int n = grid.nodes() - grid.plane() - 1; n >= 0; --n) {
-    const int below = n + grid.plane();
-    if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || p.flow.IBOUND[below] == 0 || returned[n]) continue;
-    const double BOT = grid.bottomOf(n);
-    if (p.flow.HNEW[below] <= BOT + 1e-3 * (grid.topOf(n) - BOT)) continue;
+    if (returned[n] || !waterRisesInto(n, 1e-3)) continue;
     wetAgain(n, 0.01);
     returned[n] = true;
     any = true;
@@ -102,11 +102,7 @@ void SteadyHeads::balance(const std::function<void()>& makeEquations) {
   makeEquations();
   for (int n = 0; n < MOST && !newton.isTired(); ++n) {
     takeOutLoneCells(grid, flow, r.units);
-    changes.byHead.clear(), changes.byOtherHead.clear();
-    p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
-    easeChanges(*p.flowPackage, flow, changes);
-    if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
-    const double change = newton.step(*p.flowPackage, changes, flow);
+    const double change = takeStep(newton, changes, r);
     dryEmptyCells();
     makeEquations();
     if (change <= 0.03 * r.solvers.back()->HCLOSE) break;
