@@ -28,6 +28,13 @@ bool SteadyHeads::waterRisesInto(int n, double part) const {
   return p.flow.HNEW[below] > BOT + part * (grid.topOf(n) - BOT);
 }
 
+bool SteadyHeads::isDryColumn(int n) const {
+  if (IBOUND[n] <= 0) return false;
+  for (; n >= 0; n -= grid.plane())
+    if (p.flow.IBOUND[n] != 0) return false;
+  return true;
+}
+
 bool SteadyHeads::leavesOut() {
   if (!canBeFound()) return false;
   bool any = false;
@@ -52,10 +59,12 @@ void SteadyHeads::wetAgain(int n, double atLeast) {
     if (flow.IBOUND[m] > 0) flow.HNEW[m] = std::min(flow.HNEW[m], flow.HNEW[n]);
 }
 
+// Or where rain may fall on what is left of a column.
 bool SteadyHeads::wetWhereWaterRises() {
   bool any = false;
-  for (int n = grid.nodes() - grid.plane() - 1; n >= 0; --n) {
-    if (returned[n] || !waterRisesInto(n, 1e-3)) continue;
+  for (int n = grid.nodes() - 1; n >= 0; --n) {
+    const bool isLowest = n + grid.plane() >= grid.nodes();
+    if (returned[n] || !(isLowest ? isDryColumn(n) : waterRisesInto(n, 1e-3))) continue;
     wetAgain(n, 0.01);
     returned[n] = true;
     any = true;
@@ -63,13 +72,13 @@ bool SteadyHeads::wetWhereWaterRises() {
   return any;
 }
 
-// What is far above the land may be, too, since cells are dry that belong wet.
+// Heads far above the land or below their cells may come from cells that are dry but belong wet.
 void SteadyHeads::fillUp() {
   Flow& flow = p.flow;
   for (int n = grid.nodes() - 1; n >= 0; --n)
     if (flow.IBOUND[n] == 0 && IBOUND[n] > 0) wetAgain(n, 0.1);
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0) flow.HNEW[n] = std::min<double>(flow.HNEW[n], grid.topOf(n % grid.plane()));
+    if (flow.IBOUND[n] > 0) flow.HNEW[n] = std::clamp<double>(flow.HNEW[n], grid.bottomOf(n), grid.topOf(n % grid.plane()));
 }
 
 void SteadyHeads::findConductancesOfFullCells() {
@@ -94,35 +103,50 @@ void SteadyHeads::dryEmptyCells() {
   }
 }
 
+// A thin cell takes in more as it fills. Where a well wants more than it ever can, steps lead up and down without an end.
+void SteadyHeads::dryWhatStaysEmpty(const Newton& newton) {
+  Flow& flow = p.flow;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] <= 0 || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    const double BOT = grid.bottomOf(n);
+    if (flow.HNEW[n] - BOT > 0.01 * (grid.topOf(n) - BOT) || newton.inflow(n) > -0.05 * newton.imbalance) continue;
+    flow.IBOUND[n] = 0, flow.HNEW[n] = p.flowPackage->HDRY, emptied[n] = true;
+  }
+}
+
 void SteadyHeads::balance(const std::function<void()>& makeEquations) {
   Flow& flow = p.flow;
   const int MOST = flow.easing->part > 1e-7 ? 40 : 100;  // steps: in the end films dry up, one after the other
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   makeEquations();
-  for (int n = 0; n < MOST && !newton.isTired(); ++n) {
+  for (int n = 1; n <= MOST && !newton.isTired(); ++n) {
     takeOutLoneCells(grid, flow, r.units);
     const double change = takeStep(newton, changes, r);
     dryEmptyCells();
+    if (n % 20 == 0) dryWhatStaysEmpty(newton);
     makeEquations();
     if (change <= 0.03 * r.solvers.back()->HCLOSE) break;
   }
   left = newton.left();
 }
 
-// Cells that are left with a film fall dry on the way, since it gets too thin to reckon with. Where the water below them rises
-// then, it belongs into them.
+// Cells that are left with a film fall dry on the way, since it gets too thin to reckon with. Others may follow that lived on
+// their rain. Where the water below them rises then, it belongs into them.
 void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquations) {
   Easing& easing = *p.flow.easing;
   for (easing.part = 1; easing.part > 5e-4; easing.part /= 10) balance(makeEquations);
   easing.part = 1e-3;
   for (const double upstream : {0.5, 0.2, 0.1, 0.05, 0.02, 0.01, 0.005, 0.002, 0.001, 0.}) easing.upstream = upstream, balance(makeEquations);
-  dryFilms(*p.flowPackage, p.flow);
-  returned.assign(static_cast<std::size_t>(grid.nodes()), false);
+  dryFilms(*p.flowPackage, returned, p.flow);
   do {
-    for (const double part : {1e-3, 1e-4, 1e-5, 1e-6, 1e-8, 1e-10}) easing.part = part, balance(makeEquations);
+    easing.part = 1e-3;
+    do balance(makeEquations);
+    while (left > 0 && dryFilms(*p.flowPackage, returned, p.flow));
+    for (const double part : {1e-4, 1e-5, 1e-6, 1e-8, 1e-10}) easing.part = part, balance(makeEquations);
   } while (left > 0 && wetWhereWaterRises());
-  dryFilms(*p.flowPackage, p.flow);
+  std::ranges::fill(returned, false);
+  dryFilms(*p.flowPackage, returned, p.flow);
 }
 
 void SteadyHeads::tellConversions(const Cells<int>& before) {
@@ -144,6 +168,7 @@ void SteadyHeads::find(const std::function<void()>& makeEquations) {
   easing.upstream = 0;
   flow.easing = &easing;
   emptied.assign(static_cast<std::size_t>(grid.nodes()), false);
+  returned = emptied;
   fillUp();
   findConductancesOfFullCells();
   easing.upstream = 1;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "driver/run.h"
+#include "solvers/newton.h"
 
 // Finds the heads of a steady time step whose outer iterations don't get there, or end where they can't be: in layered ground on
 // slopes, upper cells fall dry on the way though water belongs into them, and as they can't become wet again, the water below them
@@ -30,11 +31,13 @@ class SteadyHeads {
   // The grid is small enough, the flow package can do it, and it hasn't been tried in vain too often.
   bool canBeFound() const { return left > 0 && attempts < MOST; }
   bool waterRisesInto(int cell, double part) const;  // a dry one, higher than so much of its height
+  bool isDryColumn(int lowestCell) const;
   void wetAgain(int cell, double atLeast);
   void fillUp();
   bool wetWhereWaterRises();
   void findConductancesOfFullCells();
   void dryEmptyCells();
+  void dryWhatStaysEmpty(const Newton& newton);
   void balance(const std::function<void()>& makeEquations);  // for the turns as they are eased now
   void followSharpeningTurns(const std::function<void()>& makeEquations);
   void tellConversions(const Cells<int>& before);

@@ -102,13 +102,16 @@ void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChange
   });
 }
 
-void dryFilms(const FlowPackage& package, Flow& flow) {
+bool dryFilms(const FlowPackage& package, const std::vector<char>& spared, Flow& flow) {
   const Grid& grid = package.grid;
+  bool any = false;
   forSeepage(package, flow, [&](int n, const Seepage& s) {
-    if (s.full > 0 || flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) return;
+    if (s.full > 0 || flow.IBOUND[n] <= 0 || spared[n] || !package.LAYFLOWTYPE(grid.layerOf(n))) return;
     const bool isFilm = s.half > 0 ? 1 / double{flow.CONDVERT[n]} < 2 * flow.easing->part * s.half : s.film < 1;
     if (!isFilm || flow.HNEW[n + grid.plane()] >= grid.bottomOf(n)) return;
     flow.IBOUND[n] = 0;
     flow.HNEW[n] = package.HDRY;
+    any = true;
   });
+  return any;
 }

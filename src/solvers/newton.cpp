@@ -16,7 +16,7 @@ double Newton::step(const FlowPackage& package, const ConductanceChanges& change
   differentiate(package, changes, flow, flow.HNEW);
   imbalance = 0;
   for (const double inflow : equations.rightSide.all()) imbalance += std::abs(inflow);
-  findChanges(flow);
+  findChanges(package, flow);
   return move(package, flow);
 }
 
@@ -64,7 +64,7 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
   }
 }
 
-void Newton::findChanges(const Flow& flow) {
+void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n + grid.plane()] == 0 && !flow.easing) equations.own[n] = std::abs(equations.own[n]);
   double enough = 0;  // storage that alone would keep the heads
@@ -79,8 +79,9 @@ void Newton::findChanges(const Flow& flow) {
     bool tooFar = false;
     for (int n = 0; n < grid.nodes(); ++n) {
       const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
-      const bool isStraight = flow.easing && above >= 0 && above + x >= 0;  // its equation is the same all the way
-      tooFar |= !isStraight && !(std::abs(x) <= heightOf(n, grid));
+      if (std::abs(x) <= heightOf(n, grid)) continue;
+      const bool staysFull = (above >= 0 && above + x >= 0) || !package.LAYFLOWTYPE(grid.layerOf(n));
+      tooFar |= !flow.easing || !staysFull;  // its equation is the same all the way
     }
     if (!tooFar || storage >= 10 * enough || effort + reserve <= 0) return;
     storage = std::max(10 * storage, 1e-6 * enough);

@@ -28,13 +28,14 @@ class Newton {
   // The same for their sensitivities to a parameter. Their equation has the same matrix, and is exact after a step.
   double step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW);
   double imbalance = 0;  // of all cells together, at the heads that the last step began with
+  double inflow(int cell) const { return equations.rightSide[cell]; }  // what comes into it beyond what leaves, there
   long left() const { return effort; }
   bool isTired() const { return effort <= 0; }  // it has cost so much that it won't lead there
 
  private:
   void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
                      const Cells<double>& balanced);
-  void findChanges(const Flow& flow);
+  void findChanges(const FlowPackage& package, const Flow& flow);
   double move(const FlowPackage& package, Flow& flow);
   double stopAtTurns(double head, int cell, int layer, const Flow& flow) const;
 
