@@ -59,14 +59,14 @@ void SteadyHeads::wetAgain(int n, double atLeast) {
     if (flow.IBOUND[m] > 0) flow.HNEW[m] = std::min(flow.HNEW[m], flow.HNEW[n]);
 }
 
-// Or where rain may fall on what is left of a column.
+// Or where rain may fall on dry columns.
 bool SteadyHeads::wetWhereWaterRises() {
   bool any = false;
   for (int n = grid.nodes() - 1; n >= 0; --n) {
     const bool isLowest = n + grid.plane() >= grid.nodes();
     if (returned[n] || !(isLowest ? isDryColumn(n) : waterRisesInto(n, 1e-3))) continue;
-    wetAgain(n, 0.01);
-    returned[n] = true;
+    for (int m = n; m >= 0 && (m == n || isLowest); m -= grid.plane())
+      if (IBOUND[m] > 0) wetAgain(m, 0.01), returned[m] = true;
     any = true;
   }
   return any;

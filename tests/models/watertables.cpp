@@ -249,6 +249,42 @@ TEST(WaterTables, CellsThatAreFoundWetAfterAllAreListed) {
   EXPECT_TRUE(m.lists("WET(  1,  1)")) << m.listing();
 }
 
+// A well in the lower layer wants more than comes to it: its cell is dry. On either side of it all rain stays.
+TEST(WaterTables, AWellThatDriesItsCellOnly) {
+  const auto row = [](int first, int step) {
+    std::string text = "INTERNAL 1. (FREE) -1\n";
+    for (int j = 0; j < 4; ++j) text += std::to_string(first - step * j) + " ";
+    return text + "\n";
+  };
+  const struct {
+    int first, step, height, K;
+    const char* state;
+  } hillsides[] = {{35, 5, 3, 1, "wet wet wet wet wet dry wet wet "}, {110, 30, 10, 10, "wet wet dry wet wet dry wet wet "}};
+  for (const auto& [first, step, height, K, state] : hillsides) {
+    const std::string k = "CONSTANT " + std::to_string(K);
+    Model m("well-below-a-hillside");
+    m.package("DIS", "2 1 4 1 4 2\n0 0\nCONSTANT 50\nCONSTANT 50\n" + row(first, step) + row(first - height, step) +
+                         row(first - 2 * height, step) + "1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\n" + row(first, step) + row(first, step))
+        .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + k + "\n" + k + "E-2\n" + k + "E-1\n" + k + "E-2\n")
+        .package("DRN", "4 51\n4\n" + [&] {
+          std::string drains;
+          for (int j = 0; j < 4; ++j)
+            drains += "1 1 " + std::to_string(j + 1) + " " + std::to_string(first - step * j) + " 500\n";
+          return drains;
+        }())
+        .package("WEL", "1 51\n1\n2 1 2 -8.5\n")
+        .package("RCH", "3 51\n0\nCONSTANT .002\n")
+        .package("PCG", "200 30 1\n1e-5 1e-4 1 0 0 0 1\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    std::string found;
+    for (const double head : m.heads()) found += head == -888 ? "dry " : head == -999 ? "cut " : "wet ";
+    EXPECT_EQ(found, state);
+    EXPECT_NEAR(m.total("DRAINS"), -20, 1e-2);
+  }
+}
+
 // Pumps have drained the upper layer, and now the water below has come back to 8 m above its bottom.
 TEST(WaterTables, DryCellsHoldDownTheWaterBelowThem) {
   for (const bool wettable : {false, true}) {
