@@ -48,7 +48,7 @@ void approachHeads(Run& r, const std::function<void()>& makeEquations) {
     Cells<double> HNEW;
   } best;
   for (int n = 0; n < MOST && !newton.isTired(); ++n) {
-    takeOutLoneCells(r.grid, p.flow, r.units);
+    takeOutLoneCells(r.grid, p.flow, nullptr);
     Cells<int> IBOUND = p.flow.IBOUND;
     Cells<double> HNEW = p.flow.HNEW;
     const double change = takeStep(newton, changes, r);

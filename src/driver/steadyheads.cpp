@@ -121,7 +121,7 @@ void SteadyHeads::balance(const std::function<void()>& makeEquations) {
   ConductanceChanges changes(grid);
   makeEquations();
   for (int n = 1; n <= MOST && !newton.isTired(); ++n) {
-    takeOutLoneCells(grid, flow, r.units);
+    takeOutLoneCells(grid, flow, nullptr);
     const double change = takeStep(newton, changes, r);
     dryEmptyCells();
     if (n % 20 == 0) dryWhatStaysEmpty(newton);

@@ -114,7 +114,7 @@ void learn(Run& r, Pass& p, const Cells<double>& before) {
 }
 
 bool improveHeads(Run& r, Pass& p) {
-  takeOutLoneCells(r.grid, p.flow, r.units);
+  takeOutLoneCells(r.grid, p.flow, &r.units);
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
     const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};

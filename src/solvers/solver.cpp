@@ -15,14 +15,14 @@ void clear(int n, const Grid& grid, Flow& flow) {
 
 }  // namespace
 
-void takeOutLoneCells(const Grid& grid, Flow& flow, Units& units) {
+void takeOutLoneCells(const Grid& grid, Flow& flow, Units* units) {
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n] == 0) clear(n, grid, flow);
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0 || hasCoefficient(n, grid, flow)) continue;
-    if (flow.RIGHTSIDE[n] != 0) {
+    if (units && flow.RIGHTSIDE[n] != 0) {
       const Place at = grid.place(n);
-      units.warn(units.LIST,
+      units->warn(units->LIST,
                  "('CELL (',I3,',',I5,',',I5,') HAS A FLOW FROM OUTSIDE, BUT NEITHER NEIGHBORS',/,"
                  "' NOR STORAGE: IT BECOMES A NO-FLOW CELL, AND THE FLOW IS LEFT OUT')"_f,
                  at.layer, at.row, at.column);

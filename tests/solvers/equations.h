@@ -105,7 +105,7 @@ struct Equations {
   Solved solve(Solver& solver, SolveRequest request, Units& units) {
     Solved solved = Solved::Open;
     for (; solved == Solved::Open && request.KOUTER <= solver.MXITER; ++request.KOUTER) {
-      takeOutLoneCells(grid, flow, units);
+      takeOutLoneCells(grid, flow, &units);
       solved = solver.solve(request, grid, time, flow, units);
     }
     return solved;
