@@ -10,6 +10,9 @@ namespace {
 // Of a spring, in relation to all that the cell exchanges with others. Its flow has to stand out from rounding.
 constexpr double STIFFNESS = sizeof(Real) == 8 ? 100 : 10;
 
+// So many solutions in a row a cell may want more water than comes, while that above it thins out.
+constexpr int PATIENCE = 20;
+
 // Calls work(cell, the one above it, its top) for all cells that can have a water table, but in the first layer.
 template <class Work>
 void forCells(const FlowPackage& package, Work work) {
@@ -19,6 +22,16 @@ void forCells(const FlowPackage& package, Work work) {
     const Real* TOP = grid.top(k).data();
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) work(n, n - grid.plane(), double{TOP[t]});
   }
+}
+
+// What comes into the cell beyond what leaves it.
+double imbalance(int n, const Grid& grid, const Flow& flow) {
+  const int row = grid.NCOL, layer = grid.plane();
+  const double h = flow.HNEW[n];
+  const auto from = [&](int m, Real conductance) { return conductance != 0 ? conductance * (flow.HNEW[m] - h) : 0; };
+  return flow.HCOEF[n] * h - flow.RIGHTSIDE[n] + from(n - 1, flow.CONDROW[n - 1]) + from(n + 1, flow.CONDROW[n]) +
+         from(n - row, flow.CONDCOL[n - row]) + from(n + row, flow.CONDCOL[n]) + from(n - layer, flow.CONDVERT[n - layer]) +
+         from(n + layer, flow.CONDVERT[n]);
 }
 
 }  // namespace
@@ -75,8 +88,10 @@ void UpperHalves::learn(const FlowPackage& package, const Flow& flow) {
     const double TOP = grid.topOf(n), above = flow.HNEW[n] - TOP, height = flow.HNEW[upper] - TOP;
     const double inflow = flow.CONDVERT[upper] * height, surplus = s.stiffness * above;
     s.need = inflow - surplus;
-    const bool starves = above < 0 && height < 1e-3 * (grid.topOf(upper) - TOP);  // there is nothing left to come
-    s.letGo = starves || halves[n].share == (above < 0 ? 0 : 1);
+    s.thinning = above < 0 && height < s.height ? s.thinning + 1 : 0;
+    s.height = height;
+    const bool endsSoon = height < 1e-3 * (grid.topOf(upper) - TOP) || s.thinning >= PATIENCE;  // there is nothing left to come
+    s.letGo = (above < 0 && endsSoon) || halves[n].share == (above < 0 ? 0 : 1);
   }
 }
 
@@ -90,7 +105,8 @@ void UpperHalves::takeOver(const FlowPackage& package, const Flow& flow) {
     const bool isBetween = above > 0 && above < rise * (TOP - package.grid.bottomOf(n));
     if (!isBetween || flow.IBOUND[n] <= 0 || flow.CONDVERT[upper] == 0 || height <= above) return;
     x.held = true;
-    springs[n].need = flow.CONDVERT[upper] * (height - above);
+    // The inflow changes so steeply there that rounding shows in it.
+    springs[n].need = flow.CONDVERT[upper] * (height - above) - imbalance(n, package.grid, flow);
   });
 }
 
