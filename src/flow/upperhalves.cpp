@@ -10,9 +10,6 @@ namespace {
 // Of a spring, in relation to all that the cell exchanges with others. Its flow has to stand out from rounding.
 constexpr double STIFFNESS = sizeof(Real) == 8 ? 100 : 10;
 
-// So many solutions in a row a cell may want more water than comes, while that above it thins out.
-constexpr int PATIENCE = 20;
-
 // Calls work(cell, the one above it, its top) for all cells that can have a water table, but in the first layer.
 template <class Work>
 void forCells(const FlowPackage& package, Work work) {
@@ -88,10 +85,8 @@ void UpperHalves::learn(const FlowPackage& package, const Flow& flow) {
     const double TOP = grid.topOf(n), above = flow.HNEW[n] - TOP, height = flow.HNEW[upper] - TOP;
     const double inflow = flow.CONDVERT[upper] * height, surplus = s.stiffness * above;
     s.need = inflow - surplus;
-    s.thinning = above < 0 && height < s.height ? s.thinning + 1 : 0;
-    s.height = height;
-    const bool endsSoon = height < 1e-3 * (grid.topOf(upper) - TOP) || s.thinning >= PATIENCE;  // there is nothing left to come
-    s.letGo = (above < 0 && endsSoon) || halves[n].share == (above < 0 ? 0 : 1);
+    const bool starves = above < 0 && height < 1e-3 * (grid.topOf(upper) - TOP);  // there is nothing left to come
+    s.letGo = starves || halves[n].share == (above < 0 ? 0 : 1);
   }
 }
 

@@ -59,8 +59,6 @@ class UpperHalves {
     double wanted = 0;     // resistance on the way from above, of a unit of area, that lets in what the cell needs
     bool letGo = false;    // before the next iteration
     double need = 0;       // inflow that would have left nothing to it in the last solution
-    double height = 0;     // of the water above the cell's top in the last solution
-    int thinning = 0;      // solutions in a row in which the cell wanted more, and that water got less
   };
   std::vector<Half> halves;       // by cell; empty until the first iteration, and where only the first layer has a water table
   std::map<int, Spring> springs;  // by cell; of those that were let go as well, should they have to be held again
