@@ -131,8 +131,8 @@ void SteadyHeads::balance(const std::function<void()>& makeEquations) {
   left = newton.left();
 }
 
-// Cells that are left with a film fall dry on the way, since it gets too thin to reckon with. Others may follow that lived on
-// their rain. Where the water below them rises then, it belongs into them.
+// Cells that are left with a film fall dry on the way, since it gets too thin to reckon with. Rain that falls on them may be lost
+// then, and others run dry after them. Where the water below them rises, it belongs into them.
 void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquations) {
   Easing& easing = *p.flow.easing;
   for (easing.part = 1; easing.part > 5e-4; easing.part /= 10) balance(makeEquations);
@@ -144,9 +144,7 @@ void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquatio
     do balance(makeEquations);
     while (left > 0 && dryFilms(*p.flowPackage, returned, p.flow));
     for (const double part : {1e-4, 1e-5, 1e-6, 1e-8, 1e-10}) easing.part = part, balance(makeEquations);
-  } while (left > 0 && wetWhereWaterRises());
-  std::ranges::fill(returned, false);
-  dryFilms(*p.flowPackage, returned, p.flow);
+  } while ((dryFilms(*p.flowPackage, {}, p.flow) | wetWhereWaterRises()) && left > 0);
 }
 
 void SteadyHeads::tellConversions(const Cells<int>& before) {

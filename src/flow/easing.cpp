@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "flow/wetting.h"
+
 double easedRise(const Easing& easing) { return std::clamp(easing.part, 1e-8, 0.1); }
 
 namespace {
@@ -106,9 +108,12 @@ bool dryFilms(const FlowPackage& package, const std::vector<char>& spared, Flow&
   const Grid& grid = package.grid;
   bool any = false;
   forSeepage(package, flow, [&](int n, const Seepage& s) {
-    if (s.full > 0 || flow.IBOUND[n] <= 0 || spared[n] || !package.LAYFLOWTYPE(grid.layerOf(n))) return;
-    const bool isFilm = s.half > 0 ? 1 / double{flow.CONDVERT[n]} < 2 * flow.easing->part * s.half : s.film < 1;
-    if (!isFilm || flow.HNEW[n + grid.plane()] >= grid.bottomOf(n)) return;
+    if (s.full > 0 || flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) return;
+    if (!spared.empty() && spared[n]) return;
+    const double BOT = grid.bottomOf(n);
+    const bool isEased = s.half > 0 ? 1 / double{flow.CONDVERT[n]} < 2 * flow.easing->part * s.half : s.film < 1;
+    const bool isFilm = isEased || isDry(flow.HNEW[n] - BOT, grid.topOf(n) - BOT, flow.IBOUND[n + grid.plane()]);
+    if (!isFilm || flow.HNEW[n + grid.plane()] >= BOT) return;
     flow.IBOUND[n] = 0;
     flow.HNEW[n] = package.HDRY;
     any = true;

@@ -20,7 +20,8 @@ void easeConductances(const FlowPackage& package, Flow& flow);
 // What they change with the heads, when `changes` has that of the package's own.
 void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChanges& changes);
 
-// Cells whose water is but a film that eased flow leaves to them, above a water table, fall dry. Returns whether there were any.
+// Cells whose water is but a film, above a water table, fall dry: one that eased flow leaves to them, or one that outer iterations take
+// for none. Those `spared` are asked later. Tells whether there were any.
 bool dryFilms(const FlowPackage& package, const std::vector<char>& spared, Flow& flow);
 
 // A cell keeps so much water while it is approached, as a part of its height. Where that isn't enough, more is taken from it than

@@ -21,6 +21,16 @@ void forCells(const FlowPackage& package, Work work) {
   }
 }
 
+// What comes into the cell beyond what leaves it.
+double imbalance(int n, const Grid& grid, const Flow& flow) {
+  const int row = grid.NCOL, layer = grid.plane();
+  const double h = flow.HNEW[n];
+  const auto from = [&](int m, Real conductance) { return conductance != 0 ? conductance * (flow.HNEW[m] - h) : 0; };
+  return flow.HCOEF[n] * h - flow.RIGHTSIDE[n] + from(n - 1, flow.CONDROW[n - 1]) + from(n + 1, flow.CONDROW[n]) +
+         from(n - row, flow.CONDCOL[n - row]) + from(n + row, flow.CONDCOL[n]) + from(n - layer, flow.CONDVERT[n - layer]) +
+         from(n + layer, flow.CONDVERT[n]);
+}
+
 }  // namespace
 
 void UpperHalves::classify(const FlowPackage& package, const Flow& flow) {
@@ -90,7 +100,8 @@ void UpperHalves::takeOver(const FlowPackage& package, const Flow& flow) {
     const bool isBetween = above > 0 && above < rise * (TOP - package.grid.bottomOf(n));
     if (!isBetween || flow.IBOUND[n] <= 0 || flow.CONDVERT[upper] == 0 || height <= above) return;
     x.held = true;
-    springs[n].need = flow.CONDVERT[upper] * (height - above);
+    // The inflow changes so steeply there that rounding shows in it.
+    springs[n].need = flow.CONDVERT[upper] * (height - above) - imbalance(n, package.grid, flow);
   });
 }
 

@@ -53,9 +53,14 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
 
 void Wetting::keepWater(const Grid& grid, Flow& flow) {
   constexpr double KEPT = 0.25;
+  constexpr int MOST_REFILLS = 10;
   for (auto& [n, w] : wetted) {
     if (flow.IBOUND[n] <= 0) continue;
     const double bottom = grid.bottomOf(n), height = grid.topOf(n) - bottom;
+    if (w.keepsWater && flow.HNEW[n] <= bottom && ++w.refilled > MOST_REFILLS) {
+      w.keepsWater = false, w.emptied = true;
+      emptied.push_back(n);
+    }
     if (w.keepsWater) flow.HNEW[n] = std::max(flow.HNEW[n], bottom + KEPT * std::min(w.water, height));
     w.water = flow.HNEW[n] - bottom;
   }

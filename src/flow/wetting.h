@@ -30,6 +30,7 @@ struct Wetting {
     bool emptied = false;     // more is taken from it than comes in: see keepDry
     double water = 0;         // how high it stood when the last equation was made
     bool keepsWater = false;  // a part of it, see below
+    int refilled = 0;         // iterations that would have left it dry without that
   };
   std::map<int, Wetted> wetted{};
   std::vector<int> givenUp{};  // cells that the listing hasn't told yet
@@ -48,6 +49,7 @@ struct Wetting {
 
   // Before dry cells are looked for. One that water far above its top has filled conducts much more than it will in the end, and
   // its neighbours draw it empty at once. So the last times that it becomes wet it keeps a part of its water in each iteration.
+  // Where it would be empty again and again, more is taken from it than comes in, as by a drain below its bottom: it stays dry.
   void keepWater(const Grid& grid, Flow& flow);
 
   // No dry cell is left that its neighbours would wet: where WETINTERVAL isn't 1, heads can close before any is tried. Cells that
