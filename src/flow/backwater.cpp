@@ -72,10 +72,20 @@ class Slopes::Layer {
     ask(t - 1, toColumn[t - 1]), ask(t + 1, toColumn[t]);
     ask(t - NCOL, toRow[t - NCOL]), ask(t + NCOL, toRow[t]);
   }
+  bool isGentle(int first, int end) const;
   bool isSteep(int t) const;
-  int findSteep(std::vector<unsigned char>& waiting) const;
+  template <class Visit>
+  void forSteep(Visit visit) const {
+    constexpr int STRETCH = 64;  // most ground is gentle, and so many cells are passed over at once
+    for (int first = 0; first < plane; first += STRETCH) {
+      const int end = std::min(first + STRETCH, plane);
+      if (isGentle(first, end)) continue;
+      for (int t = first; t < end; ++t)
+        if (isSteep(t)) visit(t);
+    }
+  }
   void look(int t);
-  void climb(std::vector<int>& order, std::vector<int>& ready);
+  void climb(const std::vector<int>& steep, std::vector<int>& order, std::vector<int>& ready);
   Ways waysFrom(int t);
   void findHead(int t, double guess, double accuracy);  // a part of the water's thickness
   void partWater(int t);
@@ -105,6 +115,19 @@ Slopes::Layer::Layer(int k, const FlowPackage& package, const Cells<double>& hea
       toLower(flow.CONDVERT.data() + first), HCOEF(flow.HCOEF.data() + first), RIGHTSIDE(flow.RIGHTSIDE.data() + first),
       IBOUND(flow.IBOUND.data() + first), before(heads.data() + first), HNEW(flow.HNEW.data() + first) {}
 
+// No head falls by much between these cells and those around them, whether water flows there or not.
+bool Slopes::Layer::isGentle(int from, int end) const {
+  double falls = 0;
+  for (int t = from; t < end; ++t) {
+    const double h = HNEW[t], thickness = std::min(h, before[t]) - BOT[t];
+    const double alongRow = std::max(std::abs(HNEW[t - 1] - h), std::abs(HNEW[t + 1] - h));
+    const double alongColumn = std::max(std::abs(HNEW[t - NCOL] - h), std::abs(HNEW[t + NCOL] - h));
+    const double fall = std::max(alongRow, alongColumn);
+    falls += fall > STEEP * thickness ? fall : 0;
+  }
+  return falls == 0;
+}
+
 bool Slopes::Layer::isSteep(int t) const {
   const double h = HNEW[t], little = STEEP * std::max(0., std::min(h, before[t]) - BOT[t]);
   const auto falls = [&](int m) { return std::abs(HNEW[m] - h) > little; };
@@ -116,9 +139,9 @@ bool Slopes::Layer::isSteep(int t) const {
 }
 
 bool Slopes::Layer::hasSteep() const {
-  for (int t = 0; t < plane; ++t)
-    if (isSteep(t)) return true;
-  return false;
+  bool any = false;
+  forSteep([&](int) { any = true; });
+  return any;
 }
 
 void Slopes::Layer::look(int t) {
@@ -207,24 +230,9 @@ void Slopes::Layer::partWater(int t) {
     if (const Way& way = ways.all[i]; way.to >= 0) cells[way.to].more += parts[i] * std::max(0., total) / sum - way.solved;
 }
 
-// Returns how many there are. Each waits for its lower neighbors that are steep, too.
-int Slopes::Layer::findSteep(std::vector<unsigned char>& waiting) const {
-  int count = 0;
-  for (int t = 0; t < plane; ++t) {
-    if (!isSteep(t)) continue;
-    if (count++ == 0) waiting.assign(static_cast<std::size_t>(plane), UNKNOWN);
-    waiting[t] = 0;
-  }
-  if (count == 0) return 0;
-  for (int t = 0; t < plane; ++t)
-    if (waiting[t] != UNKNOWN)
-      forNeighbors(t, [&](int m, double) { waiting[t] += waiting[m] != UNKNOWN && HNEW[m] < HNEW[t]; });
-  return count;
-}
-
 // Finds the heads from the lowest cells upwards. It goes on beside the last cell while it can: what it needs is at hand there.
-void Slopes::Layer::climb(std::vector<int>& order, std::vector<int>& ready) {
-  for (int lowest = 0; lowest < plane; ++lowest) {
+void Slopes::Layer::climb(const std::vector<int>& steep, std::vector<int>& order, std::vector<int>& ready) {
+  for (const int lowest : steep) {
     if (waiting[lowest] != 0) continue;
     ready.push_back(lowest);
     while (!ready.empty()) {
@@ -241,15 +249,17 @@ void Slopes::Layer::climb(std::vector<int>& order, std::vector<int>& ready) {
 }
 
 void Slopes::Layer::findHeads(Slopes& slopes) {
-  const int count = findSteep(slopes.waiting);
-  if (count == 0) return;
+  std::vector<int>&steep = slopes.steep, &order = slopes.order;
+  steep.clear(), order.clear();
+  forSteep([&](int t) { steep.push_back(t); });
+  if (steep.empty()) return;
   slopes.cells.resize(static_cast<std::size_t>(plane));
+  slopes.waiting.assign(static_cast<std::size_t>(plane), UNKNOWN);
   cells = slopes.cells.data(), waiting = slopes.waiting.data();
-  for (int t = 0; t < plane; ++t)
-    if (waiting[t] != UNKNOWN) look(t);
-  std::vector<int>& order = slopes.order;
-  order.clear(), order.reserve(static_cast<std::size_t>(count));
-  climb(order, slopes.ready);
+  for (const int t : steep) look(t), waiting[t] = 0;
+  for (const int t : steep)
+    forNeighbors(t, [&](int m, double) { waiting[t] += waiting[m] != UNKNOWN && HNEW[m] < HNEW[t]; });
+  climb(steep, order, slopes.ready);
   for (std::size_t i = order.size(); i-- > 0;) partWater(order[i]);
   for (const int t : order) findHead(t, HNEW[t], 1e-6);
 }

@@ -35,7 +35,7 @@ class Slopes {
   static constexpr unsigned char KNOWN = 5, UNKNOWN = 6;
   Zeros<Cell> cells;
   std::vector<unsigned char> waiting;  // for so many lower neighbors; KNOWN and UNKNOWN cells wait for none
-  std::vector<int> order;              // the steep cells, each after its lower neighbors
+  std::vector<int> steep, order;       // the steep cells, by number, and each after its lower neighbors
   std::vector<int> ready;
 };
 

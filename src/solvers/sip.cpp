@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "solvers/cellequations.h"
+#include "util/largepages.h"
 #include "util/words.h"
 
 std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units) {
@@ -32,7 +33,10 @@ std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
 }
 
 void Sip::prepare(const Grid& grid) {
-  UCOL = UROW = ULAY = VRES = grid.cells<double>();
+  for (Cells<double>* x : {&UCOL, &UROW, &ULAY, &VRES}) {
+    *x = grid.cells<double>();
+    useLargePages(*x);
+  }
 }
 
 namespace {

@@ -173,13 +173,14 @@ void learnUptake(Package& package, const Cells<double>& before, const Grid& grid
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
     auto& course = package.courses[spot];
     const double h = flow.HNEW[cell], way = h - before[cell], lastWay = std::exchange(course.way, way);
+    const int piece = pieceOf(package, spot, h);
+    const auto isThere = [&](double head) { return pieceOf(package, spot, head) == piece; };
+    const bool wasSettled = flow.KOUTER > 1 && course.settled, stayed = isThere(before[cell]);
+    if (wasSettled && stayed) return;
     const double part = flow.KOUTER == 1 ? NAN : way / lastWay;
     const double aim = part > 0 && part < 1 ? h + way * part / (1 - part) : NAN;
     const double unsure = std::abs(aim - std::exchange(course.aim, aim));
-    const Inflow piece = inflow(package, spot, h);
-    const auto isThere = [&](double head) { return inflow(package, spot, head) == piece; };
-    const bool rests = (flow.KOUTER > 1 && course.settled) || way > 0 || (std::isfinite(unsure) && isThere(aim - 5 * unsure));
-    course.settled = rests && isThere(before[cell]);
+    course.settled = stayed && (way > 0 || (std::isfinite(unsure) && isThere(aim - 5 * unsure)));
   });
 }
 

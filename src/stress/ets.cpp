@@ -80,21 +80,24 @@ void GWF1ETS1RPSS(Ets& ets, const Grid& grid, Parameters& parameters, const Cell
   }
 }
 
+int pieceOf(const Ets& ets, int spot, double h) {
+  const double depth = ets.ETSS[spot] - h, X = ets.ETSX[spot];
+  if (depth <= 0) return 0;
+  if (depth >= X) return ets.NETSEG + 1;
+  int m = 1;
+  while (m < ets.NETSEG && X * ets.PXDP[m][spot] < depth) ++m;
+  return m;
+}
+
 Inflow inflow(const Ets& ets, int spot, double h, double R) {
-  const double S = ets.ETSS[spot], X = ets.ETSX[spot];
-  if (h >= S) return {-R};
-  if (S - h >= X) return {};
+  const int m = pieceOf(ets, spot, h);
+  if (m == 0) return {-R};
+  if (m > ets.NETSEG) return {};
   // The segment from (x0, y0) to (x1, y1) that holds the depth, as fractions of X and R.
-  double x0 = 0, y0 = 1, x1 = 1, y1 = 0;
-  for (int m = 1; m < ets.NETSEG; ++m) {
-    const double x = ets.PXDP[m][spot], y = ets.PETM[m][spot];
-    if (X * x >= S - h) {
-      x1 = x, y1 = y;
-      break;
-    }
-    x0 = x, y0 = y;
-  }
-  return {-R * y0, R * (y0 - y1) / ((x1 - x0) * X), S - x0 * X};
+  const bool isFirst = m == 1, isLast = m == ets.NETSEG;
+  const double x0 = isFirst ? 0 : double{ets.PXDP[m - 1][spot]}, y0 = isFirst ? 1 : double{ets.PETM[m - 1][spot]};
+  const double x1 = isLast ? 1 : double{ets.PXDP[m][spot]}, y1 = isLast ? 0 : double{ets.PETM[m][spot]};
+  return {-R * y0, R * (y0 - y1) / ((x1 - x0) * ets.ETSX[spot]), ets.ETSS[spot] - x0 * ets.ETSX[spot]};
 }
 
 Inflow lineDown(const Ets& ets, int spot, double h) {

@@ -18,6 +18,7 @@ struct Ets : ArealRates {
 Inflow inflow(const Ets& ets, int spot, double h, double R);  // with another rate than ETSR
 inline Inflow inflow(const Ets& ets, int spot, double h) { return inflow(ets, spot, h, ets.ETSR[spot]); }
 Inflow lineDown(const Ets& ets, int spot, double h);  // see areal.h
+int pieceOf(const Ets& ets, int spot, double h);      // of the curve, from above
 
 std::unique_ptr<Ets> GWF1ETS1ALP(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
 void GWF1ETS1RPPA(const Ets& ets, const Grid& grid, int ITERP, Parameters& parameters, Units& units);

@@ -51,6 +51,11 @@ void GWF1EVT6RPSS(Evt& evt, const Grid& grid, Parameters& parameters, const Cell
   requireFinite(evt, evt.EVTR, grid, IBOUND, units);
 }
 
+int pieceOf(const Evt& evt, int spot, double h) {
+  const double depth = evt.SURF[spot] - h;
+  return depth <= 0 ? 0 : depth < evt.EXDP[spot] ? 1 : 2;
+}
+
 Inflow inflow(const Evt& evt, int spot, double h, double R) {
   const double S = evt.SURF[spot], X = evt.EXDP[spot];
   if (h >= S) return {-R};

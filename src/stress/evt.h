@@ -15,6 +15,7 @@ struct Evt : ArealRates {
 Inflow inflow(const Evt& evt, int spot, double h, double R);  // with another rate than EVTR
 inline Inflow inflow(const Evt& evt, int spot, double h) { return inflow(evt, spot, h, evt.EVTR[spot]); }
 Inflow lineDown(const Evt& evt, int spot, double h);  // see areal.h
+int pieceOf(const Evt& evt, int spot, double h);      // of the curve, from above
 
 std::unique_ptr<Evt> GWF1EVT6AL(int IN, bool FREEFLAG, const Grid& grid, Space& space, Units& units);
 void GWF1EVT6RPPA(const Evt& evt, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
