@@ -30,13 +30,10 @@
 #include "surface/lak.h"
 #include "surface/sfr.h"
 #include "transport/transport.h"
-#include "util/largepages.h"
 #include "wells/mnw1.h"
 #include "wells/mnwi.h"
 
-Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {
-  useLargePages(flow.IBOUND, flow.HNEW, flow.HOLD, flow.CONDROW, flow.CONDCOL, flow.CONDVERT, flow.HCOEF, flow.RIGHTSIDE);
-}
+Pass::Pass(const Run& run, int ITERP) : ITERP(ITERP), time(run.time), space(run.space), flow(run.grid) {}
 Pass::~Pass() = default;
 
 namespace {

@@ -26,7 +26,6 @@
 #include "subsidence/swt.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
-#include "util/largepages.h"
 #include "wells/mnw1.h"
 #include "wells/mnw2.h"
 
@@ -182,7 +181,6 @@ StepResult solveHeads(Run& r) {
   Swings swings(r.solvers.front()->patience());
   Regions regions;
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
-  useLargePages(before);
   Patience patience(r);
   SteadyHeads steady(r);
   const auto remake = [&] { learnLevels(r, p), makeEquations(r, p, regions); };

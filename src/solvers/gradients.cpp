@@ -6,7 +6,6 @@
 
 #include "solvers/row.h"
 #include "solvers/wide.h"
-#include "util/largepages.h"
 
 // The loops below are laid out for the compiler's vector instructions, which need no more than independent steps. Sums
 // and maxima take four turns, always in the same order, so that every machine gets the same numbers.
@@ -40,9 +39,7 @@ void compare(Largest& largest, const Cells<double>& x, int n, int count) {
 }  // namespace
 
 Gradients::Gradients(const Grid& grid)
-    : Slabs(grid), r(grid.cells<double>()), p(grid.cells<double>()), w(grid.cells<double>()) {
-  useLargePages(r, p, w);
-}
+    : Slabs(grid), r(grid.cells<double>()), p(grid.cells<double>()), w(grid.cells<double>()) {}
 
 void Gradients::findResidual(const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow) {
   for (int slab = 0; slab < slabs; ++slab)
@@ -89,7 +86,6 @@ double Gradients::followLevels(const Flow& flow, const Cells<double>* scale) {
 
 CholeskyGradients::CholeskyGradients(const Grid& grid, double RELAXFAC)
     : Gradients(grid), RELAXFAC(RELAXFAC), PIVOT(grid.cells<double>()) {
-  useLargePages(PIVOT);
   for (std::vector<double>* x : {&Dx, &known, &factors}) x->resize(static_cast<std::size_t>(NCOL));
 }
 

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "solvers/cellequations.h"
-#include "util/largepages.h"
 #include "util/words.h"
 
 std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& space, Units& units) {
@@ -33,10 +32,7 @@ std::unique_ptr<Sip> SIP5AL(int IN, const Grid& grid, bool FREEFLAG, Space& spac
 }
 
 void Sip::prepare(const Grid& grid) {
-  for (Cells<double>* x : {&UCOL, &UROW, &ULAY, &VRES}) {
-    *x = grid.cells<double>();
-    useLargePages(*x);
-  }
+  UCOL = UROW = ULAY = VRES = grid.cells<double>();
 }
 
 namespace {

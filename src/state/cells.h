@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "state/memory.h"
+
 // A table whose entries users number from 1: layers, rows, columns, stress periods.
 template <class T>
 class Numbered {
@@ -30,17 +32,14 @@ class Numbered {
   std::vector<T> values;
 };
 
-// Memory that comes as zeros. The system gives out a page of it only when something is written there.
+// Memory that comes as zeros (see memory.h).
 template <class T>
 struct ZeroedMemory {
   using value_type = T;
   ZeroedMemory() = default;
   template <class U>
   ZeroedMemory(const ZeroedMemory<U>&) {}
-  T* allocate(std::size_t n) {
-    if (void* memory = std::calloc(n, sizeof(T))) return static_cast<T*>(memory);
-    throw std::bad_alloc();
-  }
+  T* allocate(std::size_t n) { return static_cast<T*>(allocateZeros(n, sizeof(T))); }
   void deallocate(T* memory, std::size_t) { std::free(memory); }
   template <class U>
   void construct(U*) {}  // it is 0 already
