@@ -249,8 +249,9 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
 double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
   const Borehole hole(nodes, flow);
   double hw = w.Hlim;
-  const bool getsTooLittle = w.rule == WellFlow::AtLimit && shareAtLimit(w, hole) < std::max(w.partOff, 0.);
-  if (w.rule == WellFlow::Resting || getsTooLittle) hw = hole.level(0);
+  // It is to rest. However little its level moves for that, the flow of a good well can be large.
+  if (w.rule == WellFlow::AtLimit && shareAtLimit(w, hole) < std::max(w.partOff, 0.) - 1e-6) return INFINITY;
+  if (w.rule == WellFlow::Resting) hw = hole.level(0);
   if (w.rule == WellFlow::Wanted) hw = w.CAPACTIVE ? wantedOfPump(w, hole).hw : hole.level(w.Qdes);
   if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) hw = w.Hlim;
   const double followed = rise(w, nodes, flow);
@@ -265,8 +266,10 @@ double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
 
 std::string tellOpenWell(std::string_view name, double toGo, double HCLOSE) {
   std::ostringstream text;
-  text << std::setprecision(3) << "The heads were at rest, but not well " << name << ": its level had " << toGo
-       << " to go; HCLOSE is " << HCLOSE << ".\nThat takes more outer iterations. DE4 makes them when its IFREQ is 3.\n";
+  text << std::setprecision(3) << "The heads were at rest, but not well " << name << ": ";
+  if (std::isinf(toGo)) text << "it gets too little at its limit.";
+  else text << "its level had " << toGo << " to go; HCLOSE is " << HCLOSE << ".";
+  text << "\nThat takes more outer iterations. DE4 makes them when its IFREQ is 3.\n";
   return text.str();
 }
 

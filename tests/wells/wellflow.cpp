@@ -63,6 +63,13 @@ TEST(WellFlow, NoRestAtALimitAboveTheWater) {
     EXPECT_EQ(toGo(well, nodes, a.flow) > 1e-9, well.rule == WellFlow::AtLimit) << h;
   }
   EXPECT_EQ(well.rule, WellFlow::Resting);
+
+  // However close it is: a good well would bring much.
+  a.flow.HNEW.fill(17), beginStep(wells), formulateWells(wells, nodes, *a.lpf, a.flow);
+  well.rule = WellFlow::AtLimit;
+  a.flow.HNEW.fill(12 - 1e-5);
+  for (WellNode& n : nodes) n.CWC = 1e6;
+  EXPECT_GT(toGo(well, nodes, a.flow), 1);
 }
 
 }  // namespace
