@@ -64,7 +64,6 @@ struct Mnw2 {
     bool placed = false;
     double PPZTOP = 0, PPZBOT = 0;  // its ends, from the first time step on
     double b = 0, loss = 0;         // the loss of head per flow at the thickness b
-    int waves = 25;                 // that its series has at least
     bool converged = false;
   };
   // A node of a well that doesn't go straight down: the well runs from the middle of one cell to that of the next.

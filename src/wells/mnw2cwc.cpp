@@ -113,8 +113,7 @@ double penetrationLoss(const Mnw2& mnw2, const Mnw2::Well& w, int number, const 
                                               .Kz = cell.Kz(),
                                               .Rw = Rw,
                                               .dtop = std::max(0., cell.top - open.PPZTOP),
-                                              .dbot = cell.top - open.PPZBOT},
-                                             open.waves);
+                                              .dbot = cell.top - open.PPZBOT});
     open.b = b, open.loss = loss.perFlow, open.converged = loss.converged;
   }
   const double Q = n.QNODE, dpp = -open.loss * Q;
@@ -278,7 +277,7 @@ double changedCWC(Mnw2& mnw2, const Mnw2::Well& well, int i, const NodeChange& c
     return cell;
   };
   Mnw2::Well w = well;
-  for (Mnw2::OpenPart& open : w.open) open.placed &= !placesScreens(w, time), open.b = 0, open.waves = ALL_WAVES;
+  for (Mnw2::OpenPart& open : w.open) open.placed &= !placesScreens(w, time), open.b = 0;
   w.bendsPlaced &= !placesScreens(w, time);
   const double Q = std::exchange(nodes[i].QNODE, nodes[i].QNODE * (1 + change.flow));
   double CWC;

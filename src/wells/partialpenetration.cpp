@@ -85,17 +85,17 @@ double invert(double t, Transform F) {
 }
 
 // Mean drawdown along the screen at the time t, both without dimension.
-double SGWF1MNW2PPSUM(double t, const PartialScreen& s, int fewest) {
+double SGWF1MNW2PPSUM(double t, const PartialScreen& s) {
   const double dD = s.dtop / s.b, lD = s.dbot / s.b;
   const double beta = s.Kz / s.Kh * (s.Rw / s.b) * (s.Rw / s.b);
   const double drawdown = invert(t, [&](double p) {
     double sum = 0;
-    for (int n = 1; n <= ALL_WAVES; ++n) {
+    for (int n = 1; n < 200; ++n) {
       const double e = n * std::numbers::pi;
       const double wave = std::sin((1 - dD) * e) - std::sin((1 - lD) * e);
       const double term = 2 * wave * wave * ratio(std::sqrt(beta * e * e + p)) / ((lD - dD) * e * e);
       sum += term;
-      if (n >= fewest && term < 1e-7 * sum) break;
+      if (n >= 25 && term < 1e-7 * sum) break;
     }
     return ((lD - dD) * ratio(std::sqrt(p)) + sum) / p;
   });
@@ -104,13 +104,13 @@ double SGWF1MNW2PPSUM(double t, const PartialScreen& s, int fewest) {
 
 }  // namespace
 
-PenetrationLoss SGWF1MNW2PP(const PartialScreen& s, int fewest) {
+PenetrationLoss SGWF1MNW2PP(const PartialScreen& s) {
   const auto counted = [](double drawdown) { return drawdown < 0.01 ? 0 : drawdown; };
   PenetrationLoss loss;
   for (double t = 1e5; t < 2e14 && !loss.converged; t *= 10) {
     const double whole = 2 * invert(t, [](double p) { return K0(std::sqrt(p)) / p; });
     const double last = loss.perFlow;
-    loss.perFlow = (counted(SGWF1MNW2PPSUM(t, s, fewest)) - counted(whole)) / (4 * std::numbers::pi * s.Kh * s.b);
+    loss.perFlow = (counted(SGWF1MNW2PPSUM(t, s)) - counted(whole)) / (4 * std::numbers::pi * s.Kh * s.b);
     loss.converged = std::abs(loss.perFlow - last) < 1e-5 * std::abs(loss.perFlow);
   }
   return loss;

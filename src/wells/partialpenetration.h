@@ -16,10 +16,7 @@ struct PenetrationLoss {
   double perFlow = 0;  // the extra loss of head for each unit of flow
   bool converged = false;
 };
-// The series ends behind `fewest` waves with the first one that is nearly 0. That can be one of a screen whose ends it meets, long
-// before the rest is small: which one it is leaps with the thickness, by up to 1 % of the loss. Who looks for slopes takes all.
-constexpr int ALL_WAVES = 199;
-PenetrationLoss SGWF1MNW2PP(const PartialScreen& screen, int fewest = 25);
+PenetrationLoss SGWF1MNW2PP(const PartialScreen& screen);
 
 double UBESSELI0(double x);  // modified Bessel functions
 double UBESSELI1(double x);

@@ -38,18 +38,6 @@ TEST(PartialPenetration, ClosedForm) {
   }
 }
 
-// Some waves of a screen that opens nearly the whole thickness are almost 0, long before the rest may be left out.
-TEST(PartialPenetration, AllWavesGrowWithTheThicknessWithoutALeap) {
-  const auto loss = [](double more) {
-    const double b = 14 + more;
-    return SGWF1MNW2PP({.b = b, .Kh = 5, .Kz = 1, .Rw = 0.15, .dtop = b - 13.86, .dbot = b}, ALL_WAVES).perFlow;
-  };
-  for (int i = 1; i < 8; ++i) {
-    const double step = 1.4e-4, before = loss((i - 1) * step), now = loss(i * step), after = loss((i + 1) * step);
-    EXPECT_NEAR(after - now, now - before, 0.01 * (now - before));
-  }
-}
-
 TEST(PartialPenetration, BesselFunctions) {
   for (const double x : {0., 0.5, 3.74, 3.75, 20.}) {
     EXPECT_NEAR(UBESSELI0(x) / std::cyl_bessel_i(0, x), 1, 3e-7) << x;
