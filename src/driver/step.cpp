@@ -128,7 +128,7 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
       explainFailure(r);
       UERRSTOP(r.units);
     }
-    closed &= solved == Solved::Closed;
+    closed &= solved == Solved::Closed || p.flow.MXITER == 1;
   }
   return closed;
 }

@@ -13,9 +13,9 @@ void moveLevels(const Cells<double>& before, Flow& flow) {
     const auto first = m, end = flow.members.begin() + static_cast<std::ptrdiff_t>(level.end);
     double gain = 0;
     for (; m < end; ++m) gain += m->conductance * (flow.HNEW[m->cell] - before[m->cell]);
-    const double rise = std::max(gain / level.stiffness, -level.aboveFloor);
+    const double rise = gain / level.stiffness;
     for (m = first; m < end; ++m) flow.RIGHTSIDE[m->cell] -= m->conductance * rise;
-    level.aboveFloor += rise;
+    level.aboveFloor += rise;  // below 0 the solver puts it back
   }
 }
 

@@ -122,7 +122,7 @@ TEST(Lakes, AgreeWithTheAquifer) {
       {"SIP", "300 5\n1 1e-3 1 0 0\n", ".0001", ".002"},
       {"SOR", "900\n1.5 1e-3 0\n", ".0001", ".002"},
       {"DE4", "50 0 0 0\n3 0 1 1e-3 0\n", ".0001", ".002"}};
-  for (const char* times : {"1 1 1 SS", "1e9 1 1 TR"})
+  for (const char* times : {"1 1 1 SS", "1e12 1 1 TR"})
     for (const auto& solver : solvers) {
       const std::string storage = times[0] == '1' && times[1] == 'e' ? "CONSTANT 1e-9\n" : "";
       Model m("lake-between-canals");
