@@ -6,7 +6,7 @@
 #include "state/followinglevel.h"
 #include "state/followingreach.h"
 #include "state/outside.h"
-#include "wells/fixedpoint.h"
+#include "driver/fixedpoint.h"
 
 struct Run;
 

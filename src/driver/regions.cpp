@@ -23,44 +23,66 @@ struct Region {
 
 double land(int n, const Grid& grid) { return grid.top(1)[static_cast<std::size_t>(n % grid.plane())]; }
 
-// The region of a cell; `seen` gets all that belong to it. `levels` has what shared levels hold of each cell, if there are any.
-Region regionOf(int first, const Cells<double>& levels, Cells<char>& seen, const Grid& grid, const Flow& flow) {
+// What the levels that cells share hold of each cell: no more than the differences between their heads.
+struct Levels {
+  Cells<double> held;  // empty without any
+  std::vector<std::pair<int, std::size_t>> ofCells;  // cells and their levels, in the order of the cells
+  std::vector<char> seen;  // by level: all of its cells belong to a region
+};
+Levels levelsOf(const Grid& grid, const Flow& flow) {
+  Levels levels;
+  if (flow.levels.empty()) return levels;
+  levels.held = grid.cells<double>();
+  levels.seen.resize(flow.levels.size());
+  for (std::size_t m = 0, i = 0; i < flow.levels.size(); ++i) {
+    const SharedLevel& level = flow.levels[i];
+    double sum = 0;
+    for (std::size_t k = m; k < level.end; ++k) sum += flow.members[k].conductance;
+    for (; m < level.end; ++m) {
+      const auto& [cell, conductance] = flow.members[m];
+      levels.held[cell] += conductance * sum / level.stiffness;
+      levels.ofCells.emplace_back(cell, i);
+    }
+  }
+  std::ranges::sort(levels.ofCells);
+  return levels;
+}
+
+// The region of a cell; `seen` gets all that belong to it. Water moves through a lake or a well, too.
+Region regionOf(int first, Levels& levels, Cells<char>& seen, const Grid& grid, const Flow& flow) {
   Region region{.cells = {first}};
   double most = 0;
   seen[first] = true;
+  const auto add = [&](int m) {
+    if (flow.IBOUND[m] <= 0 || std::exchange(seen[m], true)) return;
+    region.cells.push_back(m);
+  };
+  const auto addThoseThatShare = [&](int n) {
+    for (const auto& [cell, level] : std::ranges::equal_range(levels.ofCells, n, {}, &std::pair<int, std::size_t>::first)) {
+      if (std::exchange(levels.seen[level], true)) continue;
+      for (std::size_t m = level == 0 ? 0 : flow.levels[level - 1].end; m < flow.levels[level].end; ++m) add(flow.members[m].cell);
+    }
+  };
   const int row = grid.NCOL, layer = grid.plane();
   for (std::size_t i = 0; i < region.cells.size(); ++i) {
     const int n = region.cells[i];
     const auto visit = [&](int m, Real conductance) {
-      if (conductance == 0 || seen[m]) return;
+      if (conductance == 0) return;
       if (flow.IBOUND[m] < 0) region.given = true;
-      if (flow.IBOUND[m] <= 0) return;
-      seen[m] = true;
-      region.cells.push_back(m);
+      add(m);
     };
     visit(n - 1, flow.CONDROW[n - 1]), visit(n + 1, flow.CONDROW[n]);
     visit(n - row, flow.CONDCOL[n - row]), visit(n + row, flow.CONDCOL[n]);
     visit(n - layer, flow.CONDVERT[n - layer]), visit(n + layer, flow.CONDVERT[n]);
+    if (!levels.held.empty() && levels.held[n] != 0) addThoseThatShare(n);
     const double byHead = flow.HCOEF[n] * flow.HNEW[n];
     region.inflow += byHead - flow.RIGHTSIDE[n], region.largest += std::abs(byHead) + std::abs(flow.RIGHTSIDE[n]);
     region.outlets -= flow.HCOEF[n];
-    if (-flow.HCOEF[n] > most && (levels.empty() || levels[n] == 0)) most = -flow.HCOEF[n], region.holder = n;
+    if (-flow.HCOEF[n] > most && (levels.held.empty() || levels.held[n] == 0)) most = -flow.HCOEF[n], region.holder = n;
     region.room = std::max(region.room, land(n, grid) - flow.HNEW[n]);
     region.depth = std::max(region.depth, land(n, grid) - grid.bottomOf(n));
   }
   return region;
-}
-
-// What the levels that cells share hold of each cell: no more than the differences between their heads.
-Cells<double> heldByLevels(const Grid& grid, const Flow& flow) {
-  Cells<double> held = grid.cells<double>();
-  std::size_t m = 0;
-  for (const SharedLevel& level : flow.levels) {
-    double sum = 0;
-    for (std::size_t i = m; i < level.end; ++i) sum += flow.members[i].conductance;
-    for (; m < level.end; ++m) held[flow.members[m].cell] += flow.members[m].conductance * sum / level.stiffness;
-  }
-  return held;
 }
 
 // Lowers the heads of those cells in a region so far that their wells are at their limits. False when there is none.
@@ -110,7 +132,7 @@ bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& l
   regions.holders.clear();
   const int above = std::exchange(regions.above, 0);
 
-  const Cells<double> levels = flow.levels.empty() ? Cells<double>{} : heldByLevels(grid, flow);
+  Levels levels = levelsOf(grid, flow);
   Cells<char> seen = grid.cells<char>();
   std::vector<Region> sealed;
   std::size_t sealedCells = 0;
@@ -119,9 +141,9 @@ bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& l
     if (flow.IBOUND[first] <= 0 || seen[first]) continue;
     Region region = regionOf(first, levels, seen, grid, flow);
     if (region.given) continue;
-    if (!levels.empty()) {
+    if (!levels.held.empty()) {
       const double rounding = 1e-6 * region.outlets;
-      for (const int n : region.cells) region.outlets -= levels[n];
+      for (const int n : region.cells) region.outlets -= levels.held[n];
       if (region.outlets < rounding) region.outlets = 0;
     }
     if (region.outlets > 0) regions.holders.push_back(region.holder);

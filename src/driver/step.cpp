@@ -8,6 +8,7 @@
 #include "flow/backwater.h"
 #include "flow/swings.h"
 #include "links/brq.h"
+#include "solvers/levelfollower.h"
 #include "stress/chd.h"
 #include "stress/drn.h"
 #include "stress/drt.h"
@@ -113,24 +114,28 @@ void learn(Run& r, Pass& p, const Cells<double>& before) {
   if (p.ets) learn(*p.ets, before, r.grid, p.flow);
 }
 
-bool improveHeads(Run& r, Pass& p) {
+bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
   takeOutLoneCells(r.grid, p.flow, &r.units);
+  const bool levelsStay = !p.flow.levels.empty() && !(r.solvers.size() == 1 && r.solvers.front()->followsLevels());
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
     const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};
-    const Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
+    const Cells<double> before = levelsStay ? p.flow.HNEW : Cells<double>{};
+    Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
+    closed = solved == Solved::Closed;
+    if (levelsStay && solved != Solved::Failed) solved = follower.follow(before, s->HCLOSE, r.grid, p.time, p.flow, r.units);
     if (solved == Solved::Failed || r.units.ERRFLAG > 0) {
       explainFailure(r);
       UERRSTOP(r.units);
     }
-    closed = solved == Solved::Closed;
+    closed &= solved == Solved::Closed || p.flow.MXITER == 1;
   }
   return closed;
 }
 
 // On slopes the flows are needed: a solver that approaches them step by step gets the same equations until its changes are small.
-bool findFlows(Run& r, Pass& p) {
-  const bool closed = improveHeads(r, p);
+bool findFlows(Run& r, Pass& p, LevelFollower& follower) {
+  const bool closed = improveHeads(r, p, follower);
   const Solver& s = *r.solvers.front();
   int left = std::min(s.iterationsToSolve() - 1, p.flow.MXITER - 1 - p.flow.KOUTER);
   if (closed || left <= 0 || !hasSlopes(*p.flowPackage, p.flow)) return closed;
@@ -140,7 +145,7 @@ bool findFlows(Run& r, Pass& p) {
     largest = std::max(largest, change);
     if (change <= std::max(0.1 * largest, s.HCLOSE)) break;
     ++p.flow.KOUTER;
-    improveHeads(r, p);
+    improveHeads(r, p, follower);
   }
   return false;
 }
@@ -179,6 +184,7 @@ StepResult solveHeads(Run& r) {
   p.flow.MXITER = MXITER;
   Slopes slopes;
   Swings swings(r.solvers.front()->patience());
+  LevelFollower follower;
   Regions regions;
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
   Patience patience(r);
@@ -186,14 +192,13 @@ StepResult solveHeads(Run& r) {
   const auto remake = [&] { learnLevels(r, p), makeEquations(r, p, regions); };
   bool closed = false;
   if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
-  p.flow.levelsFollow = r.solvers.size() == 1 && r.solvers.front()->followsLevels();
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
     if (KOUTER > 1 && patience.ends(KOUTER)) steady.isNext() ? steady.find(remake) : approachHeads(r, remake);
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
-    closed = findFlows(r, p);
+    closed = findFlows(r, p, follower);
     const bool goesOn = !closed && KOUTER < MXITER;
     if (goesOn) slopes.findHeads(*p.flowPackage, before, p.flow);
     learn(r, p, before);

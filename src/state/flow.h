@@ -42,7 +42,6 @@ struct Flow {
   Cells<Real> RIGHTSIDE;
   std::vector<SharedLevel> levels;
   std::vector<SharedLevel::Member> members;  // cells of the levels, one level after another
-  bool levelsFollow = false;  // the solver lets them: with others they move from one outer iteration to the next
   Easing* easing = nullptr;   // while heads are approached from afar: see flow/easing.h
   Real HNOFLO = 0;         // head shown in cells that were no-flow cells from the start
   bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too

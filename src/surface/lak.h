@@ -70,16 +70,6 @@ struct Lak {
     void add(const Flows& rate, double DELT);  // to volumes
   };
 
-  // How a lake and the aquifer come to agree in the iterations of a time step.
-  struct Approach {
-    double seen = 0;       // from its stage to the one that the last heads ask for
-    double distance = 0;   // the same when the stage moved last
-    double step = 0;       // by how much it moved then
-    double reach = 1;      // for each unit of the distance
-    bool patient = false;  // it waits until the heads have followed
-    double left() const { return std::max(std::abs(step), std::abs(reach * seen)); }
-  };
-
   struct Lake {
     // Read
     double LAKSTGINIT = 0;              // stage at the start of the simulation
@@ -103,10 +93,8 @@ struct Lak {
     int level = 0;           // the lake whose level it has, mostly itself; 0 while water runs over its sill
     StageSearch search;
     bool outOfBounds = false;  // it balances at no stage between them
-    Approach approach;
-
-    // What the last iteration has left.
-    struct Left { double LAKSTAGE = 0; Approach approach; } left;
+    double step = 0;         // by how much the stage moved in this iteration, while its water balances
+    double left = 0;         // stage that the last iteration has left
     static constexpr int mostViolations = 10;
     int violations = 0;      // iterations, one after another, out of bounds
     Flows rates, volumes;    // in this time step, since the start

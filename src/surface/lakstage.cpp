@@ -12,35 +12,9 @@ namespace {
 
 // ---- Stage ----
 
-// Lake and aquifer follow each other, in steps that can be a small part of the way they have to go. Two steps tell how
-// far that is, provided that the heads have come to rest after each: some solvers need many iterations for that.
-void approach(Lake& lake, double stage, double lower, double upper) {
-  Lak::Approach& a = lake.approach;
-  const double distance = stage - lake.LAKSTAGE, change = distance - a.seen;
-  a.seen = distance;
-  if (!a.patient && a.reach > 1 && std::abs(distance) > std::abs(a.distance)) a.patient = true, a.step = 0;
-  if (a.patient && std::abs(change) > 0.1 * std::abs(distance)) return;
-
-  const double reach = a.step != 0 ? a.step / (a.distance - distance) : 1;
-  a.reach = reach > 1 ? std::min(reach, 1e6) : 1;
-  const double next = std::max(std::min(lake.LAKSTAGE + a.reach * distance, upper), lower);
-  a.distance = distance;
-  a.step = next - lake.LAKSTAGE;
-  lake.LAKSTAGE = next;
-}
-
-// Moves the lake to the stage that was found, or towards it.
-void move(Lake& lake, const StageSearch& s, const LakeBalance& balance, bool levelsFollow) {
-  const double step = s.stage - lake.LAKSTAGE;
-  if (s.solution != StageSearch::Within) {
-    lake.LAKSTAGE = s.stage;
-    lake.approach = {};
-  } else if (levelsFollow) {
-    lake.LAKSTAGE = s.stage;
-    lake.approach = {.step = step};
-  } else {
-    approach(lake, s.stage, balance.lower, balance.upper);
-  }
+void move(Lake& lake, const StageSearch& s, const LakeBalance& balance) {
+  lake.step = s.solution == StageSearch::Within ? s.stage - lake.LAKSTAGE : 0;
+  lake.LAKSTAGE = s.stage;
   const bool ranDry = s.solution == StageSearch::Below && balance.lower == lake.LAKBOTTOM;
   lake.outOfBounds = s.solution != StageSearch::Within && !ranDry;
 }
@@ -91,7 +65,6 @@ double highestSill(int center, const Lak& lak) {
 
 void shareLevels(Lak& lak, const Sfr* sfr, const Time& time, Flow& flow) {
   lak.levels.clear();
-  if (!flow.levelsFollow) return;
   for (int n = 1; n <= lak.NLAKES; ++n) {
     Lak::Level level;
     bool all = true;
@@ -126,7 +99,7 @@ void forOutlets(const Lake& lake, Streams* sfr, Work work) {
 
 // Streams are routed before the lakes: what these have now reaches them in the next iteration.
 void keep(Lake& lake, Sfr* sfr) {
-  lake.left = {lake.LAKSTAGE, lake.approach};
+  lake.left = lake.LAKSTAGE;
   forOutlets(lake, sfr, [&](Sfr::Segment& s, double supply) {
     s.LAKSTAGEOUT = overflow(lake, s, *sfr);
     s.lakeSupply = supply;
@@ -141,7 +114,7 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time) {
     lake.LAKSTGOLD = lake.LAKSTAGE;
     lake.LAKVOL = lake.LAKVOLOLD = volumeAt(lake.LAKSTAGE, lake, lak);
     lake.outOfBounds = false, lake.violations = 0;
-    lake.approach = {};
+    lake.step = 0;
     lake.supply = !lake.exists() ? 0 : time.steady() ? INFINITY : lake.LAKVOLOLD / time.DELT;
     keep(lake, sfr);
   }
@@ -160,7 +133,7 @@ std::vector<int> lakesWith(int number, const Lak& lak) {
   return {number};
 }
 
-void solveStages(const std::vector<int>& numbers, Lak& lak, const Sfr* sfr, const Time& time, bool levelsFollow) {
+void solveStages(const std::vector<int>& numbers, Lak& lak, const Sfr* sfr, const Time& time) {
   std::vector<LakeBalance> balances;
   std::vector<StageSearch> found;
   for (const int n : numbers) {
@@ -172,7 +145,7 @@ void solveStages(const std::vector<int>& numbers, Lak& lak, const Sfr* sfr, cons
   if (numbers.size() > 1) levelOut(numbers, balances, lak, found);
   for (std::size_t i = 0; i < numbers.size(); ++i) {
     Lake& lake = lak.lakes[numbers[i]];
-    move(lake, found[i], balances[i], levelsFollow);
+    move(lake, found[i], balances[i]);
     shareOut(lake, balances[i].fromStreams, lak, sfr, time);
     lake.search = found[i];
   }
@@ -183,10 +156,10 @@ void solveStages(const std::vector<int>& numbers, Lak& lak, const Sfr* sfr, cons
 void GWF1LAK3FM(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, Flow& flow) {
   if (lak.interfaces.empty()) return;
   lookAtAquifer(lak, grid, flow);
-  for (Lake& lake : lak.lakes) lake.LAKSTAGE = lake.left.LAKSTAGE, lake.approach = lake.left.approach, lake.search = {};
+  for (Lake& lake : lak.lakes) lake.LAKSTAGE = lake.left, lake.search = {};
   for (int n = 1; n <= lak.NLAKES; ++n)
     if (lak.lakes[n].exists() && lak.lakes[n].search.passes == 0)
-      solveStages(lakesWith(n, lak), lak, sfr, time, flow.levelsFollow);
+      solveStages(lakesWith(n, lak), lak, sfr, time);
   for (const Interface& f : lak.interfaces) {
     if (f.C == 0 || flow.IBOUND[f.ground] <= 0) continue;
     const Lake& lake = lak.lakes[f.lake];
@@ -263,7 +236,7 @@ const Sfr::Segment* firstBehind(const Lake& lake, const Sfr* sfr, double closure
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE) {
   const double closure = std::max<double>(lak.SSCNCR, HCLOSE);
   return std::ranges::all_of(lak.lakes, [&](const Lake& lake) {
-    return !lake.exists() || (!lake.outOfBounds && lake.approach.left() <= closure && !firstBehind(lake, sfr, closure));
+    return !lake.exists() || (!lake.outOfBounds && std::abs(lake.step) <= closure && !firstBehind(lake, sfr, closure));
   });
 }
 
@@ -290,9 +263,9 @@ std::string whatIsOpen(const Lak& lak, const Sfr* sfr, double HCLOSE) {
     const Lake& lake = lak.lakes[n];
     if (lake.outOfBounds)
       text << "Lake " << n << " finds no steady stage between " << lake.LAKSSMIN << " and " << lake.LAKSSMAX << ".\n";
-    if (lake.approach.left() > lak.lakes[farthest].approach.left()) farthest = n;
+    if (std::abs(lake.step) > std::abs(lak.lakes[farthest].step)) farthest = n;
   }
-  if (const double left = lak.lakes[farthest].approach.left(); text.str().empty() && left > closure)
+  if (const double left = std::abs(lak.lakes[farthest].step); text.str().empty() && left > closure)
     text << "Lakes, streams and aquifer don't agree yet: lake " << farthest << " had " << left
          << " to go. That can take many iterations.\n";
   for (int n = 1; n <= lak.NLAKES && text.str().empty(); ++n)

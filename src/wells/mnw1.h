@@ -58,7 +58,6 @@ struct Mnw1 {
   std::vector<Row> rows;  // of each node
   std::vector<double> REFHEADS;
   double REFHEADMAX = 0;  // the largest of them, whatever its sign
-  WellLevels levels;
 
   // What the file of a site will hold. It lasts through the whole run, so it is no more than numbers.
   struct History {

@@ -46,7 +46,7 @@ void connectMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const FlowPackage& aquifer, cons
 }
 
 void GWF1MNW1AD(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow) {
-  begin(allWells(mnw1), mnw1.levels);
+  beginStep(allWells(mnw1));
   for (Mnw1::Well& w : mnw1.wells) {
     connectMnw1Well(mnw1, w, aquifer, flow);
     if (!w.cut || w.Qdes == 0) continue;
@@ -62,7 +62,7 @@ void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, Flow& flow) {
   const int KITER = flow.KOUTER;
   if (KITER == 1 || KITER < mnw1.QFREEZEITER) {
     for (Mnw1::Well& w : mnw1.wells) connectMnw1Well(mnw1, w, aquifer, flow);
-    formulateWells(allWells(mnw1), mnw1.nodes, mnw1.levels, aquifer, flow);
+    formulateWells(allWells(mnw1), mnw1.nodes, aquifer, flow);
     return;
   }
   for (WellNode& n : mnw1.nodes) {  // the flows stay as they are
@@ -72,7 +72,7 @@ void GWF1MNW1FM(Mnw1& mnw1, const FlowPackage& aquifer, Flow& flow) {
 }
 
 void learn(Mnw1& mnw1, const FlowPackage& aquifer, const Flow& flow) {
-  learn(allWells(mnw1), mnw1.levels);
+  learn(allWells(mnw1));
   if (flow.KOUTER + 1 < mnw1.QFREEZEITER) return;
   for (Mnw1::Well& w : mnw1.wells) settleWell(w, mnw1.nodesOf(w), aquifer, flow);
 }

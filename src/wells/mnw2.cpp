@@ -150,7 +150,7 @@ std::vector<WellFlow*> activeWells(Mnw2& mnw2) {
 }  // namespace
 
 void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const Flow& flow, Units& units) {
-  begin(activeWells(mnw2), mnw2.levels);
+  beginStep(activeWells(mnw2));
   SGWF1MNW2CWC(mnw2, true, aquifer, time, flow, units);
   mnw2.toTell = true;
   for (WellFlow* w : activeWells(mnw2)) {
@@ -165,7 +165,7 @@ void GWF1MNW2AD(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, const 
 
 void GWF1MNW2FM(Mnw2& mnw2, const FlowPackage& aquifer, const Time& time, Flow& flow, Units& units) {
   SGWF1MNW2CWC(mnw2, false, aquifer, time, flow, units);
-  formulateWells(activeWells(mnw2), mnw2.nodes, mnw2.levels, aquifer, flow);
+  formulateWells(activeWells(mnw2), mnw2.nodes, aquifer, flow);
 }
 
-void learn(Mnw2& mnw2) { learn(activeWells(mnw2), mnw2.levels); }
+void learn(Mnw2& mnw2) { learn(activeWells(mnw2)); }

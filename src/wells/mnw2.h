@@ -111,7 +111,6 @@ struct Mnw2 {
   std::vector<WellNode> nodes;                          // those of a well side by side, from the top down
   std::vector<Opening> openings;                        // of each node
   std::vector<Interval> intervals;
-  WellLevels levels;
   bool toTell = false;  // the listing is still to say how the wells are connected in this time step
 
   std::span<WellNode> nodesOf(const Well& w) { return ::nodesOf(w, nodes); }

@@ -149,8 +149,7 @@ void findLevel(WellFlow& w, const Borehole& hole) {
 
 // ---- Levels that follow the heads ----
 
-// Some solvers let a level follow the heads while they solve for them, down to its limit. The discharge is right at once then,
-// whatever comes of it.
+// A level follows the heads while these are solved, down to its limit. The discharge is right at once then, whatever comes of it.
 void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nodes, Flow& flow) {
   const std::size_t first = flow.members.size();
   double stiffness = w.slope, floor = INFINITY;  // below all lips it draws no more
@@ -167,24 +166,6 @@ void shareLevel(WellFlow& w, const Borehole& hole, std::span<const WellNode> nod
   if (w.limited && w.Qdes < 0 && w.rule == WellFlow::Wanted) floor = std::max(floor, w.Hlim);
   w.room = w.hwell - floor;
   flow.levels.push_back({flow.members.size(), stiffness, w.room});
-}
-
-// ---- Levels that go step by step ----
-
-// The heads follow the fixed levels of the wells, and those of one well the level of another. What was found for each
-// of them alone is therefore not yet the level that gives the right discharge when the heads have answered; the steps
-// so far tell how they answer. Where that leads a well across its limit, other rules begin to hold.
-void goOn(Wells wells, FixedPoint& levels) {
-  std::vector<double> before, found;
-  for (const WellFlow* w : wells) before.push_back(w->learnt.hwell), found.push_back(w->hwell);
-  const std::vector<double> best = levels.next(before, found);
-  double part = 1;  // of the way, up to the first limit
-  for (std::size_t i = 0; i < wells.size(); ++i) {
-    const WellFlow& w = *wells[i];
-    if (!w.off && isBeyond(w, found[i]) != isBeyond(w, best[i]))
-      part = std::min(part, (w.Hlim - found[i]) / (best[i] - found[i]));
-  }
-  for (std::size_t i = 0; i < wells.size(); ++i) wells[i]->hwell += part * (best[i] - found[i]);
 }
 
 // ---- The equations of the cells ----
@@ -218,18 +199,15 @@ void addTerms(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquifer
 
 }  // namespace
 
-void begin(Wells wells, WellLevels& levels) {
-  levels = {};
+void beginStep(Wells wells) {
   for (WellFlow* w : wells) w->part = -1, w->learnt = *w, w->solved = false;
 }
 
-void learn(Wells wells, WellLevels& levels) {
-  levels.learnt = levels.now;
+void learn(Wells wells) {
   for (WellFlow* w : wells) w->learnt = *w, w->solved = true;
 }
 
-void formulateWells(Wells wells, std::vector<WellNode>& allNodes, WellLevels& levels, const FlowPackage& aquifer, Flow& flow) {
-  std::vector<WellFlow*> stepwise;
+void formulateWells(Wells wells, std::vector<WellNode>& allNodes, const FlowPackage& aquifer, Flow& flow) {
   for (WellFlow* well : wells) {
     WellFlow& w = *well;
     const std::span<WellNode> nodes = nodesOf(w, allNodes);
@@ -241,15 +219,9 @@ void formulateWells(Wells wells, std::vector<WellNode>& allNodes, WellLevels& le
       w.hwell = hole.head(nodes.back());
 
     w.stiffness = 0;
-    if (!hole.several() || w.rule == WellFlow::AtLimit || w.slope == INFINITY || !hole.anyOpen()) continue;
-    if (flow.levelsFollow)
-      shareLevel(w, hole, nodes, flow);
-    else if (w.solved)
-      stepwise.push_back(&w);
+    if (hole.several() && w.rule != WellFlow::AtLimit && w.slope < INFINITY && hole.anyOpen()) shareLevel(w, hole, nodes, flow);
+    addTerms(w, nodes, aquifer, flow);
   }
-  levels.now = levels.learnt;
-  goOn(stepwise, levels.now);
-  for (WellFlow* w : wells) addTerms(*w, nodesOf(*w, allNodes), aquifer, flow);
 }
 
 // ---- The solved heads ----
@@ -277,8 +249,9 @@ void settleWell(WellFlow& w, std::span<WellNode> nodes, const FlowPackage& aquif
 double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow) {
   const Borehole hole(nodes, flow);
   double hw = w.Hlim;
-  const bool getsTooLittle = w.rule == WellFlow::AtLimit && shareAtLimit(w, hole) < std::max(w.partOff, 0.);
-  if (w.rule == WellFlow::Resting || getsTooLittle) hw = hole.level(0);
+  // It is to rest. However little its level moves for that, the flow of a good well can be large.
+  if (w.rule == WellFlow::AtLimit && shareAtLimit(w, hole) < std::max(w.partOff, 0.) - 1e-6) return INFINITY;
+  if (w.rule == WellFlow::Resting) hw = hole.level(0);
   if (w.rule == WellFlow::Wanted) hw = w.CAPACTIVE ? wantedOfPump(w, hole).hw : hole.level(w.Qdes);
   if (w.rule == WellFlow::Wanted && isBeyond(w, hw)) hw = w.Hlim;
   const double followed = rise(w, nodes, flow);
@@ -293,8 +266,10 @@ double toGo(const WellFlow& w, std::span<const WellNode> nodes, const Flow& flow
 
 std::string tellOpenWell(std::string_view name, double toGo, double HCLOSE) {
   std::ostringstream text;
-  text << std::setprecision(3) << "The heads were at rest, but not well " << name << ": its level had " << toGo
-       << " to go; HCLOSE is " << HCLOSE << ".\nThat takes more outer iterations. DE4 makes them when its IFREQ is 3.\n";
+  text << std::setprecision(3) << "The heads were at rest, but not well " << name << ": ";
+  if (std::isinf(toGo)) text << "it gets too little at its limit.";
+  else text << "its level had " << toGo << " to go; HCLOSE is " << HCLOSE << ".";
+  text << "\nThat takes more outer iterations. DE4 makes them when its IFREQ is 3.\n";
   return text.str();
 }
 

@@ -11,7 +11,6 @@
 #include "state/flow.h"
 #include "state/grid.h"
 #include "state/inflow.h"
-#include "wells/fixedpoint.h"
 
 // The water of wells that are open to several cells, whatever package they come from.
 //
@@ -142,13 +141,11 @@ void findFlows(WellFlow& w, std::span<WellNode> nodes, double P, const Flow& flo
 
 // The wells of a package that are in use.
 using Wells = std::span<WellFlow* const>;
-// Their levels, where they go step by step: as the equations have them that were made last, and when the heads were solved last.
-struct WellLevels { FixedPoint now, learnt; };
 
-void begin(Wells wells, WellLevels& levels);  // a time step
+void beginStep(Wells wells);
 // Adds what they bring into their cells to the flow equation.
-void formulateWells(Wells wells, std::vector<WellNode>& nodes, WellLevels& levels, const FlowPackage& aquifer, Flow& flow);
-void learn(Wells wells, WellLevels& levels);  // once an iteration, when the heads are solved
+void formulateWells(Wells wells, std::vector<WellNode>& nodes, const FlowPackage& aquifer, Flow& flow);
+void learn(Wells wells);  // once an iteration, when the heads are solved
 // How far the level of a well is from the one that belongs to the heads, in which case its flows aren't right yet. A solver
 // that looks at the heads alone can close before that.
 double toGo(const WellFlow& well, std::span<const WellNode> nodes, const Flow& flow);

@@ -118,9 +118,11 @@ TEST(Lakes, AgreeWithTheAquifer) {
       {"PCG", "9 50 1\n1e-4 1e-2 1 0 0 1 1\n"},
       {"SIP", "300 5\n1 1e-5 1 0 0\n"},
       {"SOR", "900\n1.5 1e-5 0\n"},
-      {"SOR", "900\n1.5 1e-5 0\n", ".01", ".2"},
-      {"DE4", "50 0 0 0\n3 0 1 1e-4 0\n"}};
-  for (const char* times : {"1 1 1 SS", "1e9 1 1 TR"})
+      {"DE4", "50 0 0 0\n3 0 1 1e-4 0\n"},
+      {"SIP", "300 5\n1 1e-3 1 0 0\n", ".0001", ".002"},
+      {"SOR", "900\n1.5 1e-3 0\n", ".0001", ".002"},
+      {"DE4", "50 0 0 0\n3 0 1 1e-3 0\n", ".0001", ".002"}};
+  for (const char* times : {"1 1 1 SS", "1e12 1 1 TR"})
     for (const auto& solver : solvers) {
       const std::string storage = times[0] == '1' && times[1] == 'e' ? "CONSTANT 1e-9\n" : "";
       Model m("lake-between-canals");
@@ -141,6 +143,27 @@ TEST(Lakes, AgreeWithTheAquifer) {
       ASSERT_EQ(m.run(), 0) << solver.type << m.screen << m.listing();
       EXPECT_NEAR(stage(m, 1), 23, 0.01) << solver.type << solver.K << times;
     }
+}
+
+// What lies behind a lake has no other outlet: its rain of 5 runs through the lake to a canal.
+TEST(Lakes, HoldTheGroundBehindThem) {
+  for (const char* solver : {"PCG 200 50 1\n1e-6 1e-6 1 2 0 1 1\n", "SIP 900 5\n1 1e-6 1 0 0\n", "SOR 900\n1.5 1e-6 0\n", "DE4 50 0 0 0\n3 0 1 1e-6 0\n"}) {
+    Model m("ground-behind-a-lake");
+    m.package("DIS", "1 1 5 1 0 0\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 0 1 1\n-999\nCONSTANT 20\n")
+        .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package("RCH", "1 51\n1\nCONSTANT .025\n")
+        .package(std::string(solver, 3), solver + 4)
+        .package("LAK", "1 51\n1 0 0\n20 0 90\n1 1 0\nINTERNAL 1 (FREE) -1\n0 0 1 0 0\nCONSTANT .2\n0\n0 0 0 0\n")
+        .package("GAGE", "1\n-1 31\n")
+        .entry("DATA 31 lake.txt REPLACE")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << solver << m.screen << m.listing();
+    // Between cells the ground conducts 10, and so do shore and half a cell.
+    EXPECT_NEAR(stage(m, 1), 20 + 7.5 / 10 + 5. / 10, 1e-4) << solver;
+    EXPECT_NEAR(m.heads().at(3), stage(m, 1) + 5. / 10, 1e-4) << solver;
+    EXPECT_NEAR(m.heads().at(4), m.heads().at(3) + 2.5 / 10, 1e-4) << solver;
+  }
 }
 
 // Two ponds above cells that stand at 11. The first one is reached through a conductance of 1, the second one through 0.4. One

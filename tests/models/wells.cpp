@@ -101,7 +101,7 @@ TEST(MultiNodeWells, EverySolver) {
                                {"SIP", "100 5\n1. 1e-9 1 0.001 0\n"},
                                {"SOR", "100\n1. 1e-9 0\n"},
                                {"DE4", "100 0 0 0\n3 0 1. 1e-9 0\n"},
-                               {"DE4", "100 0 0 0\n1 0 1. 1e-9 0\n", false, false}})
+                               {"DE4", "100 0 0 0\n1 0 1. 1e-9 0\n"}})
     for (const Case& c : {Case{"0 0 0\n", "W1 -100\n", idle - 100 / (g1 + g2)}, {"1 0 0\n", "W1 -3000\n", 95}}) {
       Model m("wells-" + solver.type);
       m.package("DIS",

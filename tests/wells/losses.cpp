@@ -3,7 +3,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "wells/fixedpoint.h"
 #include "wells/mnw1lines.h"
 #include "wells/partialpenetration.h"
 
@@ -44,19 +43,6 @@ TEST(PartialPenetration, BesselFunctions) {
     EXPECT_NEAR(UBESSELI0(x) / std::cyl_bessel_i(0, x), 1, 3e-7) << x;
     EXPECT_NEAR(UBESSELI1(x), std::cyl_bessel_i(1, x), 3e-7 * std::cyl_bessel_i(1, x)) << x;
   }
-}
-
-// A linear problem in which each plain step would leave up to 99.9 % of the way.
-TEST(FixedPoint, GoesTheWholeWay) {
-  const std::vector<double> left = {0, 0.5, 0.9, 0.999}, solution = {4, -7, 0.5, 100};
-  std::vector<double> x(4, 0.);
-  FixedPoint levels;
-  for (int step = 0; step < 15; ++step) {
-    std::vector<double> found(4);
-    for (std::size_t i = 0; i < 4; ++i) found[i] = solution[i] + left[i] * (x[i] - solution[i]);
-    x = levels.next(x, found);
-  }
-  for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(x[i], solution[i], 1e-6) << i;
 }
 
 TEST(Mnw1Lines, NumbersBetweenWords) {

@@ -1,4 +1,4 @@
-#include "wells/fixedpoint.h"
+#include "driver/fixedpoint.h"
 
 #include <cmath>
 #include <numeric>
