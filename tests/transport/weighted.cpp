@@ -26,6 +26,29 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
   }
 }
 
+// Particles for 5, 3 and 4 of water are in cells that hold 4 each. So a part of what the first ones stand for lies in the second
+// cell, where water flows between them; an empty cell has the water of its neighbours.
+TEST(WeightedParticles, WaterBeyondTheFaces) {
+  struct Case {
+    double flow, weights[3], C[3], mixed[3];
+  };
+  for (const Case& c : std::initializer_list<Case>{{0.5, {5, 3, 4}, {10, 2, 1}, {10, 4, 1}},
+                                                   {0, {5, 3, 4}, {10, 2, 1}, {10, 2, 1}},
+                                                   {0.5, {6, 0, 6}, {10, 0, 2}, {10, 6, 2}},
+                                                   {0.5, {6, 1, 5}, {7, 7, 7}, {7, 7, 7}}}) {
+    Block block(3, 1, 1, Method::MOCWT);
+    Transport& t = block.transport;
+    block.stream(COLUMN, c.flow);
+    t.weighted->overlap.connect(t.subgrid, t.water);
+    for (int n = 0; n < 3; ++n) {
+      t.weighted->CELVOL[n] = 4, t.weighted->SUMWT[n] = c.weights[n];
+      t.particles.SUMMASS[n] = c.weights[n] * c.C[n], t.solute.CONC[n] = static_cast<Real>(c.C[n]);
+    }
+    for (int moves = 0; moves < 10; ++moves) mixOverlap(t);
+    for (int n = 0; n < 3; ++n) EXPECT_NEAR(t.solute.CONC[n], c.mixed[n], 1e-5) << n << ' ' << c.flow << ' ' << c.weights[0];
+  }
+}
+
 // A strong source still owes its neighbours water, but now there is no way out: it keeps that until there is one.
 TEST(WeightedParticles, SourceWithoutAWayOut) {
   Block block(2, 1, 1, Method::MOCWT);
