@@ -38,9 +38,9 @@ void Overlap::connect(const Subgrid& subgrid, const Water& water) {
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
       const int next = n + step[axis];
-      const double Q = std::abs(inflow(n, highSide(axis)));
-      through[axis][n] = Q > 0 && !isEnd[n] && !isEnd[next] ? Q : 0;
-      if (through[axis][n] > 0) all[n] += Q, all[next] += Q;
+      const double root = std::sqrt(std::abs(inflow(n, highSide(axis))));
+      const double G = through[axis][n] = root > 0 && !isEnd[n] && !isEnd[next] ? root : 0;
+      if (G > 0) all[n] += G, all[next] += G;
     }
   for (double& sum : all.all())
     if (sum > 0) sum = 1 / sum;

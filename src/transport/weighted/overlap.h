@@ -28,10 +28,11 @@ class Overlap {
   void findPressure(const Cells<double>& surplus, int rounds);
   double beyond(int n, Axis axis) const { return through[axis][n] * (pressure[n] - pressure[n + step[axis]]); }
 
-  // What lies beyond a face is the difference of two pressures times the flow there.
+  // What lies beyond a face is the difference of two pressures times the root of the flow there: hardly anything in clay, and
+  // where all water comes together no more than elsewhere.
   std::array<int, 3> step;               // to the next cell by Axis
-  std::array<Cells<double>, 3> through;  // flow to that cell, or from there
-  Cells<double> all;                     // one over the sum of the flows through all faces
+  std::array<Cells<double>, 3> through;  // that root for the face to the next cell
+  Cells<double> all;                     // one over the sum for all faces
   Cells<double> pressure;
 
   // Where water ends, at a well say, or begins, none passes on the way from one neighbour to another. So these cells are
