@@ -19,6 +19,7 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
     for (auto* C : {&t.solute.CONC, &t.solute.CAVG}) C->fill(c.beside), (*C)[1] = (c.before[0] + c.before[1]) / 2;
     t.solute.DCONC[1] = c.DCONC;
     t.weighted->SUMWT[1] = t.weighted->CELVOL[1] = 2;
+    t.particles.SUMMASS[1] = c.before[0] + c.before[1];
     for (double C : c.before) t.particles.table.push_back({1, 0, false, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
     PTWT1CONC(t);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.DCONC << ' ' << c.beside;

@@ -84,15 +84,11 @@ void PTWT1CONC(Transport& t) {
       CMAX = std::max<double>({CMAX, s.CONC[m], s.CAVG[m]});
     });
     adjustments[n] = adjustmentFor(mass / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
+    t.particles.SUMMASS[n] += mass;
   }
 
-  t.particles.SUMMASS.fill(0);
-  for (Particle& particle : t.particles.table) {
-    if (particle.vacant()) continue;
-    const int n = particle.cell;
-    particle.PCONC = adjustments[n](particle.PCONC);
-    t.particles.SUMMASS[n] += particle.PTWT * particle.PCONC;
-  }
+  for (Particle& particle : t.particles.table)
+    if (!particle.vacant()) particle.PCONC = adjustments[particle.cell](particle.PCONC);
   holdConcentrations(t);
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (t.water.IBOUND[n] != 0) s.CONC[n] = w.SUMWT[n] > 0 ? t.particles.SUMMASS[n] / w.SUMWT[n] : 0;

@@ -5,7 +5,7 @@
 #include <limits>
 #include <numeric>
 
-Overlap::Overlap(const Subgrid& subgrid) : all(subgrid.cells<double>()), pressure(all), weight(all), mass(all), C(all) {
+Overlap::Overlap(const Subgrid& subgrid) : all(subgrid.cells<double>()), pressure(all), weight(all), C(all) {
   through.fill(all);
   for (Axis axis : AXES) step[axis] = subgrid.step(highSide(axis));
 }
@@ -50,10 +50,10 @@ void Overlap::fillEnds(Cells<double>& surplus) {
   for (const End& e : ends) {
     const double W = std::clamp(surplus[e.cell] * e.part, -weight[e.next] / 2, weight[e.cell] / 2);
     if (W == 0) continue;
-    const int from = W > 0 ? e.cell : e.next;
-    const double solute = W / weight[from] * mass[from];
-    weight[e.cell] -= W, mass[e.cell] -= solute, surplus[e.cell] -= W;
-    weight[e.next] += W, mass[e.next] += solute, surplus[e.next] += W;
+    const int from = W > 0 ? e.cell : e.next, to = W > 0 ? e.next : e.cell;
+    C[to] += (C[from] - C[to]) * std::abs(W) / (weight[to] + std::abs(W));
+    weight[e.cell] -= W, surplus[e.cell] -= W;
+    weight[e.next] += W, surplus[e.next] += W;
   }
 }
 
@@ -78,10 +78,12 @@ void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
 
 void Overlap::mix(Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
                   Cells<Real>& CONC) {
-  weight = SUMWT, mass = SUMMASS;
+  for (int n = 0; n < C.size(); ++n) {
+    weight[n] = SUMWT[n];
+    C[n] = SUMWT[n] > 0 ? SUMMASS[n] / SUMWT[n] : 0;
+  }
   fillEnds(surplus);
   findPressure(surplus, rounds);
-  for (int n = 0; n < C.size(); ++n) C[n] = weight[n] > 0 ? mass[n] / weight[n] : 0;
   for (int n = 0; n < C.size(); ++n) {
     double own = weight[n], others = 0, solute = 0;
     const auto exchange = [&](double W, int next) {

@@ -43,5 +43,5 @@ class Overlap {
   };
   std::vector<End> ends;
 
-  Cells<double> weight, mass, C;  // of the particles, and of what the ends have got from them
+  Cells<double> weight, C;  // of the particles, and of what the ends have got from them
 };
