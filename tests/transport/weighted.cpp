@@ -20,7 +20,7 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
     t.solute.DCONC[1] = c.DCONC;
     t.weighted->SUMWT[1] = t.weighted->CELVOL[1] = 2;
     t.particles.SUMMASS[1] = c.before[0] + c.before[1];
-    for (double C : c.before) t.particles.table.push_back({1, 0, false, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
+    for (double C : c.before) t.particles.table.push_back({1, Particle::AWAY, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
     PTWT1CONC(t);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.DCONC << ' ' << c.beside;
     EXPECT_NEAR(t.solute.CONC[1], (c.before[0] + c.before[1]) / 2 + c.DCONC, 1e-12);
@@ -57,7 +57,7 @@ TEST(WeightedParticles, SourceWithoutAWayOut) {
   WeightedParticles& w = *t.weighted;
   t.options.NPMAX = 100;
   for (int n : {0, 1}) {
-    t.particles.table.push_back({n, 0, false, 1, {0.5, 0.5, 0.5}, 0.25});
+    t.particles.table.push_back({n, Particle::AWAY, 1, {0.5, 0.5, 0.5}, 0.25});
     w.CELVOL[n] = w.SUMWT[n] = 0.25;
   }
   t.particles.ISRCFLAG[0] = w.ISSNUM[0] = 1;
