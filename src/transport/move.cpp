@@ -124,7 +124,7 @@ void MVOT(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Un
   MNWROUTE(t);
   t.sources.sumSolute();
   t.ellam ? moveEllam(t, units) : moveParticles(flow, t, units);
-  if (t.weighted) fillEmptyCells(t);  // what runs into wells, lakes and rivers there isn't clean
+  if (t.weighted) mixOverlap(t);
   MNWENDMOVE(t);
   QSL1LAKSFR(grid, time, t, units);
   report(grid, time, flow, t, units);

@@ -9,10 +9,10 @@ this tells
   ran      how many of them the program has brought to their end
   uniform  the largest change where all water has the same concentration from the start, in relation to it
   range    how far concentrations get below 0 or above 20, in relation to 20
-  stored   what the budget stores beyond concentration times water, summed up cell by cell, in relation to all solute that
-           moves and is there. That is the mean of all models: the particles of a cell are a sample of its water
+  stored   how far what the budget stores is off concentration times water, summed up cell by cell, in relation to all solute
+           that moves and is there
   drains   how far what drains have taken is off their flow times the concentration of their cell, summed up over all moves,
-           likewise
+           likewise. That is the mean of all models: the particles of a cell are a sample of its water
   mass     the largest residual of the budget, likewise, with MOCWT and ELLAM, which lose nothing
 
 usage: solute.py PROGRAM [options]
@@ -191,7 +191,9 @@ def dissolved(model, C, heads):
         if c == SHOWN_DRY or head in (-888., -999.99):
             continue
         follows = model.tables is None or n < model.tables
-        depth = min(head - model.bottom[n][i][j], model.thickness(n, i, j)) if follows else model.thickness(n, i, j)
+        depth = head - model.bottom[n][i][j] if follows else model.thickness(n, i, j)
+        if n or model.kind != 'bcf':  # the water table of that layer can rise above its top
+            depth = min(depth, model.thickness(n, i, j))
         sum += c * depth * model.width ** 2 * model.sy
     return sum
 
@@ -265,12 +267,13 @@ def main():
                 print(f'{kind:12} none', flush=True)
                 failed = True
                 continue
-            changed, beyond, lost = (max(results) for results in (
-                [r[0] for r in uniform], [r[0] for r in plumes], [r[3] for r in uniform + plumes]))
-            stored, drains = (abs(sum(r[n][0] for r in plumes)) / len(plumes) for n in (1, 2))
-            print(f'{kind:12} {len(plumes):5} of {o.models:3} {changed[0]:10.1e} {beyond[0]:10.1e} {stored:10.1e} {drains:10.1e}'
-                  f' {lost[0]:10.1e}   seeds {changed[-1]}, {beyond[-1]}, {lost[-1]}', flush=True)
-            failed |= changed[0] > 1e-5 or beyond[0] > 0.01 or max(stored, drains) > 0.01 or lost[0] > 1e-10
+            changed, beyond, stored, lost = (max(results) for results in (
+                [r[0] for r in uniform], [r[0] for r in plumes], [(abs(r[1][0]), r[1][1]) for r in plumes],
+                [r[3] for r in uniform + plumes]))
+            drains = abs(sum(r[2][0] for r in plumes)) / len(plumes)
+            print(f'{kind:12} {len(plumes):5} of {o.models:3} {changed[0]:10.1e} {beyond[0]:10.1e} {stored[0]:10.1e} {drains:10.1e}'
+                  f' {lost[0]:10.1e}   seeds {changed[-1]}, {beyond[-1]}, {stored[-1]}, {lost[-1]}', flush=True)
+            failed |= changed[0] > 1e-5 or max(beyond[0], stored[0], drains) > 0.01 or lost[0] > 1e-10
     return int(o.check and failed)
 
 

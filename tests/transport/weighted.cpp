@@ -19,10 +19,34 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
     for (auto* C : {&t.solute.CONC, &t.solute.CAVG}) C->fill(c.beside), (*C)[1] = (c.before[0] + c.before[1]) / 2;
     t.solute.DCONC[1] = c.DCONC;
     t.weighted->SUMWT[1] = t.weighted->CELVOL[1] = 2;
-    for (double C : c.before) t.particles.table.push_back({1, 0, false, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
+    t.particles.SUMMASS[1] = c.before[0] + c.before[1];
+    for (double C : c.before) t.particles.table.push_back({1, Particle::AWAY, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
     PTWT1CONC(t);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.DCONC << ' ' << c.beside;
     EXPECT_NEAR(t.solute.CONC[1], (c.before[0] + c.before[1]) / 2 + c.DCONC, 1e-12);
+  }
+}
+
+// Particles for 5, 3 and 4 of water are in cells that hold 4 each. So a part of what the first ones stand for lies in the second
+// cell, where water flows between them; an empty cell has the water of its neighbours.
+TEST(WeightedParticles, WaterBeyondTheFaces) {
+  struct Case {
+    double flow, weights[3], C[3], mixed[3];
+  };
+  for (const Case& c : std::initializer_list<Case>{{0.5, {5, 3, 4}, {10, 2, 1}, {10, 4, 1}},
+                                                   {0, {5, 3, 4}, {10, 2, 1}, {10, 2, 1}},
+                                                   {0.5, {6, 0, 6}, {10, 0, 2}, {10, 6, 2}},
+                                                   {0.5, {6, 1, 5}, {7, 7, 7}, {7, 7, 7}}}) {
+    Block block(3, 1, 1, Method::MOCWT);
+    Transport& t = block.transport;
+    block.stream(COLUMN, c.flow);
+    t.weighted->overlap.connect(t.subgrid, t.water);
+    for (int n = 0; n < 3; ++n) {
+      t.weighted->CELVOL[n] = 4, t.weighted->SUMWT[n] = c.weights[n];
+      t.particles.SUMMASS[n] = c.weights[n] * c.C[n], t.solute.CONC[n] = static_cast<Real>(c.C[n]);
+    }
+    for (int moves = 0; moves < 10; ++moves) mixOverlap(t);
+    for (int n = 0; n < 3; ++n) EXPECT_NEAR(t.solute.CONC[n], c.mixed[n], 1e-5) << n << ' ' << c.flow << ' ' << c.weights[0];
   }
 }
 
@@ -33,7 +57,7 @@ TEST(WeightedParticles, SourceWithoutAWayOut) {
   WeightedParticles& w = *t.weighted;
   t.options.NPMAX = 100;
   for (int n : {0, 1}) {
-    t.particles.table.push_back({n, 0, false, 1, {0.5, 0.5, 0.5}, 0.25});
+    t.particles.table.push_back({n, Particle::AWAY, 1, {0.5, 0.5, 0.5}, 0.25});
     w.CELVOL[n] = w.SUMWT[n] = 0.25;
   }
   t.particles.ISRCFLAG[0] = w.ISSNUM[0] = 1;

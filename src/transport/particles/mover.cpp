@@ -202,7 +202,7 @@ class Advection {
   bool append(int cell, const std::array<double, 3>& at, double PCONC) {
     if (particles.NP() == options.NPMAX) return false;
     const double PTWT = 1 / (particles.S[cell] * particles.startsWith(cell));
-    particles.table.push_back({cell, 0, false, static_cast<Real>(PCONC), at, PTWT});
+    particles.table.push_back({cell, Particle::AWAY, static_cast<Real>(PCONC), at, PTWT});
     return true;
   }
 

@@ -17,7 +17,7 @@ void placeInCell(int cell, double volume, Real CONC, const TransportOptions& opt
     USTOP();
   }
   for (int i = 0; i < n; ++i)
-    particles.table.push_back({cell, i, true, CONC, particles.startingPlace(cell, i), volume / n});
+    particles.table.push_back({cell, i, CONC, particles.startingPlace(cell, i), volume / n});
 }
 
 void noteInitialMass(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {

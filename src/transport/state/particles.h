@@ -11,12 +11,12 @@
 // would need a rounding that always agrees.
 struct Particle {
   int cell = -1;               // below 0 this place in the table is vacant
-  int IPTPND = 0;              // with weights: where in its cell it was created, an entry of the pattern,
-  bool atHome = false;         // and that it hasn't left that cell yet
+  int IPTPND = AWAY;           // with weights: where in its cell it was created, an entry of the pattern, until it leaves
   Real PCONC = 0;              // concentration
   std::array<double, 3> at{};  // by Axis: 0 at the face toward lower numbers, below 1 at the other one
   double PTWT = 0;             // the volume of water that it stands for; with MOC and MOCIMP when it began
 
+  static constexpr int AWAY = -2;
   bool vacant() const { return cell < 0; }
 };
 

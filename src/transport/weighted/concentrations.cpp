@@ -84,15 +84,11 @@ void PTWT1CONC(Transport& t) {
       CMAX = std::max<double>({CMAX, s.CONC[m], s.CAVG[m]});
     });
     adjustments[n] = adjustmentFor(mass / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
+    t.particles.SUMMASS[n] += mass;
   }
 
-  t.particles.SUMMASS.fill(0);
-  for (Particle& particle : t.particles.table) {
-    if (particle.vacant()) continue;
-    const int n = particle.cell;
-    particle.PCONC = adjustments[n](particle.PCONC);
-    t.particles.SUMMASS[n] += particle.PTWT * particle.PCONC;
-  }
+  for (Particle& particle : t.particles.table)
+    if (!particle.vacant()) particle.PCONC = adjustments[particle.cell](particle.PCONC);
   holdConcentrations(t);
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (t.water.IBOUND[n] != 0) s.CONC[n] = w.SUMWT[n] > 0 ? t.particles.SUMMASS[n] / w.SUMWT[n] : 0;
@@ -114,15 +110,16 @@ void holdConcentrations(Transport& t) {
   }
 }
 
-void fillEmptyCells(Transport& t) {
-  const auto& NPCELL = t.particles.NPCELL;
+void mixOverlap(Transport& t) {
+  WeightedParticles& w = *t.weighted;
+  const double ahead = 1 - static_cast<double>(t.moves.IMOV) / t.moves.NMOV;  // of the flow time step
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (t.water.IBOUND[n] == 0 || NPCELL[n] != 0) continue;
-    double sum = 0;
-    int number = 0;
-    for (Side side : SIDES)
-      if (const int m = n + t.subgrid.step(side); t.subgrid.has(n, side) && NPCELL[m] > 0)
-        sum += t.solute.CONC[m], ++number;
-    if (number > 0) t.solute.CONC[n] = sum / number;
+    const double holds = w.CELVOL[n] - ahead * w.stored[n];
+    w.surplus[n] = w.SUMWT[n] + w.WTDEFIC[n] + w.MNWDEFIC[n] - holds;
   }
+  const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
+  w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, t.solute.CONC);
+  if (w.CCBDCONC.empty()) return;
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (w.CCBDCONC[n] >= 0 && t.water.IBOUND[n] != 0) t.solute.CONC[n] = w.CCBDCONC[n];
 }

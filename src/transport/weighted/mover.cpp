@@ -123,7 +123,7 @@ void WeightedMove::lump() {
   for (std::size_t i = 0; i < lumps.size(); ++i) {
     const Lump& lump = lumps[i];
     if (lump.number == 0) continue;
-    Particle merged{crowded[i], 0, false, static_cast<Real>(lump.mass / lump.weight), {}, lump.weight};
+    Particle merged{crowded[i], Particle::AWAY, static_cast<Real>(lump.mass / lump.weight), {}, lump.weight};
     for (Axis axis : AXES) merged.at[axis] = lump.sum[axis] / lump.number;
     append(merged, options, particles, units);
     ++particles.NPCELL[crowded[i]];

@@ -21,5 +21,5 @@ void holdConcentrations(Transport& transport);
 // When too many cells have lost all their particles, they get new ones. The run stops where that can't be done.
 void refillCells(Transport& transport, Units& units);
 
-// Active cells without particles show the concentration around them.
-void fillEmptyCells(Transport& transport);
+// CONC was that of the particles of a cell. It becomes that of the water in it.
+void mixOverlap(Transport& transport);

@@ -178,14 +178,14 @@ void ADDPTS(int cell, double CONC, double weight, const TransportOptions& option
   if (number == 0) return addParticle(cell, CONC, weight, options, particles, units);
   particles.NPCELL[cell] = number;
   for (int i = 0; i < number; ++i)
-    append({cell, i, true, static_cast<Real>(CONC), particles.startingPlace(cell, i), weight / number}, options,
+    append({cell, i, static_cast<Real>(CONC), particles.startingPlace(cell, i), weight / number}, options,
            particles, units);
 }
 
 void addParticle(int cell, double CONC, double weight, const TransportOptions& options, Particles& particles,
                  Units& units) {
   const int IPTPND = particles.densities ? -1 : particles.startsWith(cell);  // the node
-  append({cell, IPTPND, true, static_cast<Real>(CONC), particles.startingPlace(cell, IPTPND), weight}, options,
+  append({cell, IPTPND, static_cast<Real>(CONC), particles.startingPlace(cell, IPTPND), weight}, options,
          particles, units);
   ++particles.NPCELL[cell];
 }

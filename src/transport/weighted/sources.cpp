@@ -220,7 +220,7 @@ void WeightedMove::fillBehind() {
     const double weight = std::min(number * weightOfOne, c.SUMWT / 2), mass = c.take(weight, c.share);
     const Places places(n, comes, water);
     for (int i = 1; i <= number; ++i)
-      append({n, 0, false, static_cast<Real>(mass / weight), places.at(before + i), weight / number}, options, particles, units);
+      append({n, Particle::AWAY, static_cast<Real>(mass / weight), places.at(before + i), weight / number}, options, particles, units);
     particles.NPCELL[n] += number;
     c.SUMWT += weight;
     c.SUMMASS += mass;
@@ -242,7 +242,7 @@ void WeightedMove::replaceOutflow() {
     const Side side = drawSide(s.out, s.SSVOUT);
     const int to = s.cell + subgrid.step(side);
     const double way = TIMV * s.out[static_cast<int>(side)] / w.CELVOL[to] / 2;  // that the water has gone on average
-    Particle particle{to, 0, false, static_cast<Real>(mass / missing), {}, missing};
+    Particle particle{to, Particle::AWAY, static_cast<Real>(mass / missing), {}, missing};
     for (Axis axis : AXES)
       if (axis != axisOf(side)) particle.at[axis] = close + 0.99 * w.faces.next();
     particle.at[axisOf(side)] =

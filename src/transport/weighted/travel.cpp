@@ -98,20 +98,20 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
   cells[to].SUMMASS += particle.PTWT * particle.PCONC;
   ++particles.NPCELL[to];
   if (w.gathers[to]) gathered.push_back(ip);
-  const bool wasAtHome = particle.atHome;
-  if (to != from) particle.atHome = false;
+  const int IPTPND = particle.IPTPND;
+  if (to != from) particle.IPTPND = Particle::AWAY;
   particles.table[ip] = particle;
   if (to == from || particles.ISRCFLAG[from] == 0) return;
   if (left > 0 && entered == 0) {
     crossed[left - 1].WTOUT += particle.PTWT;
     crossings.push_back({ip, left - 1, true});
   }
-  if (wasAtHome) replace(from, particle.IPTPND);
+  if (IPTPND != Particle::AWAY) replace(from, IPTPND);
 }
 
 // Another particle begins where one has left a strong source. It has no weight yet.
 void WeightedMove::replace(int from, int IPTPND) {
-  Particle particle{from, IPTPND, true, 0, particles.startingPlace(from, IPTPND)};
+  Particle particle{from, IPTPND, 0, particles.startingPlace(from, IPTPND)};
   if (options.IRAND >= 1) {
     for (double& x : particle.at) {
       do x = w.places.next();

@@ -195,7 +195,7 @@ void PTWT1CREATE(Transport& t, Units& units) {
     const int donor = e.cell + t.subgrid.step(e.most);
     const double weight = e.weight * std::min(1.0, w.SUMWT[donor] / asked[donor]);
     const double mass = donors.claim(donor, weight);
-    append({e.cell, 0, false, static_cast<Real>(mass / weight), placeOf(e), weight}, t.options, t.particles, units);
+    append({e.cell, Particle::AWAY, static_cast<Real>(mass / weight), placeOf(e), weight}, t.options, t.particles, units);
     t.particles.NPCELL[e.cell] = 1;
     w.SUMWT[e.cell] = weight;
     t.particles.SUMMASS[e.cell] = mass;

@@ -1,7 +1,7 @@
 #include "transport/weighted/weighted.h"
 
-WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL) : IVBAL(IVBAL) {
-  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &SSDEFIC, &waiting, &BDYSRC, &BDYSNK,
+WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL) : IVBAL(IVBAL), overlap(subgrid) {
+  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &stored, &surplus, &SSDEFIC, &waiting, &BDYSRC, &BDYSNK,
                                &BDYMAS, &SNKMNW, &SNKMASBDY, &SNKMASINT, &SNKMASMNW})
     *array = subgrid.cells<double>();
   born = subgrid.cells<double>(0.5);

@@ -10,6 +10,7 @@
 #include "transport/state/sources.h"
 #include "transport/state/subgrid.h"
 #include "transport/weighted/balance.h"
+#include "transport/weighted/overlap.h"
 
 // Particles with weights (MOCWT and MOCWTI).
 //
@@ -76,6 +77,9 @@ struct WeightedParticles {
 
   std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
 
+  Overlap overlap;       // what belongs to a cell and lies beside it
+  Cells<double> stored;  // by how much storage changes CELVOL in the step
+
   Cells<char> gathers;  // 1 where particles gather: in net sinks, and beside strong sources
 
   // ---- In each move ----
@@ -85,6 +89,7 @@ struct WeightedParticles {
   Cells<double> SNKMASBDY, SNKMASINT, SNKMASMNW;
 
   std::vector<CellBalance> cells;
+  Cells<double> surplus;  // by how much particles weigh too much in the end
 
   // The dispersion coefficients, but none to cells with hardly any weight: these take no part in dispersion.
   Dispersion dispersion;
