@@ -46,10 +46,11 @@ struct Horizontal {
 class FlowPackage {
  public:
   // How the flows of constant-head cells are listed: the heading takes name, period and step; a line takes layer, row,
-  // column and rate.
+  // column and rate. The heading of cells that went dry or became wet takes iteration, layer, step and period.
   struct Texts {
     const Format& constantHeads;
     const Format& constantHead;
+    const Format& conversions;
   };
   FlowPackage(const Grid& grid, const Texts& texts) : grid(grid), texts(texts) {}
   virtual ~FlowPackage() = default;

@@ -192,8 +192,7 @@ namespace {
 
 void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  Conversions conversions("(1X,/,1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,"
-                          "'   (ROW,COL)')"_f, k, grid, time, flow, units);
+  Conversions conversions(huf, k, time, flow, units);
   if (huf.LAYWT[k] != 0 && huf.wetting.tried(flow.KOUTER)) wetCells(huf.wetting, huf.WETDRY[k], k, grid, flow, conversions);
   const SaturatedLayer layer(huf, k, flow);
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
