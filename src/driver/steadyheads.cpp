@@ -14,7 +14,7 @@ constexpr double WORK = 8e8;  // cells that are read in a time step: half a minu
 
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
   const auto steps = UnsymmetricEquations::stepsToFactor(grid);
-  if (!p.time.steady() || !p.flowPackage->canBeEased() || !steps) return;
+  if (!p.time.steady() || !steps) return;
   left = std::max(1000L * (*steps + 2), 10'000L);
   left = std::min(left, static_cast<long>(WORK / grid.nodes()));
   IBOUND = p.flow.IBOUND;

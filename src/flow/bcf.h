@@ -43,7 +43,9 @@ struct Bcf final : FlowPackage {
 
   bool LAYFLOWTYPE(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
   bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
-  bool hasHarmonicMean(int layer) const override { return LAVBCF[layer] == 0; }
+  Mean meanOf(int layer) const override {
+    return LAVBCF[layer] == 0 ? Mean::Harmonic : LAVBCF[layer] == 20 ? Mean::Logarithmic : Mean::Arithmetic;
+  }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
   std::optional<Horizontal> conductivity(int cell) const override;  // not in types 0 and 2
@@ -52,7 +54,6 @@ struct Bcf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
-  bool canBeEased() const override { return true; }
   void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
