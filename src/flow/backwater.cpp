@@ -22,7 +22,6 @@ struct Flows {
 // What two transmissivities conduct together, but for widths and lengths, and what that changes with the first.
 Flows conducted(Mean mean, double a, double b) {
   if (mean == Mean::Logarithmic) return {logarithmicMean(a, b), logarithmicMeanByFirst(a, b)};
-  if (mean == Mean::Arithmetic) return {(a + b) / 2, 0.5};
   const double part = b / (a + b);
   return {a * part, part * part};
 }
@@ -269,7 +268,7 @@ namespace {
 template <class Use>
 void forLayers(const FlowPackage& package, Use use) {
   for (int k = 1; k <= package.grid.NLAY; ++k)
-    if (package.LAYFLOWTYPE(k)) use(k);
+    if (package.LAYFLOWTYPE(k) && package.meanOf(k) != Mean::Arithmetic) use(k);
 }
 
 }  // namespace
