@@ -186,7 +186,8 @@ TEST(WaterTables, SandOnASteepSlopeKeepsItsWater) {
       {"LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT .1\nCONSTANT .001\nCONSTANT .01\nCONSTANT .001\n", right},
       {"BCF6", "0 -888 0 1 1 0\n1 3\nCONSTANT 1\nCONSTANT .1\nCONSTANT 3.333333E-4\nCONSTANT .01\n", withLeakance},
       {"HUF2", "0 -888 2 3 0 0\n1 1\n0 0\nSAND\nINTERNAL 1 (FREE) 0\n50 35 20\nCONSTANT 3\nLOAM\nINTERNAL 1 (FREE) 0\n47 32 17\nCONSTANT 3\n"
-               "SAND 1 0\nLOAM 1 0\nS HK .1 1\nSAND NONE ALL\nL HK .01 1\nLOAM NONE ALL\nV VK .001 2\nSAND NONE ALL\nLOAM NONE ALL\n", right}};
+               "SAND 1 0\nLOAM 1 0\nS HK .1 1\nSAND NONE ALL\nL HK .01 1\nLOAM NONE ALL\nV VK .001 2\nSAND NONE ALL\nLOAM NONE ALL\n",
+       right}};
   for (const auto& [type, layers, expected] : packages)
     for (const auto& [solver, settings] : solvers)
       for (const Program& program : programs) {
@@ -324,7 +325,8 @@ TEST(WaterTables, RainRunsDownAHillside) {
   } properties[] = {{"LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n"},
                     {"LPF", "51 -888 0\n1\n1\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n", true},
                     {"BCF6", "51 -888 0 1 1 0\n21\nCONSTANT 1\nCONSTANT 10\n", true},
-                    {"HUF2", "51 -888 1 2 0 0\n1\n0\nSAND\n" + land + "CONSTANT 20\nSAND 1 0\nH HK 10 1\nSAND NONE ALL\nV VK 10 1\nSAND NONE ALL\n"}};
+                    {"HUF2", "51 -888 1 2 0 0\n1\n0\nSAND\n" + land +
+                                 "CONSTANT 20\nSAND 1 0\nH HK 10 1\nSAND NONE ALL\nV VK 10 1\nSAND NONE ALL\n"}};
   const auto expectAllRain = [&](const auto& sand, const char* start, const auto& period, const auto& solver, const Program& program) {
     Model m("hillside");
     m.package("DIS", "1 1 10 1 0 0\n0\nCONSTANT 50\nCONSTANT 50\n" + land +
