@@ -107,12 +107,15 @@ bool mayFindOutlet(const Region& region, const FlowPackage& package, const Flow&
   });
 }
 
-void takeOut(const std::vector<Region>& sealed, const Grid& grid, Flow& flow, Units& units) {
+void takeOut(const std::vector<Region>& sealed, std::set<int>& told, const Grid& grid, Flow& flow, Units& units) {
   for (const Region& region : sealed) {
     const Place at = grid.place(region.cells.front());
-    units.warn(units.LIST, "('CELLS FROM WHICH NO WATER CAN FLOW OUT:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,"
-                           "' THEY BECOME NO-FLOW CELLS, AND A RATE OF',1P,G13.5,' FROM OUTSIDE IS LEFT OUT')"_f,
-               region.cells.size(), at.layer, at.row, at.column, region.inflow);
+    const auto known = told.size();
+    told.insert(region.cells.begin(), region.cells.end());
+    if (told.size() > known)
+      units.warn(units.LIST, "('CELLS FROM WHICH NO WATER CAN FLOW OUT:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,"
+                             "' THEY BECOME NO-FLOW CELLS, AND A RATE OF',1P,G13.5,' FROM OUTSIDE IS LEFT OUT')"_f,
+                 region.cells.size(), at.layer, at.row, at.column, region.inflow);
     for (const int n : region.cells) flow.IBOUND[n] = 0, flow.HNEW[n] = flow.HNOFLO;
   }
 }
@@ -163,6 +166,6 @@ bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& l
     sealedCells += region.cells.size();
     sealed.push_back(std::move(region));
   }
-  if (sealedCells < static_cast<std::size_t>(active)) takeOut(sealed, grid, flow, units);
+  if (sealedCells < static_cast<std::size_t>(active)) takeOut(sealed, regions.sealed, grid, flow, units);
   return moved;
 }

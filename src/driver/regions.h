@@ -1,4 +1,5 @@
 #pragma once
+#include <set>
 #include <vector>
 
 #include "flow/flowpackage.h"
@@ -14,6 +15,7 @@ struct Regions {
   std::size_t levels = 0;    // and so many levels follow the heads. They are held
   std::vector<int> holders;  // as long as something answers in these cells: one of each region, or -1 when none tells
   int above = 0;             // how far above the land water is to rise next, in depths of the region
+  std::set<int> sealed;      // cells that were told to have no outlet: once is enough, though they may be tried to be wet again
 };
 
 // A cell that a well takes water from, until the level in the well is at its limit.

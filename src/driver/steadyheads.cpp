@@ -14,7 +14,7 @@ constexpr double WORK = 8e8;  // cells that are read in a time step: half a minu
 
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
   const auto steps = UnsymmetricEquations::stepsToFactor(grid);
-  if (!p.time.steady() || !p.flowPackage->canBeEased() || !steps) return;
+  if (!p.time.steady() || !steps) return;
   left = std::max(1000L * (*steps + 2), 10'000L);
   left = std::min(left, static_cast<long>(WORK / grid.nodes()));
   IBOUND = p.flow.IBOUND;
@@ -149,8 +149,7 @@ void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquatio
 
 void SteadyHeads::tellConversions(const Cells<int>& before) {
   for (int k = 1; k <= grid.NLAY; ++k) {
-    Conversions conversions("(1X,/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I4,"
-                            "'   (ROW,COL)')"_f, k, grid, p.time, p.flow, r.units);
+    Conversions conversions(*p.flowPackage, k, p.time, p.flow, r.units);
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
       if ((before[n] == 0) != (p.flow.IBOUND[n] == 0)) conversions.add(before[n] == 0 ? "WET" : "DRY", n);
     conversions.print();

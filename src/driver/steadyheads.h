@@ -28,7 +28,7 @@ class SteadyHeads {
 
  private:
   static constexpr int MOST = 4;
-  // The grid is small enough, the flow package can do it, and it hasn't been tried in vain too often.
+  // The grid is small enough, and it hasn't been tried in vain too often.
   bool canBeFound() const { return left > 0 && attempts < MOST; }
   bool waterRisesInto(int cell, double part) const;  // a dry one, higher than so much of its height
   bool isDryColumn(int lowestCell) const;

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "flow/interblock.h"
 #include "flow/wetting.h"
 
 namespace {
@@ -17,6 +18,13 @@ constexpr double FILM = 1e-3;  // water that may end where none comes from outsi
 struct Flows {
   double rate, byHead;
 };
+
+// What two transmissivities conduct together, but for widths and lengths, and what that changes with the first.
+Flows conducted(Mean mean, double a, double b) {
+  if (mean == Mean::Logarithmic) return {logarithmicMean(a, b), logarithmicMeanByFirst(a, b)};
+  const double part = b / (a + b);
+  return {a * part, part * part};
+}
 
 // The head between two others at which a cell has no surplus, but for an error. The upper one where it never has any, and nothing
 // where it always has.
@@ -53,9 +61,9 @@ class Slopes::Layer {
   struct Way {  // from a cell to a lower neighbor
     int to;              // -1: up into the next layer
     double solved;       // flow, as the solver has it
-    double conductance;  // of a way up; else per unit of what both transmissivities conduct one after the other
+    double conductance;  // of a way up; else per unit of what both transmissivities conduct together
     double level, T;     // head and transmissivity at its end
-    Flows at(double h, double from, double fromByHead) const;  // flow for a head and the transmissivity that belongs to it
+    Flows at(double h, double from, double fromByHead, Mean mean) const;  // flow for a head and the transmissivity that belongs to it
   };
   struct Ways {
     std::array<Way, 5> all;
@@ -99,6 +107,7 @@ class Slopes::Layer {
   const FlowPackage& package;
   const int NCOL, plane, first;  // the layer's first cell
   const bool hasTop;             // its water can be no thicker than the cell
+  const Mean mean;
   const Real *const TOP, *const BOT, *const toColumn, *const toRow, *const toUpper, *const toLower;
   const Real *const HCOEF, *const RIGHTSIDE;
   const int* const IBOUND;
@@ -110,7 +119,7 @@ class Slopes::Layer {
 
 Slopes::Layer::Layer(int k, const FlowPackage& package, const Cells<double>& heads, Flow& flow)
     : package(package), NCOL(package.grid.NCOL), plane(package.grid.plane()), first(package.grid.cell(1, 1, k)),
-      hasTop(package.headLimitedByTop(k)), TOP(package.grid.top(k).data()), BOT(package.grid.bottom(k).data()),
+      hasTop(package.headLimitedByTop(k)), mean(package.meanOf(k)), TOP(package.grid.top(k).data()), BOT(package.grid.bottom(k).data()),
       toColumn(flow.CONDROW.data() + first), toRow(flow.CONDCOL.data() + first), toUpper(flow.CONDVERT.data() + first - plane),
       toLower(flow.CONDVERT.data() + first), HCOEF(flow.HCOEF.data() + first), RIGHTSIDE(flow.RIGHTSIDE.data() + first),
       IBOUND(flow.IBOUND.data() + first), before(heads.data() + first), HNEW(flow.HNEW.data() + first) {}
@@ -160,7 +169,7 @@ Slopes::Layer::Ways Slopes::Layer::waysFrom(int t) {
     }
     const Cell& lower = cells[m];
     if (lower.solved >= from) return;
-    ways.all[ways.count++] = {m, C * (from - lower.solved), C * (T + lower.was) / (T * lower.was), HNEW[m], lower.now};
+    ways.all[ways.count++] = {m, C * (from - lower.solved), C / conducted(mean, T, lower.was).rate, HNEW[m], lower.now};
   });
   const double C = toUpper[t];
   if (C == 0) return ways;
@@ -170,11 +179,11 @@ Slopes::Layer::Ways Slopes::Layer::waysFrom(int t) {
   return ways;
 }
 
-Flows Slopes::Layer::Way::at(double h, double from, double fromByHead) const {
+Flows Slopes::Layer::Way::at(double h, double from, double fromByHead, Mean mean) const {
   const double fall = h - level;
   if (to < 0) return {conductance * fall, conductance};
-  const double part = T / (from + T), C = conductance * from * part;
-  return {C * fall, C + conductance * part * part * fromByHead * fall};
+  const Flows both = conducted(mean, from, T);
+  return {conductance * both.rate * fall, conductance * (both.rate + both.byHead * fromByHead * fall)};
 }
 
 void Slopes::Layer::findHead(int t, double guess, double accuracy) {
@@ -194,7 +203,7 @@ void Slopes::Layer::findHead(int t, double guess, double accuracy) {
   const auto surplus = [&](double h) {
     Flows sum{slope * h - wanted, slope};
     for (const Way& way : ways) {
-      const Flows q = way.at(h, K * (std::min(h, full) - bottom), h < full ? K : 0);
+      const Flows q = way.at(h, K * (std::min(h, full) - bottom), h < full ? K : 0, mean);
       sum.rate += q.rate, sum.byHead += q.byHead;
     }
     return sum;
@@ -222,7 +231,7 @@ void Slopes::Layer::partWater(int t) {
   for (int i = 0; i < ways.count; ++i) {
     const Way& way = ways.all[i];
     const double ground = way.to < 0 ? 0 : std::clamp((h - way.level) / thickness - 1, 0., 1.);
-    parts[i] = (1 - ground) * way.solved + ground * way.at(h, x.now, 0).rate;
+    parts[i] = (1 - ground) * way.solved + ground * way.at(h, x.now, 0, mean).rate;
     sum += parts[i], total += way.solved;
   }
   if (sum <= 0) return;
@@ -269,7 +278,7 @@ namespace {
 template <class Use>
 void forLayers(const FlowPackage& package, Use use) {
   for (int k = 1; k <= package.grid.NLAY; ++k)
-    if (package.LAYFLOWTYPE(k) && package.hasHarmonicMean(k)) use(k);
+    if (package.LAYFLOWTYPE(k) && package.meanOf(k) != Mean::Arithmetic) use(k);
 }
 
 }  // namespace

@@ -16,8 +16,8 @@
 // cell downwards, along the new heads, and these are found again for it.
 //
 // This concerns the lowest cells of columns, in layers with a water table, where the head falls by a good part of the thickness
-// from a cell to the next. Where nothing changes any more, heads stay as the solver has left them. With other means than the
-// harmonic one a thin cell above a thick one can pass on more than it gets, whatever its head: often there is none to find.
+// from a cell to the next. Where nothing changes any more, heads stay as the solver has left them. With an arithmetic
+// mean a thin cell above a thick one can pass on more than it gets, whatever its head: often there is none to find.
 //
 // The arrays stay for the next iteration. Memory is taken for steep cells alone, and for one layer at a time.
 class Slopes {

@@ -2,13 +2,15 @@
 
 #include <algorithm>
 
+#include "flow/easing.h"
 #include "flow/flowterms.h"
 #include "flow/interblock.h"
 #include "util/arrays.h"
 
 Bcf::Bcf(const Grid& grid)
     : FlowPackage(grid, {"(/1X,A,'   PERIOD',I3,'   STEP',I3)"_f,
-                         "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f}),
+                         "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f,
+                         "(/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,'   (ROW,COL)')"_f}),
       LTBCF(grid.NLAY), LAVBCF(grid.NLAY), ANICOLROW(grid.NLAY), TRANSMIS(grid.NLAY), HYDCONDR(grid.NLAY),
       STORCAP1(grid.NLAY), STORCAP2(grid.NLAY), WETDRY(grid.NLAY), CONDVERTSAVE(grid.NLAY) {}
 
@@ -118,6 +120,14 @@ void conduct(const Bcf& bcf, int k, const Grid& grid, Flow& flow) {
   }
 }
 
+// A dry cell lets nothing through.
+void conductDownwards(const Bcf& bcf, int k, const Grid& grid, Flow& flow) {
+  const int* IBOUND = flow.IBOUND.layer(k).data();
+  const auto CONDVERT = flow.CONDVERT.layer(k);
+  for (int t = 0; t < grid.plane(); ++t)
+    CONDVERT[t] = IBOUND[t] != 0 && IBOUND[t + grid.plane()] != 0 ? bcf.CONDVERTSAVE[k][t] : 0;
+}
+
 // No conductance leads to the cell, nor will one when it becomes wet.
 bool isolated(const Bcf& bcf, int k, int t, bool canWet, const Grid& grid, const Flow& flow) {
   const Real horizontal = bcf.LAYFLOWTYPE(k) ? bcf.HYDCONDR[k][t] : bcf.TRANSMIS[k][t];
@@ -131,10 +141,9 @@ void SGWF1BCF6ELIM(Bcf& bcf, const Grid& grid, Flow& flow, Units& units) {
     const auto CONDVERT = flow.CONDVERT.layer(k);
     multiplyByArea(CONDVERT, grid);
     for (Real& conductance : CONDVERT) conductance = std::max(Real{0}, conductance);
-    if (bcf.IWETFLAG != 0) bcf.CONDVERTSAVE[k].assign(CONDVERT.begin(), CONDVERT.end());
+    bcf.CONDVERTSAVE[k].assign(CONDVERT.begin(), CONDVERT.end());
+    conductDownwards(bcf, k, grid, flow);
   }
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] == 0) flow.CONDVERT[n] = flow.CONDVERT[n - plane] = 0;
 
   eliminateCells([&](int k, int t, bool canWet) { return isolated(bcf, k, t, canWet, grid, flow); }, bcf.WETDRY,
                  "(1X,'NODE (LAYER,ROW,COL)',3I4,' ELIMINATED BECAUSE ALL CONDUCTANCES TO NODE ARE 0')"_f, grid, flow,
@@ -185,14 +194,6 @@ void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
 
 namespace {
 
-void becomeWet(const Bcf& bcf, int k, int n, double head, const Grid& grid, Flow& flow) {
-  const int plane = grid.plane(), t = n % plane;
-  flow.HNEW[n] = head;
-  flow.IBOUND[n] = Wetting::JUST_WET;
-  if (k < grid.NLAY && flow.IBOUND[n + plane] != 0) flow.CONDVERT[n] = bcf.CONDVERTSAVE[k][t];
-  if (k > 1 && flow.IBOUND[n - plane] != 0) flow.CONDVERT[n - plane] = bcf.CONDVERTSAVE[k - 1][t];
-}
-
 void goDry(const Bcf& bcf, int n, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   if (flow.IBOUND[n] < 0) {
     const Place at = grid.place(n);
@@ -204,7 +205,6 @@ void goDry(const Bcf& bcf, int n, const Grid& grid, const Time& time, Flow& flow
   }
   flow.HNEW[n] = bcf.HDRY;
   flow.IBOUND[n] = 0;
-  flow.CONDVERT[n] = flow.CONDVERT[n - grid.plane()] = 0;
 }
 
 // The saturated thickness of a cell with flow; 0 or less when the head is at its bottom or below.
@@ -222,10 +222,7 @@ double saturatedThickness(const Bcf& bcf, int k, int n, int t, const Grid& grid,
 
 // Wets and dries the cells of a layer in one sweep, and finds what they conduct.
 void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  Conversions conversions(
-      "(/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,"
-      "'   (ROW,COL)')"_f,
-      k, grid, time, flow, units);
+  Conversions conversions(bcf, k, time, flow, units);
   const bool wetting = bcf.IWETFLAG != 0 && bcf.wetting.tried(flow.KOUTER);
   const bool unconfinedMean = bcf.LAVBCF[k] == 30;
 
@@ -235,11 +232,12 @@ void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, U
       if (!wetting || bcf.WETDRY[k][t] == 0) continue;
       const auto head = bcf.wetting.newHead(n, bcf.WETDRY[k][t], grid, flow);
       if (!head) continue;
-      becomeWet(bcf, k, n, *head, grid, flow);
+      flow.HNEW[n] = *head;
+      flow.IBOUND[n] = Wetting::JUST_WET;
       conversions.add("WET", n);
     }
     const double b = saturatedThickness(bcf, k, n, t, grid, flow, units);
-    if (!isDry(b, double{grid.top(k)[t]} - grid.bottom(k)[t], flow.IBOUND[n + grid.plane()])) {
+    if (flow.easing || !isDry(b, double{grid.top(k)[t]} - grid.bottom(k)[t], flow.IBOUND[n + grid.plane()])) {
       const double K = std::max(0.0, double{bcf.HYDCONDR[k][t]});
       bcf.thickness[t] = b;
       bcf.conducted[t] = unconfinedMean ? K : K * b;
@@ -323,11 +321,11 @@ std::optional<Horizontal> Bcf::conductivity(int cell) const {
   return Horizontal{K, K * ANICOLROW[k]};
 }
 
-// What leads down from the cell counts for its upper half, too. It is kept for cells that may become wet.
+// What leads down from the cell counts for its upper half, too, but only where cells may become wet.
 std::optional<double> Bcf::conductanceFromAbove(int cell) const {
-  const std::vector<Real>& toNext = CONDVERTSAVE[grid.layerOf(cell)];
-  if (toNext.empty()) return {};
-  return 2 * double{toNext[cell % grid.plane()]};
+  const int k = grid.layerOf(cell);
+  if (IWETFLAG == 0 || k == grid.NLAY) return {};
+  return 2 * double{CONDVERTSAVE[k][cell % grid.plane()]};
 }
 
 std::optional<double> Bcf::primaryStorage(int cell) const {
@@ -353,7 +351,10 @@ void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
     saturate(bcf, k, grid, time, flow, units);
     conduct(bcf, k, grid, flow);
   }
+  for (int k = 1; k < grid.NLAY; ++k)
+    if (bcf.LAYFLOWTYPE(k) || bcf.LAYFLOWTYPE(k + 1)) conductDownwards(bcf, k, grid, flow);
   addStorage([&](int k) { return storageOf(bcf, k, time, flow); }, grid, time, flow);
+  if (flow.easing) easeConductances(bcf, flow);
   limitLeakage(bcf, flow);
 }
 

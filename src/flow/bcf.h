@@ -33,7 +33,7 @@ struct Bcf final : FlowPackage {
   Planes STORCAP1;      // primary storage coefficient × area; only when some stress period is transient
   Planes STORCAP2;      // secondary storage coefficient × area: types 2 and 3, likewise
   Planes WETDRY;        // wetting threshold: types 1 and 3, when dry cells may become wet
-  Planes CONDVERTSAVE;  // conductances to the next layer that come back when a cell becomes wet
+  Planes CONDVERTSAVE;  // conductances to the next layer while no cell is dry
 
   void prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) override;
   void advance(const Time& time, Flow& flow) override;
@@ -43,7 +43,9 @@ struct Bcf final : FlowPackage {
 
   bool LAYFLOWTYPE(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
   bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
-  bool hasHarmonicMean(int layer) const override { return LAVBCF[layer] == 0; }
+  Mean meanOf(int layer) const override {
+    return LAVBCF[layer] == 0 ? Mean::Harmonic : LAVBCF[layer] == 20 ? Mean::Logarithmic : Mean::Arithmetic;
+  }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
   std::optional<Horizontal> conductivity(int cell) const override;  // not in types 0 and 2
@@ -52,6 +54,7 @@ struct Bcf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
+  void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
 

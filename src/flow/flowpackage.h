@@ -35,6 +35,10 @@ class FaceValues {
   std::array<Cells<Real>, 3> of;
 };
 
+// How two neighbors in a layer conduct together: by which mean of their transmissivities. Where thickness has a mean of its own,
+// that is the arithmetic one.
+enum class Mean { Harmonic, Arithmetic, Logarithmic };
+
 // What one says of a cell's water along its row and along its column.
 struct Horizontal {
   double alongRow = 0, alongColumn = 0;
@@ -46,10 +50,11 @@ struct Horizontal {
 class FlowPackage {
  public:
   // How the flows of constant-head cells are listed: the heading takes name, period and step; a line takes layer, row,
-  // column and rate.
+  // column and rate. The heading of cells that went dry or became wet takes iteration, layer, step and period.
   struct Texts {
     const Format& constantHeads;
     const Format& constantHead;
+    const Format& conversions;
   };
   FlowPackage(const Grid& grid, const Texts& texts) : grid(grid), texts(texts) {}
   virtual ~FlowPackage() = default;
@@ -67,15 +72,16 @@ class FlowPackage {
   // Its data that hold for a whole pass: what the run has read before, with the present values of parameters.
   virtual void prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) = 0;
   virtual void advance(const Time& time, Flow& flow) = 0;                 // at the start of a time step
-  virtual void formulate(const Time& time, Flow& flow, Units& units) = 0;  // conductances and storage, in each outer iteration
+  // Conductances and storage, in each outer iteration. Others may have made cells wet or dry since the last one: all conductances of
+  // layers with a water table are made anew.
+  virtual void formulate(const Time& time, Flow& flow, Units& units) = 0;
 
   // ---- Layers ----
   // Two different sets of layers in BCF: transmissivity can follow the head without the head being limited by the top.
   virtual bool LAYFLOWTYPE(int layer) const = 0;       // the layer conducts less as its head sinks
   virtual bool headLimitedByTop(int layer) const = 0;  // storage changes at the top; a head below it draws no more
                                                        // water from the layer above
-  // What the layer conducts between two cells is the harmonic mean of their transmissivities.
-  virtual bool hasHarmonicMean(int /*layer*/) const { return true; }
+  virtual Mean meanOf(int /*layer*/) const { return Mean::Harmonic; }
   // The layer's horizontal conductances were made anew in this iteration: what others had done to them is gone.
   virtual bool rebuiltConductances(int layer) const { return LAYFLOWTYPE(layer); }
 
@@ -84,9 +90,6 @@ class FlowPackage {
   // Water that comes down between layers is that of the equation, though the heads have changed since.
   virtual bool atRest(const Flow&) const { return true; }
 
-  // All conductances of layers with a water table are made anew in each iteration: they can be eased (see easing.h), and cells that
-  // have gone dry can come back.
-  virtual bool canBeEased() const { return false; }
   virtual void keepDry(const std::vector<int>& /*cells*/, const Flow&) {}  // in this time step: see wetting.h
 
   // ---- Cells ----

@@ -10,7 +10,8 @@
 
 Huf::Huf(const Grid& grid)
     : FlowPackage(grid, {"(1X,/,1X,A,'   PERIOD',I3,'   STEP',I3)"_f,
-                         "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f}),
+                         "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f,
+                         "(1X,/,1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,'   (ROW,COL)')"_f}),
       LTHUF(grid.NLAY), LAYWT(grid.NLAY), WETDRY(grid.NLAY) {}
 
 std::vector<std::string> Huf::names() const {

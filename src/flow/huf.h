@@ -115,7 +115,6 @@ struct Huf final : FlowPackage {
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
-  bool canBeEased() const override { return true; }
   void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,

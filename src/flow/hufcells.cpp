@@ -192,8 +192,7 @@ namespace {
 
 void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  Conversions conversions("(1X,/,1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,"
-                          "'   (ROW,COL)')"_f, k, grid, time, flow, units);
+  Conversions conversions(huf, k, time, flow, units);
   if (huf.LAYWT[k] != 0 && huf.wetting.tried(flow.KOUTER)) wetCells(huf.wetting, huf.WETDRY[k], k, grid, flow, conversions);
   const SaturatedLayer layer(huf, k, flow);
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
@@ -349,11 +348,9 @@ void conductDownwards(const Huf& huf, int k, Flow& flow) {
 
 // Makes the layers anew for which changed(k) holds, and the vertical conductances that lead to them.
 template <class Changed>
-void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units) {
+void build(Huf& huf, Changed changed, Flow& flow, Units& units) {
   const int NLAY = huf.grid.NLAY;
   const auto touched = [&](int k) { return k < NLAY && (changed(k) || changed(k + 1)); };
-  for (int k = 1; k <= NLAY; ++k)
-    if (changed(k)) wetAndDry(huf, k, time, flow, units);
   huf.upperHalves.classify(huf, flow);
   for (int k = 1; k <= NLAY; ++k) {
     if (changed(k)) findConductivities(huf, k, flow);
@@ -372,6 +369,16 @@ void build(Huf& huf, Changed changed, const Time& time, Flow& flow, Units& units
     if (changed(k)) conductHorizontally(huf, k, flow);
     if (touched(k)) conductDownwards(huf, k, flow);
   }
+}
+
+// Whether anything conducts to a cell doesn't depend on the head that it starts with. Time steps find out which cells are dry.
+void buildFull(Huf& huf, Flow& flow, Units& units) {
+  const Cells<double> HNEW = flow.HNEW;
+  for (int n = 0; n < huf.grid.nodes(); ++n)
+    if (flow.IBOUND[n] != 0) flow.HNEW[n] = std::max<double>(HNEW[n], huf.grid.topOf(n));
+  build(huf, [](int) { return true; }, flow, units);
+  for (int n = 0; n < huf.grid.nodes(); ++n)
+    if (flow.IBOUND[n] != 0) flow.HNEW[n] = HNEW[n];
 }
 
 // ---- Echo ----
@@ -438,7 +445,9 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
     });
   }
   findParts(huf, flow);
-  build(huf, [](int) { return true; }, time, flow, units);
+  for (int k = 1; k <= grid.NLAY; ++k)
+    if (huf.LTHUF[k] == 0) wetAndDry(huf, k, time, flow, units);
+  buildFull(huf, flow, units);
   if (huf.ISIMTYPE != 0) findStorage(huf, parameters, flow);
   printProperties(huf, parameters, units);
 }
@@ -479,7 +488,9 @@ void addStorage(const Huf& huf, const Time& time, Flow& flow, Units& units) {
 void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
   huf.wetting.keepWater(grid, flow);
-  build(huf, [&](int k) { return huf.LTHUF[k] != 0; }, time, flow, units);
+  for (int k = 1; k <= grid.NLAY; ++k)
+    if (huf.LTHUF[k] != 0) wetAndDry(huf, k, time, flow, units);
+  build(huf, [&](int k) { return huf.LTHUF[k] != 0; }, flow, units);
   if (huf.lvda)
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
   addStorage(huf, time, flow, units);

@@ -36,7 +36,8 @@ void multiplyByVolume(std::vector<Real>& A, int k, const Grid& grid) {
 
 Lpf::Lpf(const Grid& grid)
     : FlowPackage(grid, {"(1X,/1X,A,'   PERIOD ',I4,'   STEP ',I3)"_f,
-                         "(1X,'LAYER ',I3,'   ROW ',I5,'   COL ',I5,'   RATE ',1P,G15.6)"_f}),
+                         "(1X,'LAYER ',I3,'   ROW ',I5,'   COL ',I5,'   RATE ',1P,G15.6)"_f,
+                         "(1X,/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I4,'   (ROW,COL)')"_f}),
       LAYTYP(grid.NLAY), LAYAVG(grid.NLAY), LAYVKA(grid.NLAY), LAYWET(grid.NLAY), CHANI(grid.NLAY), HK(grid.NLAY),
       HANI(grid.NLAY), VKA(grid.NLAY), VKCB(grid.NLAY), SSCAP(grid.NLAY), SYCAP(grid.NLAY), WETDRY(grid.NLAY),
       LPFPRINTCODE(grid.NLAY) {}
@@ -315,10 +316,7 @@ void saturate(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, C
 
 // Horizontal conductances of a layer; wets and dries its cells before.
 void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  Conversions conversions(
-      "(1X,/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I4,"
-      "'   (ROW,COL)')"_f,
-      k, grid, time, flow, units);
+  Conversions conversions(lpf, k, time, flow, units);
   if (lpf.LAYWET[k] != 0 && lpf.wetting.tried(flow.KOUTER)) wetCells(lpf.wetting, lpf.WETDRY[k], k, grid, flow, conversions);
   saturate(lpf, k, grid, time, flow, conversions, units);
   conversions.print();

@@ -47,7 +47,9 @@ struct Lpf final : FlowPackage {
   void formulate(const Time& time, Flow& flow, Units& units) override;
 
   bool LAYFLOWTYPE(int layer) const override { return LAYTYP[layer] != 0; }
-  bool hasHarmonicMean(int layer) const override { return LAYAVG[layer] == 0; }
+  Mean meanOf(int layer) const override {
+    return LAYAVG[layer] == 0 ? Mean::Harmonic : LAYAVG[layer] == 1 ? Mean::Logarithmic : Mean::Arithmetic;
+  }
   void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
   bool atRest(const Flow& flow) const override { return wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow); }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
@@ -64,7 +66,6 @@ struct Lpf final : FlowPackage {
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
-  bool canBeEased() const override { return true; }
   void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Time& time,

@@ -108,12 +108,11 @@ void eliminateCells(Isolated isolated, Planes& WETDRY, const Format& line, const
     units.warn(units.LIST, "(I9,' CELLS ARE OUT OF THE MODEL: NOTHING CONDUCTS WATER TO THEM')"_f, count);
 }
 
-// The cells of one layer that went dry or became wet in one iteration, listed five to a line under one heading.
+// The cells of one layer that went dry or became wet in one iteration, listed five to a line under the package's heading.
 class Conversions {
  public:
-  // `heading` takes iteration, layer, time step, stress period.
-  Conversions(const Format& heading, int layer, const Grid& grid, const Time& time, const Flow& flow, Units& units)
-      : heading(heading), layer(layer), grid(grid), time(time), flow(flow), units(units) {}
+  Conversions(const FlowPackage& package, int layer, const Time& time, const Flow& flow, Units& units)
+      : heading(package.texts.conversions), layer(layer), grid(package.grid), time(time), flow(flow), units(units) {}
   void add(const char* marker, int cell);
   void print();
 

@@ -4,7 +4,7 @@
 // A flow package that answers what a test tells it to: the same for all cells.
 struct PlainFlow : FlowPackage {
   explicit PlainFlow(const Grid& grid)
-      : FlowPackage(grid, {"(1X,A,2I4)"_f, "(1X,3I4,G15.6)"_f}) {}
+      : FlowPackage(grid, {"(1X,A,2I4)"_f, "(1X,3I4,G15.6)"_f, "(' CONVERSIONS',4I2)"_f}) {}
 
   bool convertible = false;  // all layers, unless a test overrides the questions
   std::optional<Horizontal> K = Horizontal{1, 1};

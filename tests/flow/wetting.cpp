@@ -1,6 +1,7 @@
 #include "flow/wetting.h"
 
 #include "aquifer.h"
+#include "plainflow.h"
 
 // The dry cell in the middle of layer 1, bottom 10. Its neighbours below, left, right, behind and in front are tried in
 // this order; with a threshold of 2 a head of 12 wets it.
@@ -67,7 +68,7 @@ TEST(Wetting, WhatIsNoNeighbour) {
 TEST(Wetting, ConversionsInALargeGridHaveWideColumns) {
   Aquifer a(1, 1000, {20, 10});
   a.flow.KOUTER = 3;
-  Conversions conversions("(' CONVERSIONS',4I2)"_f, 1, a.grid, a.time, a.flow, a.units);
+  Conversions conversions(PlainFlow(a.grid), 1, a.time, a.flow, a.units);
   for (int row = 995; row <= 1000; ++row) conversions.add(row == 996 ? "WET" : "DRY", a.cell(1, row, 1));
   conversions.print();
   EXPECT_EQ(a.files.listing(),

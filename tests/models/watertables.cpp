@@ -176,13 +176,19 @@ TEST(WaterTables, WettableSandOnASlope) {
 
 // Sand on loam, each 3 thick, on a slope of 3 in 10. What rain brings leaves through the sand, which can't become wet again once it is
 // dry: from the full cells that they begin with, iterations empty two of its three, and the water in the loam would end up to 98 above the
-// land. The heads are those of another solution of the same equations.
+// land. The heads are those of another solution of the same equations. With BCF6 water has as far to go down as if the sand were full.
 TEST(WaterTables, SandOnASteepSlopeKeepsItsWater) {
-  const char* const properties[][2] = {
-      {"LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT .1\nCONSTANT .001\nCONSTANT .01\nCONSTANT .001\n"},
+  const std::vector<double> right{47.39, 33.11, 20.01, 47.11, 33.14, 20.46}, withLeakance{47.43, 33.11, 20.01, 46.44, 33.09, 20.46};
+  const struct {
+    const char *type, *layers;
+    const std::vector<double>& heads;
+  } packages[] = {
+      {"LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT .1\nCONSTANT .001\nCONSTANT .01\nCONSTANT .001\n", right},
+      {"BCF6", "0 -888 0 1 1 0\n1 3\nCONSTANT 1\nCONSTANT .1\nCONSTANT 3.333333E-4\nCONSTANT .01\n", withLeakance},
       {"HUF2", "0 -888 2 3 0 0\n1 1\n0 0\nSAND\nINTERNAL 1 (FREE) 0\n50 35 20\nCONSTANT 3\nLOAM\nINTERNAL 1 (FREE) 0\n47 32 17\nCONSTANT 3\n"
-               "SAND 1 0\nLOAM 1 0\nS HK .1 1\nSAND NONE ALL\nL HK .01 1\nLOAM NONE ALL\nV VK .001 2\nSAND NONE ALL\nLOAM NONE ALL\n"}};
-  for (const auto& [type, layers] : properties)
+               "SAND 1 0\nLOAM 1 0\nS HK .1 1\nSAND NONE ALL\nL HK .01 1\nLOAM NONE ALL\nV VK .001 2\nSAND NONE ALL\nLOAM NONE ALL\n",
+       right}};
+  for (const auto& [type, layers, expected] : packages)
     for (const auto& [solver, settings] : solvers)
       for (const Program& program : programs) {
         Model m("sand-on-loam-on-a-slope");
@@ -196,8 +202,7 @@ TEST(WaterTables, SandOnASteepSlopeKeepsItsWater) {
             .saveAll();
         ASSERT_EQ(m.run(program.name), 0) << type << solver << program.name << m.screen;
         const std::vector<double> heads = m.heads();
-        const double right[] = {47.39, 33.11, 20.01, 47.11, 33.14, 20.46};
-        for (int n = 0; n < 6; ++n) EXPECT_NEAR(heads[n], right[n], 0.006) << type << solver << program.name << n;
+        for (int n = 0; n < 6; ++n) EXPECT_NEAR(heads[n], expected[n], 0.006) << type << solver << program.name << n;
       }
 }
 
@@ -229,24 +234,40 @@ TEST(WaterTables, DryCellsCutOffTheWaterAboveThem) {
   }
 }
 
-// Two thin layers on a steep hill. The upper cell on its top falls dry at first, though water belongs into it.
+// Two thin layers on a steep hill. Upper cells fall dry at first, though water belongs into them. They are found wet after all, and
+// listed under the heading of their package. Rain on two more columns has no way out: that is told once, though they are tried again.
 TEST(WaterTables, CellsThatAreFoundWetAfterAllAreListed) {
   const auto row = [](int first) {
-    return "INTERNAL 1. (FREE) -1\n" + std::to_string(first) + " " + std::to_string(first - 15) + " " +
-           std::to_string(first - 30) + "\n";
+    std::string heads = std::to_string(first) + " " + std::to_string(first - 15);
+    for (int j = 0; j < 4; ++j) heads += " " + std::to_string(first - 30);
+    return "INTERNAL 1. (FREE) -1\n" + heads + "\n";
   };
-  Model m("thin-layers-on-a-hill");
-  m.package("DIS", "2 1 3 1 4 2\n0 0\nCONSTANT 50\nCONSTANT 50\n" + row(50) + row(47) + row(44) + "1 1 1 SS\n")
-      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\n" + row(50) + row(50))
-      .package("LPF", "51 -888 0\n1 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT .1\nCONSTANT .001\nCONSTANT .01\nCONSTANT .001\n")
-      .package("DRN", "3 51\n3\n1 1 1 50 500\n1 1 2 35 500\n1 1 3 20 500\n")
-      .package("RCH", "3 51\n0\nCONSTANT .0005\n")
-      .package("PCG", "200 30 1\n1e-5 1e-4 1 0 0 0 1\n")
-      .saveAll();
-  ASSERT_EQ(m.run(), 0) << m.screen;
-  EXPECT_NEAR(m.heads()[0], 47.39, 0.01);
-  EXPECT_TRUE(m.lists("DRY(  1,  1)")) << m.listing();
-  EXPECT_TRUE(m.lists("WET(  1,  1)")) << m.listing();
+  const std::string status = "INTERNAL 1 (FREE) -1\n1 1 1 0 1 1\n";
+  const struct {
+    std::string type, layers, period;
+  } packages[] = {
+      {"LPF", "51 -888 0\n1 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT .1\nCONSTANT .001\nCONSTANT .01\nCONSTANT .001\n", "   1"},
+      {"BCF6", "51 -888 0 1 1 0\n1 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT 3.333333E-4\nCONSTANT .03\n", "  1"},
+      {"HUF2", "51 -888 2 3 0 0\n1 0\n0 0\nSAND\n" + row(50) + "CONSTANT 3\nLOAM\n" + row(47) + "CONSTANT 3\nSAND 1 0\nLOAM 1 0\n"
+               "S HK .1 1\nSAND NONE ALL\nL HK .01 1\nLOAM NONE ALL\nV VK .001 2\nSAND NONE ALL\nLOAM NONE ALL\n", "  1"}};
+  for (const auto& [type, layers, period] : packages) {
+    Model m("thin-layers-on-a-hill");
+    m.package("DIS", "2 1 6 1 4 2\n0 0\nCONSTANT 50\nCONSTANT 50\n" + row(50) + row(47) + row(44) + "1 1 1 SS\n")
+        .package("BAS6", "FREE\n" + status + status + "-999\n" + row(50) + row(50))
+        .package(type, layers)
+        .package("DRN", "3 51\n3\n1 1 1 50 500\n1 1 2 35 500\n1 1 3 20 500\n")
+        .package("RCH", "3 51\n0\nCONSTANT .0005\n")
+        .package("PCG", "200 30 1\n1e-5 1e-4 1 0 0 0 1\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << type << m.screen;
+    EXPECT_NEAR(m.heads()[0], 47.39, 0.01) << type;
+    const std::string heading = "  LAYER=  1  STEP=  1  PERIOD=" + period + "   (ROW,COL)\n", text = m.listing();
+    EXPECT_TRUE(m.lists(heading + "    DRY(  1,  1)")) << type << text;
+    EXPECT_TRUE(m.lists(heading + "    WET(  1,  1)")) << type << text;
+    const std::string sealed = "CELLS FROM WHICH NO WATER CAN FLOW OUT:       4";
+    EXPECT_NE(text.find(sealed), std::string::npos) << type << text;
+    EXPECT_EQ(text.find(sealed), text.rfind(sealed)) << type << text;
+  }
 }
 
 // A well in the lower layer wants more than comes to it: its cell is dry. On either side of it all rain stays.
@@ -326,34 +347,46 @@ TEST(WaterTables, ACellThatDrainsIsSoonDry) {
 }
 
 // Rain on a hillside of 9 cells, each 5 lower than the one before, brings 1 a day to each. All of it reaches the brook, though
-// the heads of the first iteration are far below the bottoms, and also where those are that the model starts with.
+// the heads of the first iteration are far below the bottoms, and also where those are that the model starts with. With the
+// logarithmic mean of transmissivities water gets as thin as 3 mm above deeper water.
 TEST(WaterTables, RainRunsDownAHillside) {
   const char* const patient[][2] = {{"PCG", "50 50 1\n1e-6 1e-5 1 0 0 1 1\n"}, {"SIP", "500 5\n1 1e-6 1 0 0\n"},
                                     {"SOR", "500\n1 1e-6 0\n"}, {"DE4", "50 0 0 0\n3 0 1 1e-6 0\n"}};
   const char* const starts[] = {"CONSTANT 60", "CONSTANT 0"};
   const char* const periods[][2] = {{"1 1 1 SS\n", ""}, {"1e9 1 1 TR\n", "CONSTANT 1e-5\nCONSTANT .1\n"}};
-  const auto expectAllRain = [&](const char* start, const auto& period, const auto& solver, const Program& program) {
+  const std::string land = "INTERNAL 1 (FREE) -1\n55 50 45 40 35 30 25 20 15 10\n";
+  const struct {
+    std::string type, layer;
+    bool logarithmic = false;
+  } properties[] = {{"LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n"},
+                    {"LPF", "51 -888 0\n1\n1\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n", true},
+                    {"BCF6", "51 -888 0 1 1 0\n21\nCONSTANT 1\nCONSTANT 10\n", true},
+                    {"HUF2", "51 -888 1 2 0 0\n1\n0\nSAND\n" + land +
+                                 "CONSTANT 20\nSAND 1 0\nH HK 10 1\nSAND NONE ALL\nV VK 10 1\nSAND NONE ALL\n"}};
+  const auto expectAllRain = [&](const auto& sand, const char* start, const auto& period, const auto& solver, const Program& program) {
     Model m("hillside");
-    m.package("DIS", "1 1 10 1 0 0\n0\nCONSTANT 50\nCONSTANT 50\nINTERNAL 1 (FREE) -1\n55 50 45 40 35 30 25 20 15 10\n"
+    m.package("DIS", "1 1 10 1 0 0\n0\nCONSTANT 50\nCONSTANT 50\n" + land +
                      "INTERNAL 1 (FREE) -1\n35 30 25 20 15 10 5 0 -5 -10\n" + std::string(period[0]))
         .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 1 1 1 1 1 1 -1\n-999\n" + std::string(start) + "\n")
         .package("CHD", "1\n1\n1 1 10 9 9\n")
-        .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n" + std::string(period[1]))
+        .package(sand.type, sand.layer + std::string(period[1]))
         .package(solver[0], solver[1])
         .package("RCH", "3 51\n0\nCONSTANT 4e-4\n")
         .saveAll();
-    const std::string about = std::string(start) + solver[0] + program.name + period[0];
+    const std::string about = sand.layer + start + solver[0] + program.name + period[0];
     ASSERT_EQ(m.run(program.name), 0) << about << m.screen;
     const auto h = m.heads();
     for (int j = 0; j < 9; ++j) {
       const double b = h[j] - (35 - 5 * j), next = h[j + 1] - (30 - 5 * j);
-      EXPECT_NEAR(10 * 2 * b * next / (b + next) * (h[j] - h[j + 1]), j + 1, 1e-3) << about;
+      const double mean = sand.logarithmic ? (next - b) / std::log(next / b) : 2 * b * next / (b + next);
+      EXPECT_NEAR(10 * mean * (h[j] - h[j + 1]), j + 1, 1e-3) << about;
     }
   };
   for (const Program& program : programs)
     for (const auto& solver : patient) {
-      for (const char* start : starts) expectAllRain(start, periods[0], solver, program);
-      expectAllRain(starts[0], periods[1], solver, program);
+      for (const auto& sand : properties)
+        for (const char* start : starts) expectAllRain(sand, start, periods[0], solver, program);
+      expectAllRain(properties[0], starts[0], periods[1], solver, program);
     }
 }
 
