@@ -106,20 +106,25 @@ TEST(WaterTables, ACellThatIsNeitherWetNorDry) {
   }
 }
 
-// The same where the upper cell is thin, so that the water below it rises far above its top.
+// The same where the upper cell is thin, so that the water below it rises far above its top: in steady state, and in a time step.
 TEST(WaterTables, AThinCellThatAWellEmpties) {
-  Model m("emptied-by-a-well");
-  m.package("DIS", "2 1 1 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10.2\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
-      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
-      .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT .05\nCONSTANT 1\nCONSTANT 1\n")
-      .package("PCG", "50 30 1\n1e-6 1e-6 1 0 0 1 1\n")
-      .package("GHB", "1 51\n1\n2 1 1 12 1\n")
-      .package("WEL", "1 51\n1\n1 1 1 -5\n")
-      .saveAll();
-  ASSERT_EQ(m.run(), 0) << m.screen;
-  EXPECT_EQ(m.heads().at(0), -888);
-  EXPECT_NEAR(m.heads().at(1), 12, 1e-5);
-  EXPECT_NE(m.listing().find("1 CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN"), std::string::npos);
+  for (const bool steady : {true, false}) {
+    Model m("emptied-by-a-well");
+    const std::string storage = steady ? "" : "CONSTANT 1e-5\nCONSTANT .1\n";
+    m.package("DIS", "2 1 1 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10.2\nCONSTANT 10\nCONSTANT 0\n" +
+                         std::string(steady ? "1 1 1 SS\n" : "1e9 1 1 TR\n"))
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
+        .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 1\nCONSTANT 1\n" + storage +
+                            "CONSTANT .05\nCONSTANT 1\nCONSTANT 1\n" + storage)
+        .package("PCG", "50 30 1\n1e-6 1e-6 1 0 0 1 1\n")
+        .package("GHB", "1 51\n1\n2 1 1 12 1\n")
+        .package("WEL", "1 51\n1\n1 1 1 -5\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    EXPECT_EQ(m.heads().at(0), -888);
+    EXPECT_NEAR(m.heads().at(1), 12, 1e-5);
+    EXPECT_TRUE(m.lists("1 CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN")) << m.listing();
+  }
 }
 
 // Layer 1, from 20 to 10, starts dry above water that stands at 14. The heads close in iteration 2, and wetting is tried in
@@ -204,6 +209,29 @@ TEST(WaterTables, SandOnASteepSlopeKeepsItsWater) {
         const std::vector<double> heads = m.heads();
         for (int n = 0; n < 6; ++n) EXPECT_NEAR(heads[n], expected[n], 0.006) << type << solver << program.name << n;
       }
+}
+
+// The same with layers that are 30 thick, each 50 lower than the one before. 5 a day fall on each place. At these heads each cell passes on
+// what it gets, worked out by hand: the last one 15, to its drain. Iterations empty two cells of the sand, of which only the first
+// belongs dry; with both, water in the loam would stand 70 above the land.
+TEST(WaterTables, ThickLayersOnASteepSlope) {
+  const auto row = [](int first) {
+    return "INTERNAL 1 (FREE) 0\n" + std::to_string(first) + " " + std::to_string(first - 50) + " " + std::to_string(first - 100) + "\n";
+  };
+  for (const Program& program : programs) {
+    Model m("thick-layers-on-a-slope");
+    m.package("DIS", "2 1 3 1 4 2\n0 0\nCONSTANT 50\nCONSTANT 50\n" + row(120) + row(90) + row(60) + "1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\n" + row(120) + row(120))
+        .package("LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT .1\nCONSTANT .001\nCONSTANT .01\nCONSTANT .001\n")
+        .package("PCG", "200 30 1\n1e-5 1e-4 1 0 0 0 1\n")
+        .package("DRN", "3 0\n3\n1 1 1 120 500\n1 1 2 70 500\n1 1 3 20 500\n")
+        .package("RCH", "3 0\n0\nCONSTANT .002\n")
+        .saveAll();
+    ASSERT_EQ(m.run(program.name), 0) << program.name << m.screen;
+    const std::vector<double> heads = m.heads();
+    const double right[] = {-888, 41.832, 20.03, 79.249, 57.929, 49.690};
+    for (int n = 0; n < 6; ++n) EXPECT_NEAR(heads[n], right[n], 2e-3) << program.name << n;
+  }
 }
 
 // Water stands in clay, and deep down in sand. As long as the sand is one layer, 0.001·2·100² a day seep from each of 10 cells.
