@@ -1,6 +1,8 @@
 #include "driver/steadyheads.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 
 #include "driver/rescue.h"
 #include "flow/easing.h"
@@ -15,7 +17,7 @@ constexpr double WORK = 8e8;  // cells that are read in a time step: half a minu
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
   const auto steps = UnsymmetricEquations::stepsToFactor(grid);
   if (!p.time.steady() || !p.flowPackage->canBeEased() || !steps) return;
-  left = std::max(1000L * (*steps + 2), 10'000L);
+  left = 1000000000L;
   left = std::min(left, static_cast<long>(WORK / grid.nodes()));
   IBOUND = p.flow.IBOUND;
   tried.resize(static_cast<std::size_t>(grid.nodes()));
@@ -97,17 +99,18 @@ void SteadyHeads::dryEmptyCells() {
 void SteadyHeads::balance(const std::function<void()>& makeEquations) {
   Flow& flow = p.flow;
   const int MOST = flow.easing->part > 1e-7 ? 40 : 100;  // steps: in the end films dry up, one after the other
-  Newton newton(grid, left);
+  Newton newton(grid, left); int taken = 0; double last = 0;
   ConductanceChanges changes(grid);
   makeEquations();
   for (int n = 0; n < MOST && !newton.isTired(); ++n) {
     takeOutLoneCells(grid, flow, r.units);
     const double change = takeStep(newton, changes, r);
     dryEmptyCells();
-    makeEquations();
+    makeEquations(); ++taken, last = change;
     if (change <= 0.03 * r.solvers.back()->HCLOSE) break;
   }
   left = newton.left();
+  if (std::getenv("RSHOW")) std::fprintf(stderr, "%g %g: %d steps, imbalance %g, change %g, left %ld\n", flow.easing->part, flow.easing->upstream, taken, newton.imbalance, last, left);
 }
 
 // Cells that are left with a film fall dry on the way, since it gets too thin to reckon with. Where the water below them rises

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "flow/flowpackage.h"
-#include "solvers/unsymmetricband.h"
+#include "solvers/nestedelimination.h"
 
 // Equations of the cells with variable heads whose matrix isn't symmetric. Each has coefficients of the cell itself and of its
 // neighbours; both that a face brings are kept at its first cell, as conductances are. Levels that cells share follow them.
@@ -33,17 +33,14 @@ class UnsymmetricEquations {
 
  private:
   void factor(const Flow& flow);
-  void factorWhole(const Flow& flow);
   void approximate(const Cells<double>& of, Cells<double>& solution);
   void multiply(const Cells<double>& by, const Flow& flow, Cells<double>& product) const;
 
+  const Grid& grid;
   const int nodes;
   const std::array<int, 3> step;  // by Face, to the other cell
-  std::vector<int> order;         // of cells, in which coupled ones are nearest; empty on large grids
-  int width = 0;                  // and so near are they
-  std::vector<int> equation;      // by cell
-  std::vector<double> unknowns;   // by equation
-  UnsymmetricBand whole;
+  NestedElimination whole;
   Cells<double> pivot;            // inverse
   Cells<double> rest, shadow, way, turned, wayProduct, turnedProduct;
+  std::optional<int> toFactor;
 };

@@ -1,0 +1,71 @@
+#pragma once
+#include <array>
+#include <cstddef>
+#include <vector>
+
+#include "state/cells.h"
+#include "state/grid.h"
+
+// The exact elimination of equations that couple each cell with its neighbours. The work grows slower than with a band: the plan view is
+// cut in halves by a line of cells, and these again, until little is left. Halves know nothing of each other. So each is eliminated by
+// itself, and the line at last.
+//
+// What is eliminated together, a piece or a line, is a front: a small full matrix of its own equations and of those around it, its border,
+// that are still to come. They take over what the front leaves to them.
+class NestedElimination {
+ public:
+  using FaceCoefficients = std::array<Cells<double>, 3>;  // by Face
+
+  // Plans the work for the cells with variable heads.
+  void plan(const Grid& grid, const Cells<int>& IBOUND);
+  double work() const { return multiplications; }
+  std::size_t stored() const { return values.size(); }
+
+  // `ofOther` has what a face's other cell counts in the equation of the first, `ofFirst` the reverse.
+  //
+  // A cell's own coefficient can be next to nothing: then rows of a front change places. Where none of them has enough for a cell,
+  // it gets some, and the solution isn't exact: that is left to iterations.
+  void eliminate(const Cells<double>& own, const FaceCoefficients& ofOther, const FaceCoefficients& ofFirst);
+  void solve(const Cells<double>& of, Cells<double>& x);  // 0 where no coefficient is left
+
+  long bad = 0;
+
+ private:
+  struct Front {
+    int first, end;          // its own equations
+    int parts;               // fronts before it that leave it something
+    std::size_t border = 0;  // the first equation of it in `borders`
+    int around = 0;          // their number
+    int own() const { return end - first; }
+    int size() const { return own() + around; }
+  };
+  struct Area {
+    int column, row, columnEnd, rowEnd;
+  };
+
+  int cut(Area area);
+  int makeFront(const Area& area, int parts);
+  void findBorders(const Grid& grid);
+  void assemble(const Front& front, const Cells<double>& own, const FaceCoefficients& ofOther, const FaceCoefficients& ofFirst);
+  void takeOver(const Front& front);
+  void eliminate(const Front& front);
+  void keep(const Front& front);
+
+  int NCOL = 0, plane = 0;
+  std::array<int, 3> step{};     // by Face, to the other cell
+  Cells<int> IBOUND;             // that it is planned for
+  std::vector<int> depth;        // cells in a column of the plan view
+  std::vector<int> cells;        // by equation
+  Cells<int> equation;           // by cell, from 1; 0 for others
+  std::vector<Front> fronts;
+  std::vector<int> borders;      // equations
+  double multiplications = 0;
+
+  std::vector<int> place;        // of an equation in the front
+  std::vector<double> matrix;    // of the front
+  std::vector<const Front*> open;  // fronts that have left something
+  std::vector<double> left;      // that, front by front
+  std::vector<double> values;    // factors, front by front
+  std::vector<int> places;       // by equation: the row that has changed places with it
+  std::vector<double> unknowns;  // by equation
+};
