@@ -19,8 +19,8 @@ void NestedElimination::plan(const Grid& grid, const Cells<int>& wanted) {
   cells.clear(), fronts.clear();
   equation = grid.cells<int>(-1);
   cut({0, 0, grid.NCOL, grid.NROW});
-  findBorders(grid);
-  places.resize(cells.size()), unknowns.resize(cells.size());
+  findBorders();
+  exchanged.resize(cells.size()), unknowns.resize(cells.size());
 }
 
 // Returns the number of fronts that leave something to those to come.
@@ -67,11 +67,10 @@ int NestedElimination::makeFront(const Area& a, int parts) {
   return 1;
 }
 
-void NestedElimination::findBorders(const Grid& grid) {
+void NestedElimination::findBorders() {
   borders.clear(), open.clear();
-  place.assign(cells.size(), -1);
-  std::size_t stored = 0, leaves = 0, mostLeft = 0, largest = 0;
-  multiplications = 0;
+  place.assign(cells.size(), -1);  // the last front that has an equation on its border
+  work = 0;
   for (Front& f : fronts) {
     f.border = borders.size();
     const auto add = [&](int e) {
@@ -86,35 +85,29 @@ void NestedElimination::findBorders(const Grid& grid) {
       if (t >= NCOL) add(equation[n - NCOL]);
       if (t + NCOL < plane) add(equation[n + NCOL]);
     }
-    for (; f.parts > 0 && false;) {}
     for (int p = 0; p < f.parts; ++p) {
-      const Front& part = *open[open.size() - 1 - p];
+      const Front& part = *open.back();
+      open.pop_back();
       for (int i = 0; i < part.around; ++i) add(borders[part.border + i]);
-      leaves -= static_cast<std::size_t>(part.around) * part.around;
     }
-    open.resize(open.size() - f.parts);
     std::sort(borders.begin() + f.border, borders.end());
     f.around = static_cast<int>(borders.size() - f.border);
     open.push_back(&f);
-    const double own = f.own(), size = f.size(), around = f.around;
-    multiplications += (size * size * size - around * around * around) / 3;
-    stored += f.own() * (2 * f.size() - f.own());
-    leaves += static_cast<std::size_t>(f.around) * f.around;
-    mostLeft = std::max(mostLeft, leaves);
-    largest = std::max(largest, static_cast<std::size_t>(f.size()) * f.size());
-    (void)own;
+    const double size = f.size(), around = f.around;
+    work += (size * size * size - around * around * around) / 3;
   }
-  matrix.resize(largest), left.resize(mostLeft), values.resize(stored);
-  (void)grid;
+}
+
+void NestedElimination::findPlaces(const Front& f) {
+  for (int e = f.first; e < f.end; ++e) place[e] = e - f.first;
+  for (int i = 0; i < f.around; ++i) place[borders[f.border + i]] = f.own() + i;
 }
 
 void NestedElimination::assemble(const Front& f, const Cells<double>& own, const FaceCoefficients& ofOther,
                                  const FaceCoefficients& ofFirst) {
-  const int size = f.size();
-  std::fill_n(matrix.begin(), size * size, 0);
-  for (int e = f.first; e < f.end; ++e) place[e] = e - f.first;
-  for (int i = 0; i < f.around; ++i) place[borders[f.border + i]] = f.own() + i;
-  const auto at = [&](int row, int column) -> double& { return matrix[place[row] * size + place[column]]; };
+  const std::size_t size = f.size();
+  matrix.assign(size * size, 0);
+  const auto at = [&](int row, int column) -> float& { return matrix[place[column] * size + place[row]]; };
   for (int e = f.first; e < f.end; ++e) {
     const int n = cells[e];
     at(e, e) = own[n];
@@ -129,89 +122,102 @@ void NestedElimination::assemble(const Front& f, const Cells<double>& own, const
 }
 
 void NestedElimination::takeOver(const Front& f) {
-  const int size = f.size();
+  struct Run {
+    int from, to, length;
+  };
+  std::vector<Run> runs;
   for (int p = 0; p < f.parts; ++p) {
     const Front& part = *open.back();
     open.pop_back();
-    const int around = part.around;
-    std::vector<int> to(around);
-    for (int i = 0; i < around; ++i) to[i] = place[borders[part.border + i]];
-    left.resize(left.size() - static_cast<std::size_t>(around) * around);
-    const double* from = left.data() + left.size();
-    for (int i = 0; i < around; ++i, from += around) {
-      double* const row = matrix.data() + to[i] * size;
-      for (int c = 0; c < around; ++c) row[to[c]] += from[c];
+    runs.clear();
+    for (int i = 0; i < part.around; ++i) {
+      const int to = place[borders[part.border + i]];
+      if (!runs.empty() && runs.back().to + runs.back().length == to) ++runs.back().length;
+      else runs.push_back({i, to, 1});
     }
+    left.resize(left.size() - static_cast<std::size_t>(part.around) * part.around);
+    const float* from = left.data() + left.size();
+    for (const Run& columns : runs)
+      for (int c = 0; c < columns.length; ++c, from += part.around) {
+        float* const column = matrix.data() + static_cast<std::size_t>(columns.to + c) * f.size();
+        for (const Run& rows : runs)
+          for (int i = 0; i < rows.length; ++i) column[rows.to + i] += from[rows.from + i];
+      }
   }
 }
 
 namespace {
 
 struct Matrix {
-  double* const values;
-  const int size;
-  double* operator[](int row) const { return values + static_cast<std::ptrdiff_t>(row) * size; }
+  float* const values;
+  const int size, own;
+  float* operator[](int column) const { return values + static_cast<std::ptrdiff_t>(column) * size; }
 };
+
+// Brings the largest coefficient that the front has in its rows for an equation to the diagonal.
+int exchange(const Matrix& A, int p) {
+  constexpr float SMALLEST = 1e-3F;  // part of the largest coefficient on the border
+  const auto smaller = [](float a, float b) { return std::abs(a) < std::abs(b); };
+  float* const column = A[p];
+  const int best = static_cast<int>(std::max_element(column + p, column + A.own, smaller) - column);
+  for (int c = 0; c < A.size; ++c) std::swap(A[c][p], A[c][best]);
+  const float border = A.own < A.size ? std::abs(*std::max_element(column + A.own, column + A.size, smaller)) : 0;
+  if (std::abs(column[p]) < SMALLEST * border) column[p] = border;
+  return best;
+}
+
+// Of four columns, which are eliminated by themselves. All other columns follow in one go.
+ALSO_WIDE void choosePivots(const Matrix& A, int k, int last, int* exchanged) {
+  constexpr float LARGEST = 10;  // coefficient that a pivot of 1 eliminates
+  for (int p = k; p < last; ++p) {
+    float* const l = A[p];
+    const float most = LARGEST * std::abs(l[p]);
+    int larger = 0;
+    for (int i = p + 1; i < A.size; ++i) larger += std::abs(l[i]) > most;
+    exchanged[p] = larger > 0 ? exchange(A, p) : p;
+    if (l[p] == 0) continue;
+    const float inverse = 1 / l[p];
+    for (int i = p + 1; i < A.size; ++i) l[i] *= inverse;
+    for (int c = p + 1; c < last; ++c) {
+      float* const a = A[c];
+      const float u = a[p];
+      for (int i = p + 1; i < A.size; ++i) a[i] -= u * l[i];
+    }
+  }
+}
+
+ALSO_WIDE void eliminateFront(const Matrix& A, int* exchanged) {
+  for (int k = 0; k < A.own; k += 4) {
+    const int last = std::min(k + 4, A.own), n = last - k;
+    choosePivots(A, k, last, exchanged);
+    const float *const l0 = A[k], *const l1 = A[std::min(k + 1, last - 1)], *const l2 = A[std::min(k + 2, last - 1)],
+                *const l3 = A[std::min(k + 3, last - 1)];
+    for (int c = last; c < A.size; ++c) {
+      float* const a = A[c];
+      for (int p = k + 1; p < last; ++p)
+        for (int i = k; i < p; ++i) a[p] -= A[i][p] * a[i];
+      const float u0 = a[k], u1 = n > 1 ? a[k + 1] : 0, u2 = n > 2 ? a[k + 2] : 0, u3 = n > 3 ? a[k + 3] : 0;
+      if (u0 == 0 && u1 == 0 && u2 == 0 && u3 == 0) continue;
+#pragma GCC ivdep
+      for (int i = last; i < A.size; ++i) a[i] -= u0 * l0[i] + u1 * l1[i] + u2 * l2[i] + u3 * l3[i];
+    }
+  }
+}
 
 }  // namespace
 
-static int choosePivots(const Matrix& A, int k, int own, int* places, long& bad) {
-  const int last = std::min(k + 4, own);
-  for (int p = k; p < last; ++p) {
-    int best = p;
-    double largest = 10 * std::abs(A[p][p]), border = 0;
-    for (int i = p + 1; i < own; ++i)
-      if (const double size = std::abs(A[i][p]); size > largest) best = i, largest = size;
-    for (int i = own; i < A.size; ++i) border = std::max(border, std::abs(A[i][p]));
-    places[p] = best;
-    if (best != p) std::swap_ranges(A[p], A[p] + A.size, A[best]);
-    double& pivot = A[p][p];
-    static const double SMALLEST = getenv("SMALLEST") ? atof(getenv("SMALLEST")) : 1e-3;
-    if (std::abs(pivot) < SMALLEST * border) ++bad, pivot = border;
-    if (pivot == 0) continue;
-    for (int i = p + 1; i < A.size; ++i) {
-      double* const a = A[i];
-      if (a[p] == 0) continue;
-      a[p] /= pivot;
-      for (int c = p + 1; c < last; ++c) a[c] -= a[p] * A[p][c];
-    }
-  }
-  return last;
-}
-
-ALSO_WIDE static void eliminateFront(const Matrix& A, int own, int* places, long& bad) {
-  for (int k = 0; k < own; k += 4) {
-    const int last = choosePivots(A, k, own, places, bad), n = last - k;
-    double* const u[4] = {A[k], A[n > 1 ? k + 1 : k], A[n > 2 ? k + 2 : k], A[n > 3 ? k + 3 : k]};
-    for (int r = 1; r < n; ++r)
-      for (int s = 0; s < r; ++s) {
-        const double w = u[r][k + s];
-        for (int c = last; c < A.size; ++c) u[r][c] -= w * u[s][c];
-      }
-    const double *const u0 = u[0], *const u1 = u[1], *const u2 = u[2], *const u3 = u[3];
-    for (int i = last; i < A.size; ++i) {
-      double* const a = A[i];
-      const double w0 = a[k], w1 = n > 1 ? a[k + 1] : 0, w2 = n > 2 ? a[k + 2] : 0, w3 = n > 3 ? a[k + 3] : 0;
-      if (w0 == 0 && w1 == 0 && w2 == 0 && w3 == 0) continue;
-#pragma GCC ivdep
-      for (int c = last; c < A.size; ++c) a[c] -= w0 * u0[c] + w1 * u1[c] + w2 * u2[c] + w3 * u3[c];
-    }
-  }
-}
-
 void NestedElimination::eliminate(const Cells<double>& own, const FaceCoefficients& ofOther, const FaceCoefficients& ofFirst) {
-  bad = 0;
-  open.clear(), left.clear();
-  double* kept = values.data();
+  open.clear(), left.clear(), factors.clear();
   for (const Front& f : fronts) {
+    findPlaces(f);
     assemble(f, own, ofOther, ofFirst);
     takeOver(f);
-    const Matrix A{matrix.data(), f.size()};
-    eliminateFront(A, f.own(), places.data() + f.first, bad);
-    for (int i = 0; i < f.own(); ++i) kept = std::copy_n(A[i], A.size, kept);
-    for (int i = f.own(); i < A.size; ++i) {
-      kept = std::copy_n(A[i], f.own(), kept);
-      left.insert(left.end(), A[i] + f.own(), A[i] + A.size);
+    const Matrix A{matrix.data(), f.size(), f.own()};
+    eliminateFront(A, exchanged.data() + f.first);
+    factors.insert(factors.end(), A[0], A[A.own]);
+    for (int c = A.own; c < A.size; ++c) {
+      factors.insert(factors.end(), A[c], A[c] + A.own);
+      left.insert(left.end(), A[c] + A.own, A[c] + A.size);
     }
     open.push_back(&f);
   }
@@ -219,29 +225,31 @@ void NestedElimination::eliminate(const Cells<double>& own, const FaceCoefficien
 
 void NestedElimination::solve(const Cells<double>& of, Cells<double>& solution) {
   for (std::size_t e = 0; e < cells.size(); ++e) unknowns[e] = of[cells[e]];
-  const double* kept = values.data();
+  const float* factor = factors.data();
   for (const Front& f : fronts) {
-    double* const x = unknowns.data() + f.first;
+    float* const x = unknowns.data() + f.first;
     const int own = f.own(), size = f.size();
-    for (int i = 0; i < own; ++i) std::swap(x[i], x[places[f.first + i]]);
-    for (int i = 0; i < own; ++i, kept += size)
-      for (int c = 0; c < i; ++c) x[i] -= kept[c] * x[c];
-    for (int i = 0; i < f.around; ++i, kept += own) {
-      double sum = 0;
-      for (int c = 0; c < own; ++c) sum += kept[c] * x[c];
-      unknowns[borders[f.border + i]] -= sum;
+    around.assign(f.around, 0);
+    for (int p = 0; p < own; ++p) std::swap(x[p], x[exchanged[f.first + p]]);
+    for (int p = 0; p < own; ++p, factor += size) {
+      for (int i = p + 1; i < own; ++i) x[i] -= factor[i] * x[p];
+      for (int i = 0; i < f.around; ++i) around[i] += factor[own + i] * x[p];
     }
+    for (int i = 0; i < f.around; ++i) unknowns[borders[f.border + i]] -= around[i];
+    factor += static_cast<std::size_t>(own) * f.around;
   }
   for (auto f = fronts.rbegin(); f != fronts.rend(); ++f) {
-    double* const x = unknowns.data() + f->first;
+    float* const x = unknowns.data() + f->first;
     const int own = f->own(), size = f->size();
-    kept -= static_cast<std::size_t>(f->around) * own;
-    for (int i = own - 1; i >= 0; --i) {
-      kept -= size;
-      double sum = x[i];
-      for (int c = i + 1; c < own; ++c) sum -= kept[c] * x[c];
-      for (int c = own; c < size; ++c) sum -= kept[c] * unknowns[borders[f->border + c - own]];
-      x[i] = kept[i] == 0 ? 0 : sum / kept[i];
+    for (int c = f->around - 1; c >= 0; --c) {
+      factor -= own;
+      const float other = unknowns[borders[f->border + c]];
+      for (int p = 0; p < own; ++p) x[p] -= factor[p] * other;
+    }
+    for (int p = own - 1; p >= 0; --p) {
+      factor -= size;
+      x[p] = factor[p] == 0 ? 0 : x[p] / factor[p];
+      for (int i = 0; i < p; ++i) x[i] -= factor[i] * x[p];
     }
   }
   solution.fill(0);
