@@ -10,15 +10,13 @@
 
 namespace {
 
-constexpr double WORK = 8e8;  // cells that are read in a time step: half a minute at the most
+constexpr double WORK = 5e8;  // cells in steps that solve equations: half a minute at the most
 
 }  // namespace
 
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
-  const auto steps = UnsymmetricEquations::stepsToFactor(grid);
-  if (!p.time.steady() || !p.flowPackage->canBeEased() || !steps) return;
-  left = 1000000000L;
-  left = std::min(left, static_cast<long>(WORK / grid.nodes()));
+  if (!p.time.steady() || !p.flowPackage->canBeEased() || !UnsymmetricEquations::canEliminate(grid)) return;
+  left = static_cast<long>(WORK / grid.nodes());
   IBOUND = p.flow.IBOUND;
   tried.resize(static_cast<std::size_t>(grid.nodes()));
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 
 #include "flow/easing.h"
 #include "flow/wetting.h"
@@ -17,7 +19,9 @@ double Newton::step(const FlowPackage& package, const ConductanceChanges& change
   imbalance = 0;
   for (const double inflow : equations.rightSide.all()) imbalance += std::abs(inflow);
   findChanges(flow);
-  return move(package, flow);
+  const double moved = move(package, flow);
+  if (std::getenv("RSHOW")) std::fprintf(stderr, "  step %d imbalance %g storage %g change %g\n", steps, imbalance, storage, moved);
+  return moved;
 }
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW) {
@@ -80,7 +84,7 @@ void Newton::findChanges(const Flow& flow) {
     for (int n = 0; n < grid.nodes(); ++n) {
       const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
       const bool isStraight = flow.easing && above >= 0 && above + x >= 0;  // its equation is the same all the way
-      tooFar |= !isStraight && !(std::abs(x) <= heightOf(n, grid));
+      static const double FAR = getenv("FAR") ? atof(getenv("FAR")) : 1; tooFar |= !isStraight && !(std::abs(x) <= (flow.easing ? FAR : 1) * heightOf(n, grid));
     }
     if (!tooFar || storage >= 10 * enough || effort + reserve <= 0) return;
     storage = std::max(10 * storage, 1e-6 * enough);

@@ -2,21 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
-#include <cstdlib>
-#include <chrono>
 
-std::optional<int> UnsymmetricEquations::stepsToFactor(const Grid& grid) {
-  constexpr double MOST = 2e9;  // multiplications
-  const double perCell = 20. * std::min(grid.NCOL, grid.NROW) * grid.NLAY * grid.NLAY;
-  if (perCell * grid.nodes() > MOST) return {};
-  return static_cast<int>(perCell / 150);
-}
+// That takes less than 4e9 multiplications, a third of a second, and 200 MB.
+bool UnsymmetricEquations::canEliminate(const Grid& grid) { return double(grid.nodes()) * grid.NLAY <= 400'000; }
 
 UnsymmetricEquations::UnsymmetricEquations(const Grid& grid)
     : own(grid.cells<double>()), ofOther{own, own, own}, ofFirst{own, own, own}, rightSide(own), x(own), grid(grid), nodes(grid.nodes()),
       step{stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)}, pivot(own), rest(own), shadow(own),
-      way(own), turned(own), wayProduct(own), turnedProduct(own), toFactor(stepsToFactor(grid)) {}
+      way(own), turned(own), wayProduct(own), turnedProduct(own) {}
 
 void UnsymmetricEquations::clear() {
   for (Cells<double>* values : {&own, &rightSide}) values->fill(0);
@@ -44,7 +37,7 @@ void UnsymmetricEquations::factor(const Flow& flow) {
 }
 
 void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) {
-  if (toFactor) return whole.solve(of, z);
+  if (canEliminate(grid)) return whole.solve(of, z);
   for (int n = 0; n < nodes; ++n)
     z[n] = pivot[n] * (of[n] - ofFirst[0][n - step[0]] * z[n - step[0]] - ofFirst[1][n - step[1]] * z[n - step[1]] -
                        ofFirst[2][n - step[2]] * z[n - step[2]]);
@@ -78,17 +71,21 @@ double dot(const Cells<double>& a, const Cells<double>& b) {
 
 }  // namespace
 
-namespace { struct Show { const NestedElimination& w; int& taken; int before; double& size; double all; std::chrono::steady_clock::time_point s = std::chrono::steady_clock::now();
- ~Show() { if (std::getenv("NSHOW")) std::fprintf(stderr, "NSOLVE bad %ld steps %d rest %.2g time %.5f\n", w.bad, taken - before, std::sqrt(size / all), std::chrono::duration<double>(std::chrono::steady_clock::now() - s).count()); } }; }
 int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
-  const int before = toFactor.value_or(0);
-  if (toFactor) whole.plan(grid, flow.IBOUND), whole.eliminate(own, ofOther, ofFirst);
-  else factor(flow);
+  constexpr double STEP = 600;  // multiplications for a cell that take as long
+  int before = 0;
+  if (canEliminate(grid)) {
+    whole.plan(grid, flow.IBOUND);
+    whole.eliminate(own, ofOther, ofFirst);
+    before = static_cast<int>(whole.work() / STEP / nodes);
+  } else {
+    factor(flow);
+  }
   x.fill(0), way.fill(0), wayProduct.fill(0);
   rest = shadow = rightSide;
   double size = dot(rest, rest), rho = 1, along = 1, steepest = 1;
   const double enough = tolerance * tolerance * size;
-  int taken = before; double fin = size; Show show{whole, taken, before, fin, size};
+  int taken = before;
   while (taken < before + steps && size > enough) {
     ++taken;
     const double last = rho;
@@ -100,13 +97,13 @@ int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
     along = rho / dot(shadow, wayProduct);
     if (!std::isfinite(along) || along == 0) return taken;
     for (int n = 0; n < nodes; ++n) x[n] += along * turned[n], rest[n] -= along * wayProduct[n];
-    fin = dot(rest, rest); if (dot(rest, rest) <= enough) return taken;
+    if (dot(rest, rest) <= enough) return taken;
     approximate(rest, turned);
     multiply(turned, flow, turnedProduct);
     steepest = dot(turnedProduct, rest) / dot(turnedProduct, turnedProduct);
     if (!std::isfinite(steepest) || steepest == 0) return taken;
     for (int n = 0; n < nodes; ++n) x[n] += steepest * turned[n], rest[n] -= steepest * turnedProduct[n];
-    fin = size = dot(rest, rest);
+    size = dot(rest, rest);
   }
   return taken;
 }

@@ -1,7 +1,5 @@
 #pragma once
 #include <array>
-#include <optional>
-#include <vector>
 
 #include "flow/flowpackage.h"
 #include "solvers/nestedelimination.h"
@@ -11,14 +9,13 @@
 //
 // Biconjugate gradients, which are stabilised by a step along the steepest way after each, solve them. They know the matrix
 // nearly: by a factor of it that leaves out whatever would need more coefficients. In thin water on slopes the cells' own
-// coefficients are small, and such steps can lead nowhere. So on small grids they know all of it but shared levels.
+// coefficients are small, and such steps can lead nowhere. So unless the grid is very large they know all of it but shared levels.
 class UnsymmetricEquations {
  public:
   using FaceCoefficients = std::array<Cells<double>, 3>;  // by Face
 
   explicit UnsymmetricEquations(const Grid& grid);
-  // How many steps would take as long as to know the whole matrix. Nothing when the grid is too large for that.
-  static std::optional<int> stepsToFactor(const Grid& grid);
+  static bool canEliminate(const Grid& grid);  // it is small enough for that
   void clear();
 
   Cells<double> own;         // coefficients of the cell in its own equation
@@ -42,5 +39,4 @@ class UnsymmetricEquations {
   NestedElimination whole;
   Cells<double> pivot;            // inverse
   Cells<double> rest, shadow, way, turned, wayProduct, turnedProduct;
-  std::optional<int> toFactor;
 };
