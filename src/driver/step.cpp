@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <cstdio>
-#include <cstdlib>
 #include <cmath>
 
 #include "driver/phases.h"
@@ -196,7 +194,6 @@ StepResult solveHeads(Run& r) {
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = findFlows(r, p);
-    if (std::getenv("RSHOW")) std::fprintf(stderr, "%d change %g closed %d package %d lakes %d others %d\n", KOUTER, r.solvers.back()->lastChange().value, closed, p.flowPackage->atRest(p.flow), lakesRest, othersAtRest(p, HCLOSE));
     const bool goesOn = !closed && KOUTER < MXITER;
     if (goesOn) slopes.findHeads(*p.flowPackage, before, p.flow);
     learn(r, p, before);

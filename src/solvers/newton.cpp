@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
-#include <cstdlib>
 
 #include "flow/easing.h"
 #include "flow/wetting.h"
@@ -19,9 +17,7 @@ double Newton::step(const FlowPackage& package, const ConductanceChanges& change
   imbalance = 0;
   for (const double inflow : equations.rightSide.all()) imbalance += std::abs(inflow);
   findChanges(flow);
-  const double moved = move(package, flow);
-  if (std::getenv("RSHOW")) std::fprintf(stderr, "  step %d imbalance %g storage %g change %g\n", steps, imbalance, storage, moved);
-  return moved;
+  return move(package, flow);
 }
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW) {
@@ -76,6 +72,7 @@ void Newton::findChanges(const Flow& flow) {
     enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
   double has = 0;
   storage = storage < 1e-6 * enough ? 0 : std::min(storage, enough) / 10;
+  const double reach = flow.easing && steps < 15 ? 100 : 1;  // heights of a cell that its head may want to go at once
   for (;;) {
     for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);
     has = storage;
@@ -84,7 +81,7 @@ void Newton::findChanges(const Flow& flow) {
     for (int n = 0; n < grid.nodes(); ++n) {
       const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
       const bool isStraight = flow.easing && above >= 0 && above + x >= 0;  // its equation is the same all the way
-      static const double FAR = getenv("FAR") ? atof(getenv("FAR")) : 1; tooFar |= !isStraight && !(std::abs(x) <= (flow.easing ? FAR : 1) * heightOf(n, grid));
+      tooFar |= !isStraight && !(std::abs(x) <= reach * heightOf(n, grid));
     }
     if (!tooFar || storage >= 10 * enough || effort + reserve <= 0) return;
     storage = std::max(10 * storage, 1e-6 * enough);
