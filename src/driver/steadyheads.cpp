@@ -7,16 +7,10 @@
 #include "flow/easing.h"
 #include "flow/wetting.h"
 
-namespace {
-
-const long MOST_STEPS = getenv("ST") ? atoi(getenv("ST")) : 20000;
-constexpr double WORK = 5e8;  // cells in steps that solve equations: half a minute at the most
-
-}  // namespace
-
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
   if (!p.time.steady() || !p.flowPackage->canBeEased() || !UnsymmetricEquations::canEliminate(grid)) return;
-  left = std::min(MOST_STEPS, static_cast<long>(WORK / grid.nodes()));
+  constexpr long HALF_A_MINUTE = 500'000'000;  // cells in steps that solve equations
+  left = std::min(20'000L, HALF_A_MINUTE / grid.nodes());
   IBOUND = p.flow.IBOUND;
   tried.resize(static_cast<std::size_t>(grid.nodes()));
 }
@@ -95,7 +89,7 @@ void SteadyHeads::dryEmptyCells() {
 }
 
 bool SteadyHeads::balance(const std::function<void()>& makeEquations) {
-  static const int MOST = getenv("MO") ? atoi(getenv("MO")) : 40;  // steps
+  constexpr int MOST = 25;  // steps
   Flow& flow = p.flow;
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
