@@ -45,7 +45,8 @@ struct Equations {
     const int size = aquifer.grid.nodes();
     umfpack_di_symbolic(size, size, starts.data(), cells.data(), coefficients.data(), &symbolic, nullptr, nullptr);
     umfpack_di_numeric(starts.data(), cells.data(), coefficients.data(), symbolic, &numeric, nullptr, nullptr);
-    umfpack_di_solve(UMFPACK_A, starts.data(), cells.data(), coefficients.data(), x.data(), ours.rightSide.data(), numeric, nullptr, nullptr);
+    umfpack_di_solve(UMFPACK_A, starts.data(), cells.data(), coefficients.data(), x.data(), ours.rightSide.data(), numeric, nullptr,
+                     nullptr);
     umfpack_di_free_symbolic(&symbolic), umfpack_di_free_numeric(&numeric);
   }
 };
@@ -54,7 +55,8 @@ void compare(int columns, int rows, int layers) {
   Equations e(columns, rows, layers);
   const SideBySide side([&] { e.ours.solve(1e-10, 100, e.aquifer.flow); }, [&] { e.solveByLibrary(); }, 5);
   double difference = 0;
-  for (int n = 0; n < e.aquifer.grid.nodes(); ++n) difference = std::max(difference, std::abs(e.ours.x[n] - e.x[static_cast<std::size_t>(n)]));
+  for (int n = 0; n < e.aquifer.grid.nodes(); ++n)
+    difference = std::max(difference, std::abs(e.ours.x[n] - e.x[static_cast<std::size_t>(n)]));
   std::printf("%d x %d x %d: solutions differ by %.2g\n", columns, rows, layers, difference);
   side.print("  per cell, against sparse LU", e.aquifer.grid.nodes(), 1);
 }

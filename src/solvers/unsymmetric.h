@@ -12,7 +12,7 @@
 // coefficients are small, and such steps can lead nowhere. So unless the grid is very large they know all of it but shared levels.
 class UnsymmetricEquations {
  public:
-  using FaceCoefficients = std::array<Cells<double>, 3>;  // by Face
+  using FaceCoefficients = NestedElimination::FaceCoefficients;
 
   explicit UnsymmetricEquations(const Grid& grid);
   static bool canEliminate(const Grid& grid);  // it is small enough for that
