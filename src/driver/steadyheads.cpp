@@ -9,7 +9,7 @@
 
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
   if (!p.time.steady() || !p.flowPackage->canBeEased() || !UnsymmetricEquations::canEliminate(grid)) return;
-  constexpr long HALF_A_MINUTE = 500'000'000;  // cells in steps that solve equations
+  constexpr long HALF_A_MINUTE = 400'000'000;  // cells in steps that solve equations
   left = std::min(20'000L, HALF_A_MINUTE / grid.nodes());
   IBOUND = p.flow.IBOUND;
   tried.resize(static_cast<std::size_t>(grid.nodes()));
@@ -89,7 +89,7 @@ void SteadyHeads::dryEmptyCells() {
 }
 
 bool SteadyHeads::balance(const std::function<void()>& makeEquations) {
-  constexpr int MOST = 25;  // steps
+  constexpr int MOST = 40;  // steps
   Flow& flow = p.flow;
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
