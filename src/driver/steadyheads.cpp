@@ -1,22 +1,16 @@
 #include "driver/steadyheads.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "driver/rescue.h"
 #include "flow/easing.h"
 #include "flow/wetting.h"
 
-namespace {
-
-constexpr double WORK = 8e8;  // cells that are read in a time step: half a minute at the most
-
-}  // namespace
-
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
-  const auto steps = UnsymmetricEquations::stepsToFactor(grid);
-  if (!p.time.steady() || !steps) return;
-  left = std::max(1000L * (*steps + 2), 10'000L);
-  left = std::min(left, static_cast<long>(WORK / grid.nodes()));
+  if (!p.time.steady() || !UnsymmetricEquations::canEliminate(grid)) return;
+  constexpr long HALF_A_MINUTE = 400'000'000;  // cells in steps that solve equations
+  left = std::min(20'000L, HALF_A_MINUTE / grid.nodes());
   IBOUND = p.flow.IBOUND;
   tried.resize(static_cast<std::size_t>(grid.nodes()));
 }
@@ -114,36 +108,59 @@ void SteadyHeads::dryWhatStaysEmpty(const Newton& newton) {
   }
 }
 
-void SteadyHeads::balance(const std::function<void()>& makeEquations) {
+bool SteadyHeads::balance(const std::function<void()>& makeEquations) {
+  constexpr int MOST = 40;  // steps
   Flow& flow = p.flow;
-  const int MOST = flow.easing->part > 1e-7 ? 40 : 100;  // steps: in the end films dry up, one after the other
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
+  bool isBalanced = false;
   makeEquations();
-  for (int n = 1; n <= MOST && !newton.isTired(); ++n) {
+  for (int n = 1; n <= MOST && !isBalanced && !newton.isTired(); ++n) {
     takeOutLoneCells(grid, flow, nullptr);
-    const double change = takeStep(newton, changes, r);
+    isBalanced = takeStep(newton, changes, r) <= 0.03 * r.solvers.back()->HCLOSE;
     dryEmptyCells();
     if (n % 20 == 0) dryWhatStaysEmpty(newton);
     makeEquations();
-    if (change <= 0.03 * r.solvers.back()->HCLOSE) break;
   }
   left = newton.left();
+  return isBalanced;
+}
+
+void SteadyHeads::sharpen(double& turn, double last, const std::function<void()>& makeEquations) {
+  constexpr double LONGEST = 0.1, SHORTEST = 0.9;  // part of the turn that a step leaves
+  Flow& flow = p.flow;
+  double part = LONGEST;
+  bool wasBalanced = balance(makeEquations);
+  while (turn > last && left > 0) {
+    const double before = turn;
+    const Cells<int> IBOUND = flow.IBOUND;
+    const Cells<double> HNEW = flow.HNEW;
+    turn = std::max(part * turn, last);
+    const bool isBalanced = balance(makeEquations);
+    if (isBalanced || !wasBalanced || part > SHORTEST) {
+      part = isBalanced ? std::max(part * part, LONGEST) : LONGEST;
+      wasBalanced = isBalanced;
+    } else {
+      turn = before, flow.IBOUND = IBOUND, flow.HNEW = HNEW;
+      part = std::sqrt(part);
+    }
+  }
 }
 
 // Cells that are left with a film fall dry on the way, since it gets too thin to reckon with. Rain that falls on them may be lost
 // then, and others run dry after them. Where the water below them rises, it belongs into them.
 void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquations) {
   Easing& easing = *p.flow.easing;
-  for (easing.part = 1; easing.part > 5e-4; easing.part /= 10) balance(makeEquations);
-  easing.part = 1e-3;
-  for (const double upstream : {0.5, 0.2, 0.1, 0.05, 0.02, 0.01, 0.005, 0.002, 0.001, 0.}) easing.upstream = upstream, balance(makeEquations);
+  sharpen(easing.part, 1e-3, makeEquations);
+  sharpen(easing.upstream, 1e-4, makeEquations);
+  easing.upstream = 0;
+  balance(makeEquations);
   dryFilms(*p.flowPackage, returned, p.flow);
   do {
     easing.part = 1e-3;
     do balance(makeEquations);
     while (left > 0 && dryFilms(*p.flowPackage, returned, p.flow));
-    for (const double part : {1e-4, 1e-5, 1e-6, 1e-8, 1e-10}) easing.part = part, balance(makeEquations);
+    sharpen(easing.part, 1e-10, makeEquations);
   } while ((dryFilms(*p.flowPackage, {}, p.flow) | wetWhereWaterRises()) && left > 0);
 }
 
@@ -177,7 +194,7 @@ void SteadyHeads::find(const std::function<void()>& makeEquations) {
       if (p.flowPackage->headStaysAtTop(n)) flow.HNEW[n] = grid.topOf(n);
     std::vector<int> staysDry;
     for (int n = 0; n < grid.nodes(); ++n)
-      if (emptied[n] && p.flowPackage->canBecomeWet(n)) staysDry.push_back(n);
+      if (flow.IBOUND[n] == 0 && emptied[n] && p.flowPackage->canBecomeWet(n)) staysDry.push_back(n);
     p.flowPackage->keepDry(staysDry, flow);
     tellConversions(before);
     leavesOut();  // cells that are still dry would be dry again

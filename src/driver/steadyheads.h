@@ -38,7 +38,9 @@ class SteadyHeads {
   void findConductancesOfFullCells();
   void dryEmptyCells();
   void dryWhatStaysEmpty(const Newton& newton);
-  void balance(const std::function<void()>& makeEquations);  // for the turns as they are eased now
+  bool balance(const std::function<void()>& makeEquations);  // for the turns as they are eased now; whether it has got there
+  // Follows the heads while so much is left of a turn: step by step, and in smaller steps where they get lost.
+  void sharpen(double& turn, double last, const std::function<void()>& makeEquations);
   void followSharpeningTurns(const std::function<void()>& makeEquations);
   void tellConversions(const Cells<int>& before);
 

@@ -15,7 +15,8 @@
 // a high table, draws the more the deeper it gets. The slope of its balance would lead it away from that, so it goes the other way.
 //
 // With an equation whose turns are eased (see easing.h), steps lead to the heads from anywhere. They go on to such a turn, not
-// beyond it, and a head that turns back goes half as far at the most. On slopes a thin cell may take in more as it fills: steps
+// beyond it, and a head that turns back goes half as far at the most. So at first heads may want to go much farther than their cells are
+// high: kept from that by storage, a large grid would take hundreds of steps. On slopes a thin cell may take in more as it fills: steps
 // that know that find no way past the point where it has enough, so after some of them others leave it out.
 class Newton {
  public:

@@ -3,41 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-namespace {
-
-struct Way {
-  int cells, step;
-};
-
-// Along columns, rows and layers, the shortest first.
-std::array<Way, 3> waysThrough(const Grid& grid) {
-  std::array<Way, 3> ways{{{grid.NCOL, stepTo(Face::Right, grid)}, {grid.NROW, stepTo(Face::Front, grid)}, {grid.NLAY, grid.plane()}}};
-  std::ranges::sort(ways, {}, &Way::cells);
-  return ways;
-}
-
-}  // namespace
-
-std::optional<int> UnsymmetricEquations::stepsToFactor(const Grid& grid) {
-  constexpr double MOST = 4e8;  // multiplications
-  const auto ways = waysThrough(grid);
-  const double width = double(ways[0].cells) * ways[1].cells;
-  if (width * width * grid.nodes() > MOST) return {};
-  return static_cast<int>(width * width / 100);
-}
+// That takes less than 4e9 multiplications, a third of a second, and 200 MB.
+bool UnsymmetricEquations::canEliminate(const Grid& grid) { return double(grid.nodes()) * grid.NLAY <= 400'000; }
 
 UnsymmetricEquations::UnsymmetricEquations(const Grid& grid)
-    : own(grid.cells<double>()), ofOther{own, own, own}, ofFirst{own, own, own}, rightSide(own), x(own), nodes(grid.nodes()),
+    : own(grid.cells<double>()), ofOther{own, own, own}, ofFirst{own, own, own}, rightSide(own), x(own), grid(grid), nodes(grid.nodes()),
       step{stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)}, pivot(own), rest(own), shadow(own),
-      way(own), turned(own), wayProduct(own), turnedProduct(own) {
-  if (!stepsToFactor(grid)) return;
-  const auto [shortest, middle, longest] = waysThrough(grid);
-  width = shortest.cells * middle.cells;
-  for (int a = 0; a < longest.cells; ++a)
-    for (int b = 0; b < middle.cells; ++b)
-      for (int c = 0; c < shortest.cells; ++c) order.push_back(a * longest.step + b * middle.step + c * shortest.step);
-  equation.resize(order.size());
-}
+      way(own), turned(own), wayProduct(own), turnedProduct(own) {}
 
 void UnsymmetricEquations::clear() {
   for (Cells<double>* values : {&own, &rightSide}) values->fill(0);
@@ -64,35 +36,8 @@ void UnsymmetricEquations::factor(const Flow& flow) {
   }
 }
 
-void UnsymmetricEquations::factorWhole(const Flow& flow) {
-  int count = 0;
-  for (const int n : order) equation[n] = flow.IBOUND[n] > 0 ? count++ : -1;
-  int farthest = 0;
-  for (int f = 0; f < 3; ++f)
-    for (int n = 0; n < nodes; ++n)
-      if (ofOther[f][n] != 0 || ofFirst[f][n] != 0) farthest = std::max(farthest, std::abs(equation[n + step[f]] - equation[n]));
-  whole.start(count, farthest);
-  for (int n = 0; n < nodes; ++n) {
-    const int e = equation[n];
-    if (e >= 0) whole(e, e) = own[n];
-    for (int f = 0; f < 3; ++f) {
-      if (ofOther[f][n] == 0 && ofFirst[f][n] == 0) continue;
-      const int other = equation[n + step[f]];
-      whole(e, other) = ofOther[f][n], whole(other, e) = ofFirst[f][n];
-    }
-  }
-  whole.eliminate();
-}
-
 void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) {
-  if (!order.empty()) {
-    unknowns.assign(static_cast<std::size_t>(whole.size()), 0);
-    for (int n = 0; n < nodes; ++n)
-      if (equation[n] >= 0) unknowns[equation[n]] = of[n];
-    whole.solve(unknowns.data());
-    for (int n = 0; n < nodes; ++n) z[n] = equation[n] >= 0 ? unknowns[equation[n]] : 0;
-    return;
-  }
+  if (canEliminate(grid)) return whole.solve(of, z);
   for (int n = 0; n < nodes; ++n)
     z[n] = pivot[n] * (of[n] - ofFirst[0][n - step[0]] * z[n - step[0]] - ofFirst[1][n - step[1]] * z[n - step[1]] -
                        ofFirst[2][n - step[2]] * z[n - step[2]]);
@@ -127,8 +72,15 @@ double dot(const Cells<double>& a, const Cells<double>& b) {
 }  // namespace
 
 int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
-  const int before = order.empty() ? 0 : width * width / 100;  // see stepsToFactor
-  order.empty() ? factor(flow) : factorWhole(flow);
+  constexpr double STEP = 600;  // multiplications for a cell that take as long
+  int before = 0;
+  if (canEliminate(grid)) {
+    whole.plan(grid, flow.IBOUND);
+    whole.eliminate(own, ofOther, ofFirst);
+    before = static_cast<int>(whole.work() / STEP / nodes);
+  } else {
+    factor(flow);
+  }
   x.fill(0), way.fill(0), wayProduct.fill(0);
   rest = shadow = rightSide;
   double size = dot(rest, rest), rho = 1, along = 1, steepest = 1;

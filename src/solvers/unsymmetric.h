@@ -1,24 +1,21 @@
 #pragma once
 #include <array>
-#include <optional>
-#include <vector>
 
 #include "flow/flowpackage.h"
-#include "solvers/unsymmetricband.h"
+#include "solvers/nestedelimination.h"
 
 // Equations of the cells with variable heads whose matrix isn't symmetric. Each has coefficients of the cell itself and of its
 // neighbours; both that a face brings are kept at its first cell, as conductances are. Levels that cells share follow them.
 //
 // Biconjugate gradients, which are stabilised by a step along the steepest way after each, solve them. They know the matrix
 // nearly: by a factor of it that leaves out whatever would need more coefficients. In thin water on slopes the cells' own
-// coefficients are small, and such steps can lead nowhere. So on small grids they know all of it but shared levels.
+// coefficients are small, and such steps can lead nowhere. So unless the grid is very large they know all of it but shared levels.
 class UnsymmetricEquations {
  public:
-  using FaceCoefficients = std::array<Cells<double>, 3>;  // by Face
+  using FaceCoefficients = NestedElimination::FaceCoefficients;
 
   explicit UnsymmetricEquations(const Grid& grid);
-  // How many steps would take as long as to know the whole matrix. Nothing when the grid is too large for that.
-  static std::optional<int> stepsToFactor(const Grid& grid);
+  static bool canEliminate(const Grid& grid);  // it is small enough for that
   void clear();
 
   Cells<double> own;         // coefficients of the cell in its own equation
@@ -33,17 +30,13 @@ class UnsymmetricEquations {
 
  private:
   void factor(const Flow& flow);
-  void factorWhole(const Flow& flow);
   void approximate(const Cells<double>& of, Cells<double>& solution);
   void multiply(const Cells<double>& by, const Flow& flow, Cells<double>& product) const;
 
+  const Grid& grid;
   const int nodes;
   const std::array<int, 3> step;  // by Face, to the other cell
-  std::vector<int> order;         // of cells, in which coupled ones are nearest; empty on large grids
-  int width = 0;                  // and so near are they
-  std::vector<int> equation;      // by cell
-  std::vector<double> unknowns;   // by equation
-  UnsymmetricBand whole;
+  NestedElimination whole;
   Cells<double> pivot;            // inverse
   Cells<double> rest, shadow, way, turned, wayProduct, turnedProduct;
 };

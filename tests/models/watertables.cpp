@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <sstream>
 
 #include "models/programs.h"
@@ -260,6 +262,32 @@ TEST(WaterTables, DryCellsCutOffTheWaterAboveThem) {
     EXPECT_EQ(m.lists("DRY CELLS THAT CUT OFF THE WATER ABOVE THEM FROM THAT BELOW:      10. THE FIRST IS IN LAYER   2, ROW     1, "
                       "COLUMN     1\n ONE LAYER IN PLACE OF TWO LETS IT PASS"), two) << m.listing();
   }
+}
+
+// Knolls and hollows on a hillside of 40 x 40 cells, with 10 of uneven sand on it. From column to column it falls by 30, so what one cell
+// passes on says little about the next. All rain reaches the springs at its foot.
+TEST(WaterTables, RainRunsDownABroadAndBrokenHillside) {
+  constexpr int SIDE = 40;
+  std::ostringstream tops, bottoms, sand, springs;
+  for (std::ostringstream* array : {&tops, &bottoms, &sand}) *array << "INTERNAL 1 (FREE) -1\n";
+  for (int i = 0; i < SIDE; ++i)
+    for (int j = 0; j < SIDE; ++j) {
+      const double land = 20 + 30 * (SIDE - 1 - j) + 50 * std::sin(2.2 * i) * std::cos(2.2 * j);
+      const char* const end = j < SIDE - 1 ? " " : "\n";
+      tops << land << end, bottoms << land - 10 << end, sand << 10 * std::exp(2 * std::sin(3.1 * i + j) * std::sin(2.3 * j)) << end;
+      if (j == SIDE - 1) springs << "1 " << i + 1 << " 40 " << land - 1 << " 300\n";
+    }
+  Model m("broken-hillside");
+  m.package("DIS", "1 40 40 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\n" + tops.str() + bottoms.str() + "1 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\n" + tops.str())
+      .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\n" + sand.str() + "CONSTANT 1\n")
+      .package("PCG", "200 30 1\n1e-4 1e-2 1 0 0 3 1\n")
+      .package("RCH", "3 51\n0\nCONSTANT 0.001\n")
+      .package("DRN", "40 51\n40\n" + springs.str())
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_EQ(std::ranges::count(m.heads(), -888), 0);
+  EXPECT_LT(m.worstBalance(), 0.1);  // of 10 a day
 }
 
 // Two thin layers on a steep hill. Upper cells fall dry at first, though water belongs into them. They are found wet after all, and
