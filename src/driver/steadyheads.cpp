@@ -108,10 +108,10 @@ void SteadyHeads::dryWhatStaysEmpty(const Newton& newton) {
   }
 }
 
-bool SteadyHeads::balance(const std::function<void()>& makeEquations) {
+bool SteadyHeads::balance(const std::function<void()>& makeEquations, double reach) {
   constexpr int MOST = 40;  // steps
   Flow& flow = p.flow;
-  Newton newton(grid, left);
+  Newton newton(grid, left, reach);
   ConductanceChanges changes(grid);
   bool isBalanced = false;
   makeEquations();
@@ -151,6 +151,7 @@ void SteadyHeads::sharpen(double& turn, double last, const std::function<void()>
 // then, and others run dry after them. Where the water below them rises, it belongs into them.
 void SteadyHeads::followSharpeningTurns(const std::function<void()>& makeEquations) {
   Easing& easing = *p.flow.easing;
+  if (!balance(makeEquations)) fillUp(), balance(makeEquations, 100);  // large grids take fewer and longer steps
   sharpen(easing.part, 1e-3, makeEquations);
   sharpen(easing.upstream, 1e-4, makeEquations);
   easing.upstream = 0;

@@ -38,7 +38,8 @@ class SteadyHeads {
   void findConductancesOfFullCells();
   void dryEmptyCells();
   void dryWhatStaysEmpty(const Newton& newton);
-  bool balance(const std::function<void()>& makeEquations);  // for the turns as they are eased now; whether it has got there
+  // For the turns as they are eased now; whether it has got there. `reach` is for Newton.
+  bool balance(const std::function<void()>& makeEquations, double reach = 1);
   // Follows the heads while so much is left of a turn: step by step, and in smaller steps where they get lost.
   void sharpen(double& turn, double last, const std::function<void()>& makeEquations);
   void followSharpeningTurns(const std::function<void()>& makeEquations);

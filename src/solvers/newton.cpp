@@ -72,7 +72,7 @@ void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
     enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
   double has = 0;
   storage = storage < 1e-6 * enough ? 0 : std::min(storage, enough) / 10;
-  const double reach = flow.easing && steps < 15 ? 100 : 1;  // heights of a cell that its head may want to go at once
+  const double farthest = steps < 15 ? reach : 1;
   for (;;) {
     for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);
     has = storage;
@@ -80,7 +80,7 @@ void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
     bool tooFar = false;
     for (int n = 0; n < grid.nodes(); ++n) {
       const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
-      if (std::abs(x) <= reach * heightOf(n, grid)) continue;
+      if (std::abs(x) <= farthest * heightOf(n, grid)) continue;
       const bool staysFull = (above >= 0 && above + x >= 0) || !package.LAYFLOWTYPE(grid.layerOf(n));
       tooFar |= !flow.easing || !staysFull;  // its equation is the same all the way
     }

@@ -15,14 +15,14 @@
 // a high table, draws the more the deeper it gets. The slope of its balance would lead it away from that, so it goes the other way.
 //
 // With an equation whose turns are eased (see easing.h), steps lead to the heads from anywhere. They go on to such a turn, not
-// beyond it, and a head that turns back goes half as far at the most. So at first heads may want to go much farther than their cells are
-// high: kept from that by storage, a large grid would take hundreds of steps. On slopes a thin cell may take in more as it fills: steps
-// that know that find no way past the point where it has enough, so after some of them others leave it out.
+// beyond it, and a head that turns back goes half as far at the most. So where the way is long, heads may want to go much farther than
+// their cells are high at first: kept from that by storage, a large grid would take hundreds of steps. On slopes a thin cell may take in
+// more as it fills: steps that know that find no way past the point where it has enough, so after some of them others leave it out.
 class Newton {
  public:
   // Who has solved equations in `effort` steps altogether is tired. Each reads the grid about four times. What was begun is
-  // finished, with as many again at the most.
-  Newton(const Grid& grid, long effort) : grid(grid), equations(grid), effort(effort), reserve(effort) {}
+  // finished, with as many again at the most. The first heads may want to go `reach` times as far as their cells are high.
+  Newton(const Grid& grid, long effort, double reach = 1) : grid(grid), equations(grid), effort(effort), reserve(effort), reach(reach) {}
 
   // Moves the heads for which the flow equation was made. Returns the largest change.
   double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
@@ -44,6 +44,7 @@ class Newton {
   UnsymmetricEquations equations;  // for the changes of the heads; what comes into the cells is on the right side
   long effort;                     // steps that may still be taken to solve them
   const long reserve;              // and those to finish what was begun
+  const double reach;
   double storage = 0;              // of the last step, per unit of area and time
   int steps = 0;
   std::vector<float> last;         // change of each head, while turns are eased
