@@ -13,6 +13,7 @@ SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
   left = std::min(20'000L, HALF_A_MINUTE / grid.nodes());
   IBOUND = p.flow.IBOUND;
   tried.resize(static_cast<std::size_t>(grid.nodes()));
+  emptied = tried;
 }
 
 bool SteadyHeads::waterRisesInto(int n, double part) const {
@@ -38,6 +39,17 @@ bool SteadyHeads::leavesOut() {
     any = true;
   }
   return any;
+}
+
+// Most models need no search: a few cells fell dry on the way, and stay wet now. That is tried once.
+bool SteadyHeads::letsWaterIn() {
+  if (std::exchange(hasLetIn, true)) return false;
+  const Cells<int> before = p.flow.IBOUND;
+  for (int n = grid.nodes() - grid.plane() - 1; n >= 0; --n)
+    if (waterRisesInto(n, 0.01) && !p.flowPackage->canBecomeWet(n)) wetAgain(n, 0.01);
+  tellConversions(before);
+  std::ranges::fill(tried, false);
+  return true;
 }
 
 // Its water stands as high as that below, and takes its pressure away.

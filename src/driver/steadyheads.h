@@ -22,6 +22,7 @@ class SteadyHeads {
 
   // The heads are at rest, but there are dry cells into which water from below rises, and these haven't been tried to be wet.
   bool leavesOut();
+  bool letsWaterIn();  // into these, for the iterations to go on with. False when that didn't help
 
   // `makeEquations` makes them for the heads as they are.
   void find(const std::function<void()>& makeEquations);
@@ -55,4 +56,5 @@ class SteadyHeads {
   long left = 0;                // equations that may still be solved
   int attempts = 0;
   bool next = false;
+  bool hasLetIn = false;
 };

@@ -205,7 +205,7 @@ StepResult solveHeads(Run& r) {
     if (goesOn) swings.calm(before, p.flow);
     if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
       if (KOUTER < MXITER && steady.leavesOut()) {
-        steady.find(remake);
+        if (!steady.letsWaterIn()) steady.find(remake);
         continue;
       }
       reportSolution(r, closed);

@@ -110,12 +110,14 @@ void holdConcentrations(Transport& t) {
   }
 }
 
+// A row of particles at a face is a part of what a cell holds. Where water stands still, far more can gather: that belongs there.
 void mixOverlap(Transport& t) {
   WeightedParticles& w = *t.weighted;
   const double ahead = 1 - static_cast<double>(t.moves.IMOV) / t.moves.NMOV;  // of the flow time step
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     const double holds = w.CELVOL[n] - ahead * w.stored[n];
-    w.surplus[n] = w.SUMWT[n] + w.WTDEFIC[n] + w.MNWDEFIC[n] - holds;
+    const double row = 0.5 * holds;
+    w.surplus[n] = std::clamp(w.SUMWT[n] + w.WTDEFIC[n] + w.MNWDEFIC[n] - holds, -row, row);
   }
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
   w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, t.solute.CONC);
