@@ -33,8 +33,9 @@ bool SteadyHeads::isDryColumn(int n) const {
 bool SteadyHeads::leavesOut() {
   if (!canBeFound()) return false;
   bool any = false;
-  for (int n = 0; n + grid.plane() < grid.nodes(); ++n) {
-    if (tried[n] || !waterRisesInto(n, 0.01) || p.flowPackage->canBecomeWet(n)) continue;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const bool isLowest = n + grid.plane() >= grid.nodes();  // where water was let in, a column may have run dry instead
+    if (tried[n] || !(isLowest ? hasLetIn && isDryColumn(n) : waterRisesInto(n, 0.01)) || p.flowPackage->canBecomeWet(n)) continue;
     tried[n] = true;
     any = true;
   }
