@@ -30,9 +30,21 @@ bool SteadyHeads::isDryColumn(int n) const {
   return true;
 }
 
+// The first iteration ties a layer to all water below it, even where that sinks far away then: what perches on a bed is lost.
+bool SteadyHeads::isAllDry(int k) const {
+  const int first = grid.cell(1, 1, k), end = first + grid.plane();
+  bool wasWet = false;
+  for (int n = first; n < end; ++n) {
+    if (p.flow.IBOUND[n] != 0) return false;
+    wasWet |= IBOUND[n] > 0;
+  }
+  return wasWet;
+}
+
 bool SteadyHeads::leavesOut() {
   if (!canBeFound()) return false;
   bool any = false;
+  for (int k = 1; k < grid.NLAY && !hasLetIn; ++k) any |= isAllDry(k);
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool isLowest = n + grid.plane() >= grid.nodes();  // where water was let in, a column may have run dry instead
     if (tried[n] || !(isLowest ? hasLetIn && isDryColumn(n) : waterRisesInto(n, 0.01)) || p.flowPackage->canBecomeWet(n)) continue;
@@ -46,8 +58,11 @@ bool SteadyHeads::leavesOut() {
 bool SteadyHeads::letsWaterIn() {
   if (std::exchange(hasLetIn, true)) return false;
   const Cells<int> before = p.flow.IBOUND;
-  for (int n = grid.nodes() - grid.plane() - 1; n >= 0; --n)
-    if (waterRisesInto(n, 0.01) && !p.flowPackage->canBecomeWet(n)) wetAgain(n, 0.01);
+  for (int k = grid.NLAY - 1; k >= 1; --k) {
+    const bool wasLost = isAllDry(k);
+    for (int n = grid.cell(1, 1, k), end = n + grid.plane(); n < end; ++n)
+      if (wasLost ? IBOUND[n] > 0 : waterRisesInto(n, 0.01) && !p.flowPackage->canBecomeWet(n)) wetAgain(n, wasLost ? 0.25 : 0.01);
+  }
   tellConversions(before);
   std::ranges::fill(tried, false);
   return true;

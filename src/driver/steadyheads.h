@@ -33,6 +33,7 @@ class SteadyHeads {
   bool canBeFound() const { return left > 0 && attempts < MOST; }
   bool waterRisesInto(int cell, double part) const;  // a dry one, higher than so much of its height
   bool isDryColumn(int lowestCell) const;
+  bool isAllDry(int layer) const;
   void wetAgain(int cell, double atLeast);
   void fillUp();
   bool wetWhereWaterRises();

@@ -326,6 +326,24 @@ TEST(WaterTables, CellsThatAreFoundWetAfterAllAreListed) {
   }
 }
 
+// A bed lets down 1e-4 a day for each meter of head between the sand above it and its lower end at -1, and it rains 4e-4. So the
+// sand has 3 m of water, far above the water table. All heads begin at 5.
+TEST(WaterTables, RainPerchesOnABed) {
+  for (const auto& [solver, settings] : solvers)
+    for (const Program& program : programs) {
+      Model m("perched-on-a-bed");
+      m.package("DIS", "2 1 2 1 4 2\n1 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 13\nCONSTANT 0\nCONSTANT -1\nCONSTANT -13\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 5\nCONSTANT 5\n")
+          .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 2\nCONSTANT 1e9\nCONSTANT 1e-4\nCONSTANT 2\nCONSTANT 1e9\n")
+          .package("GHB", "1 51\n1\n2 1 1 -8 1000\n")
+          .package("RCH", "3 51\n0\nCONSTANT 4e-4\n")
+          .package(solver, settings)
+          .saveAll();
+      ASSERT_EQ(m.run(program.name), 0) << solver << program.name << m.screen;
+      EXPECT_NEAR(m.heads().at(0), 3, 1e-3) << solver << program.name;
+    }
+}
+
 // A well in the lower layer wants more than comes to it: its cell is dry. On either side of it all rain stays.
 TEST(WaterTables, AWellThatDriesItsCellOnly) {
   const auto row = [](int first, int step) {
