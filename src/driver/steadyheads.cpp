@@ -35,7 +35,7 @@ bool SteadyHeads::isAllDry(int k) const {
   const int first = grid.cell(1, 1, k), end = first + grid.plane();
   bool wasWet = false;
   for (int n = first; n < end; ++n) {
-    if (p.flow.IBOUND[n] != 0) return false;
+    if (p.flow.IBOUND[n] != 0 || p.flowPackage->canBecomeWet(n)) return false;
     wasWet |= IBOUND[n] > 0;
   }
   return wasWet;
