@@ -131,7 +131,8 @@ void SteadyHeads::dryWhatStaysEmpty(const Newton& newton) {
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0 || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
     const double BOT = grid.bottomOf(n);
-    if (flow.HNEW[n] - BOT > 0.01 * (grid.topOf(n) - BOT) || newton.inflow(n) > -0.05 * newton.imbalance) continue;
+    const bool mayStay = !returned[n] && flow.HNEW[n] - BOT > 0.01 * (grid.topOf(n) - BOT);
+    if (mayStay || newton.inflow(n) > -0.05 * newton.imbalance) continue;
     flow.IBOUND[n] = 0, flow.HNEW[n] = p.flowPackage->HDRY, emptied[n] = true;
   }
 }
