@@ -205,6 +205,7 @@ void SteadyHeads::tellConversions(const Cells<int>& before) {
 
 void SteadyHeads::find(const std::function<void()>& makeEquations) {
   ++attempts;
+  hasLetIn = true;  // what the search leaves dry isn't to be filled again
   Flow& flow = p.flow;
   const Cells<int> before = flow.IBOUND;
   const Cells<double> HNEW = flow.HNEW;
