@@ -31,4 +31,5 @@ struct Moves {
   Velocities velocities;
 
   bool last() const { return IMOV == NMOV; }
+  double ahead() const { return 1 - static_cast<double>(IMOV) / NMOV; }  // the part of the time step that is left
 };

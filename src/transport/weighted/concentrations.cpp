@@ -91,7 +91,7 @@ void PTWT1CONC(Transport& t) {
     if (!particle.vacant()) particle.PCONC = adjustments[particle.cell](particle.PCONC);
   holdConcentrations(t);
   for (int n = 0; n < subgrid.nodes(); ++n)
-    if (t.water.IBOUND[n] != 0) s.CONC[n] = w.SUMWT[n] > 0 ? t.particles.SUMMASS[n] / w.SUMWT[n] : 0;
+    if (t.water.IBOUND[n] != 0) s.CONC[n] = w.SUMWT[n] > 0 ? t.particles.SUMMASS[n] / w.SUMWT[n] : double{s.CONCOLD[n]};
 }
 
 void holdConcentrations(Transport& t) {
@@ -110,15 +110,10 @@ void holdConcentrations(Transport& t) {
   }
 }
 
-// A row of particles at a face is a part of what a cell holds. Where water stands still, far more can gather: that belongs there.
 void mixOverlap(Transport& t) {
   WeightedParticles& w = *t.weighted;
-  const double ahead = 1 - static_cast<double>(t.moves.IMOV) / t.moves.NMOV;  // of the flow time step
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    const double holds = w.CELVOL[n] - ahead * w.stored[n];
-    const double row = 0.5 * holds;
-    w.surplus[n] = std::clamp(w.SUMWT[n] + w.WTDEFIC[n] + w.MNWDEFIC[n] - holds, -row, row);
-  }
+  const double ahead = t.moves.ahead();
+  for (int n = 0; n < t.subgrid.nodes(); ++n) w.surplus[n] = w.SUMWT[n] - w.due(n, ahead);
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
   w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, t.solute.CONC);
   if (w.CCBDCONC.empty()) return;

@@ -2,102 +2,88 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
-#include <numeric>
 
-Overlap::Overlap(const Subgrid& subgrid) : all(subgrid.cells<double>()), pressure(all), weight(all), C(all) {
-  through.fill(all);
+Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
+  roots.fill(inverse);
+  pressure = left = z = way = push = inverse;
   for (Axis axis : AXES) step[axis] = subgrid.step(highSide(axis));
 }
 
 void Overlap::connect(const Subgrid& subgrid, const Water& water) {
-  const auto inflow = [&](int n, Side side) {  // from another cell
-    return subgrid.has(n, side) && water.IBOUND[n] != 0 && water.IBOUND[n + subgrid.step(side)] != 0 ? water.inflow(n, side) : 0;
-  };
-  std::vector<char> isEnd(static_cast<std::size_t>(subgrid.nodes()));
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    double in = 0, out = 0;
-    for (Side side : SIDES) (inflow(n, side) > 0 ? in : out) += std::abs(inflow(n, side));
-    isEnd[n] = std::min(in, out) < 0.1 * std::max(in, out);
-  }
-  ends.clear();
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (!isEnd[n]) continue;
-    std::array<double, 6> Q{};
-    for (Side side : SIDES) {  // another end gets something when there is nobody else
-      const double flow = std::abs(inflow(n, side));
-      if (flow > 0) Q[static_cast<int>(side)] = isEnd[n + subgrid.step(side)] ? 1e-6 * flow : flow;
-    }
-    for (Side side : SIDES) {
-      const int i = static_cast<int>(side);
-      if (Q[i] > 0) ends.push_back({n, n + subgrid.step(side), Q[i] / std::accumulate(Q.begin() + i, Q.end(), 0.0)});
-    }
-  }
-
-  all.fill(0);
+  inverse.fill(0);
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
+      const Side side = highSide(axis);
       const int next = n + step[axis];
-      const double root = std::sqrt(std::abs(inflow(n, highSide(axis))));
-      const double G = through[axis][n] = root > 0 && !isEnd[n] && !isEnd[next] ? root : 0;
-      if (G > 0) all[n] += G, all[next] += G;
+      const bool flows = subgrid.has(n, side) && water.IBOUND[n] != 0 && water.IBOUND[next] != 0;
+      const double root = roots[axis][n] = flows ? std::sqrt(std::abs(water.inflow(n, side))) : 0;
+      if (root > 0) inverse[n] += root, inverse[next] += root;
     }
-  for (double& sum : all.all())
-    if (sum > 0) sum = 1 / sum;
+  // A little stays where it is: particles in a part of the grid that no water leaves may weigh too much together.
+  for (double& sum : inverse.all()) sum = sum > 0 ? 1 / (1.001 * sum) : 1;
 }
 
-void Overlap::fillEnds(Cells<double>& surplus) {
-  for (const End& e : ends) {
-    const double W = std::clamp(surplus[e.cell] * e.part, -weight[e.next] / 2, weight[e.cell] / 2);
-    if (W == 0) continue;
-    const int from = W > 0 ? e.cell : e.next, to = W > 0 ? e.next : e.cell;
-    C[to] += (C[from] - C[to]) * std::abs(W) / (weight[to] + std::abs(W));
-    weight[e.cell] -= W, surplus[e.cell] -= W;
-    weight[e.next] += W, surplus[e.next] += W;
-  }
-}
-
-// Forward and backward through the cells, each time with what is still too much there.
-void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
-  const auto find = [&](int n) {
-    double left = surplus[n];
+inline double Overlap::fromBefore(const Cells<double>& x, int n) const {
+  double sum = 0;
 #pragma GCC unroll 3
-    for (Axis axis : AXES) left += beyond(n - step[axis], axis) - beyond(n, axis);
-    pressure[n] += left * all[n];
-    return all[n] > 0 ? std::abs(left) : 0;
-  };
-  double before = std::numeric_limits<double>::infinity();
+  for (Axis axis : AXES) sum += roots[axis][n - step[axis]] * x[n - step[axis]];
+  return sum;
+}
+
+inline double Overlap::fromBehind(const Cells<double>& x, int n) const {
+  double sum = 0;
+#pragma GCC unroll 3
+  for (Axis axis : AXES) sum += roots[axis][n] * x[n + step[axis]];
+  return sum;
+}
+
+// Conjugate gradients, preconditioned by a sweep forward and one backward.
+void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
+  const int nodes = pressure.size();
+  for (int n = 0; n < nodes; ++n)
+    left[n] = surplus[n] - pressure[n] / inverse[n] + fromBefore(pressure, n) + fromBehind(pressure, n);
+  double before = 0;
   for (int i = 0; i < rounds; ++i) {
-    double sum = 0;
-    for (int n = 0; n < pressure.size(); ++n) find(n);
-    for (int n = pressure.size(); n-- > 0;) sum += find(n);
-    if (sum > 0.95 * before) break;  // what is left now is everywhere
-    before = sum;
+    for (int n = 0; n < nodes; ++n) z[n] = (left[n] + fromBefore(z, n)) * inverse[n];
+    double now = 0;
+    for (int n = nodes; n-- > 0;) {
+      z[n] += fromBehind(z, n) * inverse[n];
+      now += left[n] * z[n];
+    }
+    if (!(now > 0)) return;
+    if (i + 1 == rounds) {
+      for (int n = 0; n < nodes; ++n) pressure[n] += z[n];
+      return;
+    }
+    const double keeps = i == 0 ? 0 : now / before;
+    before = now;
+    for (int n = 0; n < nodes; ++n) way[n] = z[n] + keeps * way[n];
+    double along = 0;
+    for (int n = 0; n < nodes; ++n) {
+      push[n] = way[n] / inverse[n] - fromBefore(way, n) - fromBehind(way, n);
+      along += way[n] * push[n];
+    }
+    const double length = now / along;
+    for (int n = 0; n < nodes; ++n) pressure[n] += length * way[n], left[n] -= length * push[n];
   }
 }
 
-void Overlap::mix(Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
+void Overlap::mix(const Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
                   Cells<Real>& CONC) {
-  for (int n = 0; n < C.size(); ++n) {
-    weight[n] = SUMWT[n];
-    C[n] = SUMWT[n] > 0 ? SUMMASS[n] / SUMWT[n] : 0;
-  }
-  fillEnds(surplus);
   findPressure(surplus, rounds);
-  for (int n = 0; n < C.size(); ++n) {
-    double own = weight[n], others = 0, solute = 0;
-    const auto exchange = [&](double W, int next) {
-      own -= std::max(W, 0.0);
-      const double comes = weight[next] > 0 ? std::max(-W, 0.0) : 0;
-      others += comes, solute += comes * C[next];
-    };
+  // What comes from a cell is as mixed as the water in it.
+  const auto mixCell = [&](int n) {
+    double all = SUMWT[n], solute = SUMMASS[n];
+    const auto comes = [&](double W, int from) { all += W, solute += W * CONC[from]; };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
-      const int before = n - step[axis];
-      exchange(beyond(n, axis), n + step[axis]);
-      exchange(-beyond(before, axis), before);
+      const int a = n - step[axis], b = n + step[axis];
+      comes(roots[axis][a] * std::max(pressure[a] - pressure[n], 0.0), a);
+      comes(roots[axis][n] * std::max(pressure[b] - pressure[n], 0.0), b);
     }
-    own = std::max(own, 0.0);
-    if (own + others > 0) CONC[n] = static_cast<Real>((own * C[n] + solute) / (own + others));
-  }
+    if (all > 0) CONC[n] = static_cast<Real>(solute / all);
+  };
+  if (rounds > 1)
+    for (int n = 0; n < CONC.size(); ++n) mixCell(n);
+  for (int n = CONC.size(); n-- > 0;) mixCell(n);
 }

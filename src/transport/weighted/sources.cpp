@@ -116,9 +116,7 @@ void WeightedMove::placeReturned() {
   }
 }
 
-// It goes to the particles that replace others, or else to all. An empty cell gets new ones. Where few particles come
-// by, the water of a source, say rain, would be most of what its cell holds, however much flows through: so what flows
-// in comes with it.
+// It goes to the particles that replace others, or else to all. An empty cell gets new ones.
 void WeightedMove::addSourceWater() {
   for (int ip = NP0; ip < replaced; ++ip) {
     Particle& particle = particles.table[ip];
@@ -127,42 +125,13 @@ void WeightedMove::addSourceWater() {
     particle.PTWT = c.SRCWT / c.NPNEW;
     particle.PCONC = c.SRCMASS / c.SRCWT;
   }
-  const auto add = [&](int n) {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
     CellBalance& c = cells[n];
+    if (c.SRCWT <= 0) continue;
     if (c.NPNEW > 0) c.SUMWT += c.SRCWT, c.SUMMASS += c.SRCMASS;
     else if (particles.NPCELL[n] > 0) giveTo(n, c.SRCWT, c.SRCMASS, c.share);
     else fillEmptySource(n);
-  };
-  std::vector<int> light;
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    const CellBalance& c = cells[n];
-    if (c.SRCWT <= 0) continue;
-    if (c.NPNEW == 0 && !isFixed(n) && c.SUMWT + c.SRCWT < 0.5 * w.CELVOL[n]) light.push_back(n);
-    else add(n);
   }
-  drawInflow(light);
-  for (int n : light) add(n);
-}
-
-// Adds what flows into these cells in a move to the water of their sources. The cells around give it.
-void WeightedMove::drawInflow(const std::vector<int>& light) {
-  if (light.empty()) return;
-  const auto forDonors = [&](int n, auto visit) {
-    for (Side side : SIDES)
-      if (const int donor = n + subgrid.step(side); subgrid.has(n, side) && cells[donor].SUMWT > 0)
-        if (const double Q = water.inflow(n, side); Q > 0) visit(donor, Q * TIMV);
-  };
-  std::vector<double> asked(cells.size());
-  for (int n : light) forDonors(n, [&](int donor, double wanted) { asked[donor] += wanted; });
-  for (int n : light)
-    forDonors(n, [&](int donor, double wanted) {
-      const CellBalance& d = cells[donor];
-      const double weight = wanted * std::min(1.0, d.SUMWT / asked[donor]);
-      cells[n].SRCWT += weight;
-      cells[n].SRCMASS += weight / d.SUMWT * d.SUMMASS;
-      if (isFixed(donor)) w.SSDEFIC[donor] += weight;
-    });
-  for (int n = 0; n < subgrid.nodes(); ++n) cells[n].take(std::min(asked[n], cells[n].SUMWT), cells[n].share);
 }
 
 void WeightedMove::fillEmptySource(int n) {

@@ -46,7 +46,6 @@ class WeightedMove {
   void fillInflow();
   void placeReturned();
   void addSourceWater();
-  void drawInflow(const std::vector<int>& light);
   void fillEmptySource(int cell);
   void removeLightParticles();
   void fillBehind();
@@ -60,6 +59,9 @@ class WeightedMove {
   void takeFrom(int cell);
   void bookSinks(int cell, double inside, double across, double taken);
   void shareOut(bool atEnd);
+
+  // ---- levelling.cpp: cells that hold far too much or far too little ----
+  void levelOut();
 
   // ---- mover.cpp: the end of the move ----
   void placeStranded();
