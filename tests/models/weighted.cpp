@@ -130,7 +130,7 @@ TEST(WeightedParticles, FillAColumn) {
   for (const std::string method : {"MOCWT", "MOCWTI"})
     for (const std::string fix : {"0", "1"})
       for (const int RF : {1, 2}) {
-        Model m = column("fill", 121, 300 * RF);
+        Model m = column("fill", 121, 400 * RF);
         Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 121", .reactions = "0 0 0", .particles = "3000 4",
                         .moves = ".5 .05 1", .weights = "0 0 0 " + fix, .zones = "1\n-1 1",
                         .dispersivities = "CONSTANT 2\nCONSTANT 0\nCONSTANT 0",

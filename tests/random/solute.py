@@ -94,6 +94,12 @@ class Plume(models.Model):
         self.tables = water_tables
         super().lpf(water_tables, wetting)
 
+    def land(self, *size, **more):
+        """Steady flow goes on until solute has come far."""
+        super().land(*size, **more)
+        if not self.transient:
+            self.periods = [(self.c.choice([1e3, 1e4]), 1, 1., 'SS')]
+
     def wel(self, share=None):
         """One more well gives water."""
         super().wel(share)

@@ -113,7 +113,13 @@ void holdConcentrations(Transport& t) {
 void mixOverlap(Transport& t) {
   WeightedParticles& w = *t.weighted;
   const double ahead = t.moves.ahead();
-  for (int n = 0; n < t.subgrid.nodes(); ++n) w.surplus[n] = w.SUMWT[n] - w.due(n, ahead);
+  double weight = 0, due = 0;  // where they differ at all, they do so everywhere
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    w.surplus[n] = w.due(n, ahead);
+    weight += w.SUMWT[n], due += w.surplus[n];
+  }
+  if (due <= 0) return;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) w.surplus[n] = w.SUMWT[n] - weight / due * w.surplus[n];
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
   w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, t.solute.CONC);
   if (w.CCBDCONC.empty()) return;

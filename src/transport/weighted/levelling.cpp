@@ -3,13 +3,12 @@
 
 namespace {
 
-// A cell that has too much, or below 0 too little.
 struct Uneven {
   int cell;
-  double weight;
+  double surplus;  // below 0 it lacks water
 };
 
-// All of them in a block of cells.
+// All uneven cells in a block.
 struct Block {
   double surplus = 0, missing = 0;
   double given = 0, mass = 0;
@@ -17,44 +16,48 @@ struct Block {
 
 }  // namespace
 
-// Particles are few. Of those that come from an injection well, two may go to one outlet and none to the next one, move after
-// move: there they would pile up, and here they would be missing. So what is more than half of a cell too much goes to the
-// closest cells that lack more than half. First those in blocks of two by two by two cells help each other, then in larger
-// ones. Rows of particles that cross a face make less of a difference, and go on as they are.
+// Particles are few. Of those that leave an injection well, two may go to one outlet and none to the next one, move after
+// move: there they would pile up, and here they would be missing. So cells that have more than half of their volume too much
+// give that to others that lack as much. First those in blocks of two by two by two cells help each other, then in larger ones;
+// the farther they are from each other, the more it takes. Rows of particles that cross a face make less of a difference, and
+// go on as they are.
 void WeightedMove::levelOut() {
-  std::vector<Uneven> uneven;
+  double most = 0.5;  // of the volume
   const double ahead = t.moves.ahead();
+  std::vector<Uneven> uneven;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (water.IBOUND[n] == 0) continue;
-    const double surplus = cells[n].SUMWT - w.due(n, ahead), beyond = std::abs(surplus) - w.CELVOL[n] / 2;
-    if (beyond > 0) uneven.push_back({n, std::copysign(beyond, surplus)});
+    const double surplus = cells[n].SUMWT - w.due(n, ahead);
+    if (std::abs(surplus) > most * w.CELVOL[n] && water.IBOUND[n] != 0) uneven.push_back({n, surplus});
   }
   const int longest = std::max({subgrid.NSCOL, subgrid.NSROW, subgrid.NSLAY});
-  for (int size = 2; !uneven.empty() && size < 2 * longest; size *= 2) {
+  for (int size = 2; size < 2 * longest; size *= 2, most *= 1.1) {
+    const auto beyond = [&](const Uneven& u) { return std::abs(u.surplus) - most * w.CELVOL[u.cell]; };
+    std::erase_if(uneven, [&](const Uneven& u) { return beyond(u) <= 0; });
+    if (uneven.empty()) return;
+
     const auto count = [&](int cells) { return (cells - 1) / size + 1; };
-    std::vector<Block> blocks(static_cast<std::size_t>(count(subgrid.NSCOL)) * count(subgrid.NSROW) * count(subgrid.NSLAY));
-    const auto blockOf = [&](int n) -> Block& {
-      const Place p = subgrid.own(n);
-      return blocks[(((p.layer - 1) / size) * count(subgrid.NSROW) + (p.row - 1) / size) * count(subgrid.NSCOL) +
-                    (p.column - 1) / size];
+    const int columns = count(subgrid.NSCOL), rows = count(subgrid.NSROW), layers = count(subgrid.NSLAY);
+    std::vector<Block> blocks(static_cast<std::size_t>(columns) * rows * layers);
+    const auto blockOf = [&](const Uneven& u) -> Block& {
+      const Place p = subgrid.own(u.cell);
+      return blocks[((p.layer - 1) / size * rows + (p.row - 1) / size) * columns + (p.column - 1) / size];
     };
-    for (const auto& [n, weight] : uneven) (weight > 0 ? blockOf(n).surplus : blockOf(n).missing) += std::abs(weight);
-    for (auto& [n, weight] : uneven) {
-      Block& b = blockOf(n);
-      if (weight <= 0 || b.missing == 0) continue;
-      const double gives = weight * std::min(1.0, b.missing / b.surplus);
+    for (const Uneven& u : uneven) (u.surplus > 0 ? blockOf(u).surplus : blockOf(u).missing) += beyond(u);
+    for (Uneven& u : uneven) {
+      Block& b = blockOf(u);
+      if (u.surplus < 0 || b.missing == 0) continue;
+      const double gives = beyond(u) * std::min(1.0, b.missing / b.surplus);
       b.given += gives;
-      b.mass += cells[n].take(gives, cells[n].lateShare);
-      weight -= gives;
+      b.mass += cells[u.cell].take(gives, cells[u.cell].lateShare);
+      u.surplus -= gives;
     }
-    for (auto& [n, weight] : uneven) {
-      const Block& b = blockOf(n);
-      if (weight >= 0 || b.given == 0) continue;
-      const double part = -weight / b.missing, gets = part * b.given;
-      if (particles.NPCELL[n] > 0) giveTo(n, gets, part * b.mass, cells[n].lateShare);
-      else addOne(n, gets, part * b.mass);
-      weight += gets;
+    for (Uneven& u : uneven) {
+      const Block& b = blockOf(u);
+      if (u.surplus > 0 || b.given == 0) continue;
+      const double part = beyond(u) / b.missing, gets = part * b.given;
+      if (particles.NPCELL[u.cell] > 0) giveTo(u.cell, gets, part * b.mass, cells[u.cell].lateShare);
+      else addOne(u.cell, gets, part * b.mass);
+      u.surplus += gets;
     }
-    std::erase_if(uneven, [](const Uneven& u) { return u.weight == 0; });
   }
 }

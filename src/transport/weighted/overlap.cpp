@@ -20,7 +20,7 @@ void Overlap::connect(const Subgrid& subgrid, const Water& water) {
       if (root > 0) inverse[n] += root, inverse[next] += root;
     }
   // A little stays where it is: particles in a part of the grid that no water leaves may weigh too much together.
-  for (double& sum : inverse.all()) sum = sum > 0 ? 1 / (1.001 * sum) : 1;
+  for (double& sum : inverse.all()) sum = sum > 0 ? 1 / (1.000001 * sum) : 1;
 }
 
 inline double Overlap::fromBefore(const Cells<double>& x, int n) const {
