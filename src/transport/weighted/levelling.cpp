@@ -17,21 +17,21 @@ struct Block {
 }  // namespace
 
 // Particles are few. Of those that leave an injection well, two may go to one outlet and none to the next one, move after
-// move: there they would pile up, and here they would be missing. So cells that have more than half of their volume too much
-// give that to others that lack as much. First those in blocks of two by two by two cells help each other, then in larger ones;
-// the farther they are from each other, the more it takes. Rows of particles that cross a face make less of a difference, and
-// go on as they are.
+// move: there they would pile up, and here they would be missing. So what cells have beyond a third too much goes to those that
+// lack more than half. First cells in blocks of two by two by two help each other, then in larger ones; the farther they are
+// from each other, the more it takes. Rows of particles that cross a face make less of a difference, and go on as they are.
 void WeightedMove::levelOut() {
-  double most = 0.5;  // of the volume
+  double farther = 1;
+  const auto allowed = [&](int n, double surplus) { return farther * w.CELVOL[n] / (surplus > 0 ? 3 : 2); };
   const double ahead = t.moves.ahead();
   std::vector<Uneven> uneven;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const double surplus = cells[n].SUMWT - w.due(n, ahead);
-    if (std::abs(surplus) > most * w.CELVOL[n] && water.IBOUND[n] != 0) uneven.push_back({n, surplus});
+    if (std::abs(surplus) > allowed(n, surplus) && water.IBOUND[n] != 0) uneven.push_back({n, surplus});
   }
   const int longest = std::max({subgrid.NSCOL, subgrid.NSROW, subgrid.NSLAY});
-  for (int size = 2; size < 2 * longest; size *= 2, most *= 1.1) {
-    const auto beyond = [&](const Uneven& u) { return std::abs(u.surplus) - most * w.CELVOL[u.cell]; };
+  for (int size = 2; size < 2 * longest; size *= 2, farther *= 1.1) {
+    const auto beyond = [&](const Uneven& u) { return std::abs(u.surplus) - allowed(u.cell, u.surplus); };
     std::erase_if(uneven, [&](const Uneven& u) { return beyond(u) <= 0; });
     if (uneven.empty()) return;
 
