@@ -141,6 +141,33 @@ TEST(WeightedParticles, FillAColumn) {
       }
 }
 
+// Water flows through a strip, and a well in its middle puts solute into it for 3000 days. Most of its few particles go to the same
+// outlets; solute doesn't pile up there.
+TEST(WeightedParticles, AFewParticlesForManyOutlets) {
+  std::string status, heads;
+  for (int row = 0; row < 7; ++row) {
+    status += "-1 9*1 -2\n";
+    for (int column = 10; column >= 0; --column) heads += std::to_string(100 + 0.1 * column) + " ";
+    heads += "\n";
+  }
+  std::vector<double> stored;
+  for (const std::string method : {"ELLAM", "MOCWT"}) {
+    Model m("many-outlets");
+    m.package("DIS", "1 7 11 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n3000 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + status + "-999\nINTERNAL 1 (FREE) -1\n" + heads)
+        .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 4 6 1 10\n")
+        .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 7 1 11", .particles = "0 9", .moves = method == "ELLAM" ? "0.5" : ".5 .05 1",
+                    .parts = "2 2 2 3", .weights = "0 0 5 1", .zones = "0", .porosity = "CONSTANT .1"});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    const std::vector<double> C = plume.last();
+    stored.push_back(plume.budget("MASS DISSOLVED").back());
+    EXPECT_NEAR(stored.back(), 0.1 * std::accumulate(C.begin(), C.end(), 0.), 0.01 * stored.back()) << method;
+  }
+  EXPECT_NEAR(stored[1], stored[0], 0.05 * stored[0]);
+}
+
 // Nothing gets lost, and the table of particles doesn't grow.
 TEST(WeightedParticles, BudgetCloses) {
   struct Case { std::string name, weights, RF; double well; bool everywhere; std::string DK{}; };
@@ -191,8 +218,9 @@ TEST(WeightedParticles, StrongSourceKeepsItsVolume) {
   EXPECT_NEAR(weights.rbegin()->second, 0.1, 1e-4);
 }
 
-// All water is the same. When the cell of a well has no particle for a move, the well still doesn't get clean water.
-TEST(WeightedParticles, WellInACellWithoutParticles) {
+// All water is the same. When no particle comes to the cell of a well in a move, the well still doesn't get clean water, for
+// cells around give some.
+TEST(WeightedParticles, WellWhereNoParticleComes) {
   Model m("empty-cell-of-a-well");
   const std::string row = "-1 5*1 -1\n", status = "INTERNAL 1 (FREE) -1\n" + row + row + row;
   const std::string heads = "INTERNAL 1 (FREE) -1\n20 5*19.8 19.74\n20 5*19.8 19.74\n20 5*19.8 19.74\n";
@@ -207,7 +235,7 @@ TEST(WeightedParticles, WellInACellWithoutParticles) {
                   .porosity = "CONSTANT .25\nCONSTANT .25"});
   plume.file("MNWO", "1\nW 40 0\n");
   ASSERT_EQ(plume.run(), 0) << m.screen;
-  EXPECT_NE(plume.listing().find("CELLS WITH ZERO PARTICLES"), std::string::npos);
+  EXPECT_EQ(plume.listing().find("CELLS WITH ZERO PARTICLES"), std::string::npos);
   std::istringstream lines(m.read("well.txt"));
   int moves = 0;
   for (std::string line; std::getline(lines, line);) {
