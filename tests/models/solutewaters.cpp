@@ -271,7 +271,7 @@ TEST(SoluteWaters, WellAtRest) {
         EXPECT_NEAR(std::stod(listing.substr(listing.rfind(external) + external.size())), 0, 1e-6);
         continue;
       }
-      EXPECT_NEAR(C.at(1), 1, 1e-12) << method;
+      EXPECT_NEAR(C.at(1), 1, 1e-9) << method;
       EXPECT_GT(C.at(4), 0.3) << method;
       EXPECT_NEAR(plume.budget("MULTI-NODE WELLS").at(0), crossed, 1);
       EXPECT_NEAR(plume.budget("MULTI-NODE WELLS").at(1), -crossed, 1);

@@ -27,6 +27,24 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
   }
 }
 
+// Six cells in a row, with clay between the fourth and the fifth. Pairs come together first, then fours.
+TEST(WeightedParticles, PoolsOfCells) {
+  Block block(6, 1, 1, Method::MOCWT);
+  Transport& t = block.transport;
+  block.stream(COLUMN, 1);
+  t.water.flows[3][COLUMN].high = t.water.flows[4][COLUMN].low = 1e-6;
+  Pools& pools = t.weighted->pools;
+  pools.connect(t.subgrid, t.water);
+  std::vector<int> pool{0, 1, 2, 3, 4, 5};
+  const std::vector<int> expected[] = {{0, 0, 1, 1, 2, 2}, {0, 0, 0, 0, 1, 1}};
+  ASSERT_EQ(pools.levels(), 2);
+  for (int level : {0, 1}) {
+    for (int& p : pool) p = pools.poolOf(level, p);
+    EXPECT_EQ(pool, expected[level]);
+    EXPECT_EQ(pools.count(level), expected[level].back() + 1);
+  }
+}
+
 // Particles for 5, 3 and 4 of water are in cells that hold 4 each. So a part of what the first ones stand for lies in the second
 // cell, where water flows between them; an empty cell has the water of its neighbours.
 TEST(WeightedParticles, WaterBeyondTheFaces) {

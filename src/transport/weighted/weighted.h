@@ -11,6 +11,7 @@
 #include "transport/state/subgrid.h"
 #include "transport/weighted/balance.h"
 #include "transport/weighted/overlap.h"
+#include "transport/weighted/pools.h"
 
 // Particles with weights (MOCWT and MOCWTI).
 //
@@ -77,6 +78,7 @@ struct WeightedParticles {
 
   std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
 
+  Pools pools;           // cells that can help each other out with water
   Overlap overlap;       // what belongs to a cell and lies beside it
   Cells<double> stored;  // by how much storage changes CELVOL in the step
 

@@ -1,0 +1,63 @@
+#include "transport/weighted/pools.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <numeric>
+
+namespace {
+
+struct Link {
+  int cell, next;
+};
+
+// Links between cells, by the level at which a block holds both of them.
+std::vector<std::vector<Link>> findLinks(const Subgrid& s, const Water& water) {
+  constexpr double trickle = 0.01;  // of what passes through a cell
+  std::vector<double> passes(static_cast<std::size_t>(s.nodes()));
+  for (int n = 0; n < s.nodes(); ++n)
+    for (Side side : SIDES) passes[n] += std::abs(water.inflow(n, side)) / 2;
+  std::vector<std::vector<Link>> links;
+  for (int n = 0; n < s.nodes(); ++n) {
+    const Place p = s.own(n);
+    for (Axis axis : AXES) {
+      const Side side = highSide(axis);
+      const int next = n + s.step(side);
+      if (!s.has(n, side) || water.IBOUND[n] == 0 || water.IBOUND[next] == 0) continue;
+      if (std::abs(water.inflow(n, side)) <= trickle * std::max(passes[n], passes[next])) continue;
+      const int before = axis == COLUMN ? p.column : axis == ROW ? p.row : p.layer;  // so many come before the next one
+      const auto level = static_cast<std::size_t>(std::countr_zero(static_cast<unsigned>(before)));
+      if (links.size() <= level) links.resize(level + 1);
+      links[level].push_back({n, next});
+    }
+  }
+  return links;
+}
+
+}  // namespace
+
+void Pools::connect(const Subgrid& subgrid, const Water& water) {
+  within.clear(), counts.clear();
+  std::vector<int> poolOf(static_cast<std::size_t>(subgrid.nodes()));  // of each cell, at the level before
+  std::iota(poolOf.begin(), poolOf.end(), 0);
+  std::vector<int> joins = poolOf;  // the first of the pools that a pool is joined with, by way of others
+  const auto firstOf = [&](int pool) {
+    while (joins[pool] != pool) pool = joins[pool] = joins[joins[pool]];
+    return pool;
+  };
+  for (const std::vector<Link>& links : findLinks(subgrid, water)) {
+    for (const Link& link : links) {
+      const int a = firstOf(poolOf[link.cell]), b = firstOf(poolOf[link.next]);
+      joins[std::max(a, b)] = std::min(a, b);
+    }
+    std::vector<int> number(joins.size());
+    int count = 0;
+    for (int pool = 0; pool < static_cast<int>(joins.size()); ++pool)
+      number[pool] = firstOf(pool) == pool ? count++ : number[firstOf(pool)];
+    for (int& pool : poolOf) pool = number[pool];
+    joins.resize(static_cast<std::size_t>(count));
+    std::iota(joins.begin(), joins.end(), 0);
+    within.push_back(std::move(number));
+    counts.push_back(count);
+  }
+}
