@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <cmath>
 #include <vector>
 
 #include "state/cells.h"
@@ -40,6 +41,11 @@ struct Water {
   double inflow(int cell, Side side) const {
     const Through& q = flows[cell][axisOf(side)];
     return isHigh(side) ? -q.high : q.low;
+  }
+  double passing(int cell) const {  // on its way through a cell
+    double sum = 0;
+    for (const Through& q : flows[cell]) sum += std::abs(q.low) + std::abs(q.high);
+    return sum / 2;
   }
   void addInflow(int cell, Side side, double Q) {
     Through& q = flows[cell][axisOf(side)];

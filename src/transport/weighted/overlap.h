@@ -12,8 +12,8 @@
 // water for that. So as much of it lies beyond the faces as leaves each cell full, and its concentration is that of the
 // water in it. Particles don't mix: they go on with what they have.
 //
-// What lies beyond a face is the difference of two pressures times the root of the flow there: hardly anything in clay, and
-// where all water comes together no more than elsewhere.
+// What lies beyond a face is the difference of two pressures times the root of the flow there: little in loam, nothing in clay,
+// and where all water comes together no more than elsewhere.
 class Overlap {
  public:
   explicit Overlap(const Subgrid& subgrid);
