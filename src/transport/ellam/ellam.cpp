@@ -26,8 +26,9 @@ void ELLCELLLOOP2(Transport& t) {
     Ellam::Sink& sink = e.sinks[i];
     const double passed = e.takenOnTheWay(e.arrives)[i], rest = -t.sources.SNKFLO[sink.cell] * t.moves.TIMV - passed;
     sink.givesBack = rest < 0 ? -rest / passed : 0;
-    // Half of each, but of the old water no more than is there: else concentrations would swing from move to move.
-    sink.before = std::min(std::max(rest, 0.0) / 2, e.room[sink.cell]);
+    // Half of each, but of the old water no more than is still there when all has moved: else concentrations would swing
+    // from move to move, and go below 0.
+    sink.before = std::min(std::max(rest, 0.0) / 2, sink.lingers * e.room[sink.cell]);
     sink.after = std::max(rest, 0.0) - sink.before;
   }
 }
