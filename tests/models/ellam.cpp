@@ -384,7 +384,7 @@ TEST(Ellam, DiffusionEvensOut) {
   const std::vector<double> C = plume.last();
   for (int n = 0; n < 12; ++n) EXPECT_NEAR(C[n], n == 2 ? -1 : C[0], 1e-6 * C[0]) << n;
   EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), plume.budget("MASS DISSOLVED").at(0), 1e-6);
-  EXPECT_LT(leak(plume), 1e-9);  // what spreads is a million times as much as there is
+  EXPECT_LT(leak(plume), 1e-13);  // though what spreads is a million times as much as there is
 }
 
 // A well at the closed end takes water through the far face of its cell, or from all of it. Rain comes through the top.
