@@ -89,6 +89,24 @@ TEST(Ellam, Tank) {
   EXPECT_LT(leak(plume), 1e-14);
 }
 
+// A well takes half of the water that passes a cell. One long move replaces all of it, and then the cell has what came in:
+// the well has taken nothing from old water that was long gone.
+TEST(Ellam, WellWhereWaterIsReplaced) {
+  for (const bool cleans : {false, true}) {
+    Model m("replaced");
+    m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n500 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1\n-999\nCONSTANT 20\n")
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
+        .package("PCG", "50 30 1\n1E-9 1E-9 1 2 0 1 1\n")
+        .package("WEL", "2 0 CBC AUX CONC\n2\n1 1 2 -5 0\n1 1 3 -5 0\n");
+    Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 1 2 2", .moves = "0", .reports = "1 0 0 0 0 0",
+                    .concentrations = cleans ? "CONSTANT 1" : "CONSTANT 0", .boundary = cleans ? "CONSTANT 0" : "CONSTANT 1"});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NEAR(plume.last().at(0), cleans ? 0 : 1, 1e-6);
+    EXPECT_LT(leak(plume), 1e-12);
+  }
+}
+
 // Where no water flows solute only decays, whatever the shape of the cells, of the plume and of the rock.
 TEST(Ellam, StillWater) {
   const std::string plume1 = "INTERNAL 1 (FREE) -1\n0 9 0 0\n7 1e4 .1 3\n0 0 2 5\n",
@@ -366,7 +384,7 @@ TEST(Ellam, DiffusionEvensOut) {
   const std::vector<double> C = plume.last();
   for (int n = 0; n < 12; ++n) EXPECT_NEAR(C[n], n == 2 ? -1 : C[0], 1e-6 * C[0]) << n;
   EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), plume.budget("MASS DISSOLVED").at(0), 1e-6);
-  EXPECT_LT(leak(plume), 1e-9);  // what spreads is a million times as much as there is
+  EXPECT_LT(leak(plume), 1e-13);  // though what spreads is a million times as much as there is
 }
 
 // A well at the closed end takes water through the far face of its cell, or from all of it. Rain comes through the top.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "block.h"
+#include "transport/ellam/gmres.h"
 #include "transport/ellam/spreading.h"
 
 // A gradient from row to row drives solute from column to column. Beside a barrier the gradient is that of one side, and
@@ -52,4 +53,33 @@ TEST(Ellam, StopsWhereWaterFlowsInACircle) {
   EXPECT_NO_THROW(follow(10));
   EXPECT_THROW(follow(1e9), Stop);
   EXPECT_TRUE(b.lists("WATER DOES NOT COME TO THE END OF ITS MOVE: LAYER   1 ROW"));
+}
+
+// In a long move solute spreads far, and obliquely. Then the equations take many steps.
+TEST(Ellam, SolvesWhereSoluteSpreadsFar) {
+  Block b(20, 20, 1, Method::ELLAM);
+  const Subgrid& s = b.transport.subgrid;
+  Dispersion& d = b.transport.dispersion;
+  for (auto& coefficients : d.DISP)
+    for (Cells<Real>& c : coefficients) c = s.cells<Real>();
+  for (int n = 0; n < s.nodes(); ++n) {
+    const Place at = s.own(n);
+    if (at.column < s.NSCOL) d.DISP[COLUMN][COLUMN][n] = 1;
+    if (at.row < s.NSROW) d.DISP[ROW][ROW][n] = 1;
+    if (at.column < s.NSCOL && at.row > 1 && at.row < s.NSROW) d.DISP[COLUMN][ROW][n] = 0.2;
+    if (at.row < s.NSROW && at.column > 1 && at.column < s.NSCOL) d.DISP[ROW][COLUMN][n] = 0.2;
+  }
+  const Around around(s);
+  NodeMatrix A(around, s.nodes());
+  ELLDSP27(s, d, 1e4, around, A);
+  NodeValues right(s), brought(s), found(s);
+  for (int n = 0; n < s.nodes(); ++n) {
+    A[around.middle()][n] += 1;
+    right[n] = 1 + n % 7;
+  }
+  A.multiply(right, brought);
+  NodeEquations equations(s, around);
+  equations.take(A);
+  EXPECT_EQ(equations.SSDGMR(brought.data(), 1e-13, 10'000, found).IERR, 0);
+  for (int n = 0; n < s.nodes(); ++n) EXPECT_NEAR(found[n], right[n], 1e-3) << n;  // little holds them in place
 }

@@ -26,8 +26,9 @@ void ELLCELLLOOP2(Transport& t) {
     Ellam::Sink& sink = e.sinks[i];
     const double passed = e.takenOnTheWay(e.arrives)[i], rest = -t.sources.SNKFLO[sink.cell] * t.moves.TIMV - passed;
     sink.givesBack = rest < 0 ? -rest / passed : 0;
-    // Half of each, but of the old water no more than is there: else concentrations would swing from move to move.
-    sink.before = std::min(std::max(rest, 0.0) / 2, e.room[sink.cell]);
+    // Half of each, but of the old water no more than is still there when all has moved: else concentrations would swing
+    // from move to move, and go below 0.
+    sink.before = std::min(std::max(rest, 0.0) / 2, sink.lingers * e.room[sink.cell]);
     sink.after = std::max(rest, 0.0) - sink.before;
   }
 }
@@ -121,6 +122,24 @@ void guess(int IMOV, Ellam& e) {
   }
 }
 
+// Where solute spreads far, the last digits of what spreads are many of what is there. All of it together is known.
+void keepMass(const Transport& t, Ellam& e) {
+  double lacks = 0, there = 0;
+  const auto count = [&](int n, double water) {
+    lacks -= water * e.C[n];
+    there += water * std::abs(e.C[n]);
+  };
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    lacks += e.ELLRHS[n];
+    count(n, e.room[n] + e.grows[n]);
+  }
+  for (const Ellam::Sink& sink : e.sinks) count(sink.cell, sink.after);
+  if (there == 0) return;
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (t.water.IBOUND[n] != 0) e.C[n] += lacks / there * std::abs(e.C[n]);
+}
+
 void ELLGMRES(Transport& t, Units& units) {
   Ellam& e = *t.ellam;
   if (!t.options.disperses()) {  // then each node has its own equation
@@ -130,7 +149,7 @@ void ELLGMRES(Transport& t, Units& units) {
   }
   guess(t.moves.IMOV, e);
   const auto [IERR, ITER, ERR] = e.equations.SSDGMR(e.ELLRHS.data(), 1e-13, 10'000, e.C);
-  if (IERR == 0) return;
+  if (IERR == 0) return keepMass(t, e);
   const int IOUT = units.IOUTQSL;
   units.writeFree(IOUT);
   units.writeFree(IOUT, "*** ERROR IN SOLVER ***");

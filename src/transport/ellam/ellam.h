@@ -49,6 +49,7 @@ struct Ellam {
 
   struct Sink {
     int cell;
+    double lingers = 0;  // part of the water of its cell that is still there after a move
     // Water that it takes with the concentrations before and after the move. It has taken the rest from what passes, and
     // gives a part of that back when it was too much.
     double before = 0, after = 0, givesBack = 0;

@@ -62,7 +62,7 @@ void scale(NodeValues& v, double factor) {
 
 NodeEquations::NodeEquations(const Subgrid& subgrid, const Around& around)
     : subgrid(subgrid), around(around), inverse(static_cast<std::size_t>(subgrid.nodes())),
-      V(MAXL + 1, NodeValues(subgrid)) {}
+      V(static_cast<std::size_t>(MAXL) + 1, NodeValues(subgrid)) {}
 
 void NodeEquations::take(const NodeMatrix& newMatrix) {
   matrix = &newMatrix;
@@ -120,43 +120,51 @@ void NodeEquations::solveLines(NodeValues& v) const {
 }
 
 NodeEquations::Outcome NodeEquations::SSDGMR(const double* b, double tolerance, int ITMAX, NodeValues& x) {
-  NodeValues& rest = V[0];
-  std::copy_n(b, rest.size(), rest.data());
-  solveLines(rest);
-  const double reference = std::sqrt(dot(rest, rest));
+  std::copy_n(b, x.size(), V[0].data());
+  solveLines(V[0]);
+  const double reference = std::sqrt(dot(V[0], V[0]));
   if (reference == 0) {
-    x = rest;
+    x = V[0];
     return {};
   }
+  const int longest = std::clamp(20'000'000 / x.size(), 10, 640);  // more would take too much memory
   Outcome all;
   while (all.ITER <= ITMAX) {
+    NodeValues& rest = V[0];
     matrix->multiply(x, rest);
     for (int n = 0; n < x.size(); ++n) rest[n] = b[n] - rest[n];
     solveLines(rest);
-    const Outcome cycle = GMRESCYCLE(reference, tolerance, x);
+    const double RNORM0 = std::sqrt(dot(rest, rest));
+    const Outcome cycle = GMRESCYCLE(RNORM0, reference, tolerance, x);
     all.ITER += cycle.ITER;
     all.ERR = cycle.ERR;
-    if (cycle.IERR != 1) return {cycle.IERR, all.ITER, all.ERR};
+    if (cycle.IERR == 0) return all;
+    if (2 * cycle.ERR * reference < RNORM0) continue;
+    if (MAXL < longest) {
+      MAXL = std::min(2 * MAXL, longest);
+      V.resize(static_cast<std::size_t>(MAXL) + 1, NodeValues(subgrid));
+    } else if (cycle.IERR == 2) {
+      return {2, all.ITER, all.ERR};
+    }
   }
   return {1, all.ITER, all.ERR};
 }
 
 // Looks for the best x that the directions allow, and adds one direction after the other.
-NodeEquations::Outcome NodeEquations::GMRESCYCLE(double reference, double tolerance, NodeValues& x) {
-  const double RNORM0 = std::sqrt(dot(V[0], V[0]));
+NodeEquations::Outcome NodeEquations::GMRESCYCLE(double RNORM0, double reference, double tolerance, NodeValues& x) {
   if (RNORM0 <= tolerance * reference) return {0, 0, RNORM0 / reference};
   scale(V[0], 1 / RNORM0);
 
-  std::array<std::array<double, MAXL + 1>, MAXL> HMAT{};  // by column
-  std::array<double, MAXL> c{}, s{};                      // Givens rotations
-  std::array<double, MAXL + 1> g{RNORM0};                 // the small system's right-hand side; its last entry is the rest
+  std::vector<std::vector<double>> HMAT;  // by column
+  std::vector<double> c, s;               // Givens rotations
+  std::vector<double> g{RNORM0};          // the small system's right-hand side; its last entry is the rest
   int LL = 0;
   double RESEST = RNORM0;
   while (LL < MAXL && RESEST > tolerance * reference) {
     NodeValues& next = V[LL + 1];
     matrix->multiply(V[LL], next);
     solveLines(next);
-    auto& h = HMAT[LL];
+    std::vector<double>& h = HMAT.emplace_back(LL + 1);
     for (int i = 0; i <= LL; ++i) {
       h[i] = dot(next, V[i]);
       add(-h[i], V[i], next);
@@ -170,10 +178,10 @@ NodeEquations::Outcome NodeEquations::GMRESCYCLE(double reference, double tolera
     }
     const double length = std::hypot(h[LL], size);
     if (!(length > 0)) return {2, LL, RESEST / reference};
-    c[LL] = h[LL] / length;
-    s[LL] = size / length;
+    c.push_back(h[LL] / length);
+    s.push_back(size / length);
     h[LL] = length;
-    g[LL + 1] = -s[LL] * g[LL];
+    g.push_back(-s[LL] * g[LL]);
     g[LL] *= c[LL];
     RESEST = std::abs(g[++LL]);
   }

@@ -23,10 +23,11 @@ class NodeEquations {
   Outcome SSDGMR(const double* b, double tolerance, int ITMAX, NodeValues& x);  // from a first guess x
 
  private:
-  Outcome GMRESCYCLE(double reference, double tolerance, NodeValues& x);
+  Outcome GMRESCYCLE(double RNORM0, double reference, double tolerance, NodeValues& x);
   void solveLines(NodeValues& v) const;
 
-  static constexpr int MAXL = 10;  // steps until it begins anew
+  // Steps until it begins anew. When that gets too slow, as after moves in which solute spreads far, it takes more of them.
+  int MAXL = 10;
 
   const Subgrid& subgrid;
   const Around& around;
