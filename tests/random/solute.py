@@ -186,7 +186,7 @@ def concentrations(file):
 
 
 def last(name, listing):
-    return [abs(float(n)) for n in re.findall(name + r' *= *(\S+)', listing)[-2:]]
+    return [float(n) for n in re.findall(name + r' *= *(\S+)', listing)[-2:]]
 
 
 def dissolved(model, C, heads):
@@ -234,13 +234,14 @@ def run(program, model):
                  for at, layers in itertools.groupby(concentrations(folder / 'm.cnc'), lambda record: record[:2])]
         out = max(max(least - c, c - most) for _, _, C in moves for c in C if c != SHOWN_DRY)
         listing = (folder / 'm.solute').read_text('latin-1')
-        all = max(last('MASS DISSOLVED', listing) + last('TOTAL IN', listing) +
-                  last('TOTAL OUT(?::WEIGHTED PTS)?', listing)) or 1
+        all = max(map(abs, last('MASS DISSOLVED', listing) + last('TOTAL IN', listing) +
+                      last('TOTAL OUT(?::WEIGHTED PTS)?', listing))) or 1
         there = dissolved(model, moves[-1][2], settle.Result.last_heads(folder / 'm.heads'))
-        taken = drained(model, moves, folder / 'm.flows')
+        # A single move can replace all water of a cell: then its mean concentration is not that of the start and the end.
+        drains = drained(model, moves, folder / 'm.flows') + sum(last(' DRAINS', listing)[-1:]) if len(moves) > 2 else 0.
         closes = model.method in ('MOCWT', 'ELLAM')
         return (max(out, 0.) / most, (last('MASS DISSOLVED', listing)[-1] - there) / all,
-                (sum(last(' DRAINS', listing)[-1:]) - taken) / all, closes * last('RESIDUAL', listing)[-1] / all)
+                drains / all, closes * abs(last('RESIDUAL', listing)[-1]) / all)
 
 
 def main():
