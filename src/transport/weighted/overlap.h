@@ -21,8 +21,8 @@ class Overlap {
   // Once in a flow time step: where water flows from cell to cell, what belongs to the one can lie in the other.
   void connect(const Subgrid& subgrid, const Water& water);
 
-  // Finds CONC of the water in each cell; it brings a guess for those without particles. `surplus` is by how much its particles weigh too much, below 0 too little. More
-  // rounds make it more exact; the first one goes on from the move before.
+  // Finds CONC of the water in each cell; it brings a guess for those without particles. `surplus` is by how much the particles
+  // weigh too much, below 0 too little. More rounds make it more exact; the first one goes on from the move before.
   void mix(const Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
            Cells<Real>& CONC);
 
@@ -35,5 +35,5 @@ class Overlap {
   std::array<Cells<double>, 3> roots;  // of the flow through the face to the next cell
   Cells<double> inverse;               // one over the sum for all faces, and a little more
   Cells<double> pressure;
-  Cells<double> left, z, way, push;  // of the conjugate gradients: residual, and that preconditioned; direction, and its product
+  Cells<double> left, z, way, push;  // conjugate gradients: residual, the same preconditioned, direction, its product
 };
