@@ -70,11 +70,13 @@ void PTWT1CONC(Transport& t) {
   Solute& s = t.solute;
   WeightedParticles& w = *t.weighted;
   std::vector<Adjustment> adjustments(static_cast<std::size_t>(subgrid.nodes()));
+  bool changes = false;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
     const double mass = s.DCONC[n] * w.CELVOL[n] + w.waiting[n];
     w.waiting[n] = w.SUMWT[n] > 0 ? 0 : mass;
     if (mass == 0 || w.SUMWT[n] <= 0) continue;
+    changes = true;
     double CMIN = std::min(s.CONC[n], s.CAVG[n]), CMAX = std::max(s.CONC[n], s.CAVG[n]);
     bool first = true;
     forNeighbourhood(n, subgrid, t.water, [&](int m) {
@@ -87,8 +89,9 @@ void PTWT1CONC(Transport& t) {
     t.particles.SUMMASS[n] += mass;
   }
 
-  for (Particle& particle : t.particles.table)
-    if (!particle.vacant()) particle.PCONC = adjustments[particle.cell](particle.PCONC);
+  if (changes)
+    for (Particle& particle : t.particles.table)
+      if (!particle.vacant()) particle.PCONC = adjustments[particle.cell](particle.PCONC);
   holdConcentrations(t);
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (t.water.IBOUND[n] != 0) s.CONC[n] = w.SUMWT[n] > 0 ? t.particles.SUMMASS[n] / w.SUMWT[n] : double{s.CONCOLD[n]};

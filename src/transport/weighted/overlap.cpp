@@ -54,7 +54,7 @@ void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
       now += left[n] * z[n];
     }
     if (!(now > 0)) return;
-    if (i + 1 == rounds) {
+    if (i + 1 == rounds) {  // the last step is nearly as good without the best length
       for (int n = 0; n < nodes; ++n) pressure[n] += z[n];
       return;
     }
@@ -86,7 +86,7 @@ void Overlap::mix(const Cells<double>& surplus, int rounds, const Cells<double>&
     }
     if (all > 0) CONC[n] = static_cast<Real>(solute / all);
   };
-  if (rounds > 1)
+  if (rounds > 1)  // water that passes through several cells
     for (int n = 0; n < CONC.size(); ++n) mixCell(n);
   for (int n = CONC.size(); n-- > 0;) mixCell(n);
 }
