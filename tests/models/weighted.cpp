@@ -168,6 +168,24 @@ TEST(WeightedParticles, AFewParticlesForManyOutlets) {
   EXPECT_NEAR(stored[1], stored[0], 0.05 * stored[0]);
 }
 
+// A bend: water flows to the right in the first row, and back in the third one. Wells stand in both, and that of the third row brings
+// solute. Nothing of it gets into the first row.
+TEST(WeightedParticles, NoSoluteComesUpstream) {
+  Model m("upstream");
+  m.package("DIS", "1 5 10 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n500 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 9*1\n-1 9*1\n9*0 1\n-2 9*1\n-2 9*1\n-999\nINTERNAL 1 (FREE) -1\n"
+                       "10*102\n10*102\n10*101\n10*100\n10*100\n")
+      .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
+      .package("WEL", "2 0 CBCALLOCATE AUX CONC\n2\n1 1 4 .3 0\n1 5 6 .5 10\n")
+      .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
+  Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 5 1 10", .particles = "0 9", .moves = ".5 .05 1", .weights = "0 0 5 1",
+                  .reports = "1 0 0 0 0 0 0", .porosity = "CONSTANT .1"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  for (const Concentrations& record : plume.records())
+    for (int n = 0; n < 20; ++n) ASSERT_EQ(record.values[n], 0) << n << ' ' << record.moveTime;
+  EXPECT_GT(plume.last()[44], 1);
+}
+
 // Nothing gets lost, and the table of particles doesn't grow.
 TEST(WeightedParticles, BudgetCloses) {
   struct Case { std::string name, weights, RF; double well; bool everywhere; std::string DK{}; };

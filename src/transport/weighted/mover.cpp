@@ -36,6 +36,7 @@ void WeightedMove::run() {
     PTOBWRITE(t, false, units);
   }
   takeSinks();
+  findReached();
   levelOut();
   shareOut(true);
 

@@ -72,12 +72,15 @@ void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
 }
 
 void Overlap::mix(const Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
-                  Cells<Real>& CONC) {
+                  const Cells<char>& reached, Cells<Real>& CONC) {
   findPressure(surplus, rounds);
   // What comes from a cell is as mixed as the water in it.
   const auto mixCell = [&](int n) {
     double all = SUMWT[n], solute = SUMMASS[n];
-    const auto comes = [&](double W, int from) { all += W, solute += W * CONC[from]; };
+    const auto comes = [&](double W, int from) {
+      if (reached[from] > reached[n]) return;
+      all += W, solute += W * CONC[from];
+    };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
       const int a = n - step[axis], b = n + step[axis];

@@ -7,5 +7,5 @@ WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& 
   born = subgrid.cells<double>(0.5);
   for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD, &ISSNUM}) *array = subgrid.cells<int>();
   outside = subgrid.cells<std::uint8_t>();
-  gathers = subgrid.cells<char>();
+  gathers = reached = subgrid.cells<char>();
 }

@@ -61,6 +61,7 @@ class WeightedMove {
   void shareOut(bool atEnd);
 
   // ---- levelling.cpp: cells that hold far too much or far too little ----
+  void findReached();
   void levelOut();
 
   // ---- mover.cpp: the end of the move ----
