@@ -13,7 +13,6 @@ of 2, and estimates. The data are exact, so the best fit has no residuals. Two k
 
 usage: estimation.py PROGRAM [--kinds NAME ...] [--first N] [--models N] [--jobs N]
 """
-import argparse
 import concurrent.futures
 import pathlib
 import re
@@ -135,13 +134,9 @@ def estimate(program, kind, seed):
 
 
 def main():
-    options = argparse.ArgumentParser(usage=__doc__)
-    options.add_argument('program')
-    options.add_argument('--kinds', nargs='+', default=list(KINDS))
-    options.add_argument('--first', type=int, default=1)
-    options.add_argument('--models', type=int, default=20)
-    options.add_argument('--jobs', type=int, default=2)
-    o = options.parse_args()
+    parser = settle.options(__doc__, models=20)
+    parser.add_argument('--kinds', nargs='+', default=list(KINDS))
+    o = parser.parse_args()
     program = pathlib.Path(o.program).resolve()
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
         for kind in o.kinds:

@@ -7,7 +7,6 @@ what it changes within a month; what it differs by more is listed, with the day.
 
 usage: lakes.py PROGRAM [--first N] [--models N] [--jobs N]
 """
-import argparse
 import concurrent.futures
 import pathlib
 import subprocess
@@ -117,12 +116,7 @@ def compare(program, seed):
 
 
 def main():
-    options = argparse.ArgumentParser(usage=__doc__)
-    options.add_argument('program')
-    options.add_argument('--first', type=int, default=1)
-    options.add_argument('--models', type=int, default=100)
-    options.add_argument('--jobs', type=int, default=2)
-    o = options.parse_args()
+    o = settle.options(__doc__, models=100).parse_args()
     program = pathlib.Path(o.program).resolve()
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
         seeds = range(o.first, o.first + o.models)

@@ -7,7 +7,6 @@ what PCG finds with a very fine one.
 
 usage: levels.py PROGRAM [--first N] [--models N] [--jobs N]
 """
-import argparse
 import concurrent.futures
 import pathlib
 import subprocess
@@ -107,12 +106,7 @@ def compare(program, kind, seed):
 
 
 def main():
-    options = argparse.ArgumentParser(usage=__doc__)
-    options.add_argument('program')
-    options.add_argument('--first', type=int, default=1)
-    options.add_argument('--models', type=int, default=100)
-    options.add_argument('--jobs', type=int, default=2)
-    o = options.parse_args()
+    o = settle.options(__doc__, models=100).parse_args()
     program = pathlib.Path(o.program).resolve()
     wrong = 0
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:

@@ -12,7 +12,6 @@ two differences of runs don't agree with each other, and nothing can be said. Fo
 usage: sensitivities.py PROGRAM [--kinds NAME ...] [--first N] [--models N] [--jobs N] [--need PARTS]
        sensitivities.py --keep FOLDER KIND SEED
 """
-import argparse
 import concurrent.futures
 import pathlib
 import statistics
@@ -237,15 +236,11 @@ def main():
         folder, kind, seed = sys.argv[2:]
         settle.write(pathlib.Path(folder), Model(kind, int(seed)))
         return 0
-    options = argparse.ArgumentParser(usage=__doc__)
-    options.add_argument('program')
-    options.add_argument('--kinds', nargs='+', default=list(KINDS))
-    options.add_argument('--first', type=int, default=1)
-    options.add_argument('--models', type=int, default=30)
-    options.add_argument('--jobs', type=int, default=2)
-    options.add_argument('--need', type=float, help='fail when more than this part of the parameters of any kind is off')
-    options.add_argument('--why', action='store_true', help='tell why models were left out')
-    o = options.parse_args()
+    parser = settle.options(__doc__, models=30)
+    parser.add_argument('--kinds', nargs='+', default=list(KINDS))
+    parser.add_argument('--need', type=float, help='fail when more than this part of the parameters of any kind is off')
+    parser.add_argument('--why', action='store_true', help='tell why models were left out')
+    o = parser.parse_args()
     program = pathlib.Path(o.program).resolve()
     failed = False
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:

@@ -179,20 +179,26 @@ def fault(first, second=None):
 BALANCE = 1e-3
 
 
+def options(usage, models):
+    """What all programs that run random models understand."""
+    parser = argparse.ArgumentParser(usage=usage)
+    parser.add_argument('program')
+    parser.add_argument('--first', type=int, default=1)
+    parser.add_argument('--models', type=int, default=models)
+    parser.add_argument('--jobs', type=int, default=2)
+    return parser
+
+
 def main():
     if sys.argv[1:2] == ['--keep']:
         folder, kind, seed = sys.argv[2:]
         write(pathlib.Path(folder), models.Model(kind, int(seed)))
         return 0
-    options = argparse.ArgumentParser(usage=__doc__)
-    options.add_argument('program')
-    options.add_argument('--against')
-    options.add_argument('--kinds', nargs='+', default=list(models.KINDS))
-    options.add_argument('--first', type=int, default=1)
-    options.add_argument('--models', type=int, default=200)
-    options.add_argument('--jobs', type=int, default=2)
-    options.add_argument('--need', type=float)
-    o = options.parse_args()
+    parser = options(__doc__, models=200)
+    parser.add_argument('--against')
+    parser.add_argument('--kinds', nargs='+', default=list(models.KINDS))
+    parser.add_argument('--need', type=float)
+    o = parser.parse_args()
     programs = [pathlib.Path(p).resolve() for p in (o.program, o.against) if p]
     names = ['this', 'other'][:len(programs)]
     print(f'{"":26}settled{"":5}iterations    balance false dry', flush=True)

@@ -26,7 +26,6 @@ usage: solute.py PROGRAM [options]
 
 usage: solute.py --keep FOLDER KIND SEED METHOD [uniform]
 """
-import argparse
 import concurrent.futures
 import itertools
 import pathlib
@@ -249,15 +248,11 @@ def main():
         folder, kind, seed, method, *uniform = sys.argv[2:]
         settle.write(pathlib.Path(folder), Plume(kind, int(seed), method, bool(uniform)))
         return 0
-    options = argparse.ArgumentParser(usage=__doc__)
-    options.add_argument('program')
-    options.add_argument('--kinds', nargs='+', default=KINDS)
-    options.add_argument('--methods', nargs='+', default=METHODS)
-    options.add_argument('--first', type=int, default=1)
-    options.add_argument('--models', type=int, default=50)
-    options.add_argument('--jobs', type=int, default=2)
-    options.add_argument('--check', action='store_true')
-    o = options.parse_args()
+    parser = settle.options(__doc__, models=50)
+    parser.add_argument('--kinds', nargs='+', default=KINDS)
+    parser.add_argument('--methods', nargs='+', default=METHODS)
+    parser.add_argument('--check', action='store_true')
+    o = parser.parse_args()
     program = pathlib.Path(o.program).resolve()
     print(f'{"":12} {"ran":>12} {"uniform":>10} {"range":>10} {"stored":>10} {"drains":>10} {"mass":>10}', flush=True)
     failed = False

@@ -5,7 +5,7 @@ namespace {
 
 struct Uneven {
   int cell, pool;
-  bool clean;  // no solute comes there
+  bool clean;      // no solute comes there
   double surplus;  // below 0 it lacks water
 };
 

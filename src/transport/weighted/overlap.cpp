@@ -13,14 +13,8 @@ void Overlap::connect(const Subgrid& subgrid, const Water& water) {
   inverse.fill(0);
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
-      const Side side = highSide(axis);
-      const int next = n + step[axis];
-      roots[axis][n] = 0;
-      if (!subgrid.has(n, side) || water.IBOUND[n] == 0 || water.IBOUND[next] == 0) continue;
-      const double Q = std::abs(water.inflow(n, side));
-      if (Q <= 1e-4 * std::max(water.passing(n), water.passing(next))) continue;
-      const double root = roots[axis][n] = std::sqrt(Q);
-      inverse[n] += root, inverse[next] += root;
+      const double root = roots[axis][n] = std::sqrt(water.exchange(subgrid, n, highSide(axis), 1e-4));
+      if (root > 0) inverse[n] += root, inverse[n + step[axis]] += root;
     }
   // A little stays where it is: particles in a part of the grid that no water leaves may weigh too much together.
   for (double& sum : inverse.all()) sum = sum > 0 ? 1 / (1.000001 * sum) : 1;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <numeric>
 
 namespace {
@@ -13,19 +12,16 @@ struct Link {
 
 // Links between cells, by the level at which a block holds both of them.
 std::vector<std::vector<Link>> findLinks(const Subgrid& s, const Water& water) {
-  constexpr double trickle = 0.01;  // of what passes through a cell
   std::vector<std::vector<Link>> links;
   for (int n = 0; n < s.nodes(); ++n) {
     const Place p = s.own(n);
     for (Axis axis : AXES) {
       const Side side = highSide(axis);
-      const int next = n + s.step(side);
-      if (!s.has(n, side) || water.IBOUND[n] == 0 || water.IBOUND[next] == 0) continue;
-      if (std::abs(water.inflow(n, side)) <= trickle * std::max(water.passing(n), water.passing(next))) continue;
+      if (water.exchange(s, n, side, 0.01) == 0) continue;
       const int before = axis == COLUMN ? p.column : axis == ROW ? p.row : p.layer;  // so many come before the next one
       const auto level = static_cast<std::size_t>(std::countr_zero(static_cast<unsigned>(before)));
       if (links.size() <= level) links.resize(level + 1);
-      links[level].push_back({n, next});
+      links[level].push_back({n, n + s.step(side)});
     }
   }
   return links;
