@@ -87,6 +87,7 @@ void PTWT1CONC(Transport& t) {
     });
     adjustments[n] = adjustmentFor(mass / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
     t.particles.SUMMASS[n] += mass;
+    w.highest[n] = static_cast<Real>(adjustments[n](w.highest[n]));
   }
 
   if (changes)
@@ -124,7 +125,7 @@ void mixOverlap(Transport& t) {
   if (due <= 0) return;
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.surplus[n] = w.SUMWT[n] - weight / due * w.surplus[n];
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
-  w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, w.reached, t.solute.CONC);
+  w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, w.highest, w.reached, t.solute.CONC);
   if (w.CCBDCONC.empty()) return;
   for (int n = 0; n < t.subgrid.nodes(); ++n)
     if (w.CCBDCONC[n] >= 0 && t.water.IBOUND[n] != 0) t.solute.CONC[n] = w.CCBDCONC[n];

@@ -161,7 +161,6 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   findWhereTheyGather(t);
   findWhereTheyArePushed(t);
   w.overlap.connect(t.subgrid, t.water);
-  w.pools.connect(t.subgrid, t.water);
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.stored[n] = time.steady() ? 0 : (w.CELVOL[n] - before[n]) / t.solute.RF[n];
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);

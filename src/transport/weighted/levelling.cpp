@@ -1,4 +1,6 @@
 // Cells that hold far too much water, and others far too little.
+#include <bit>
+
 #include "transport/weighted/weightedmove.h"
 
 namespace {
@@ -44,10 +46,21 @@ void WeightedMove::findReached() {
 // Particles are few. Of those that leave an injection well, two may go to one outlet and none to the next one, move after
 // move: there they would pile up, and here they would be missing. So what cells have beyond a third too much goes to those that
 // lack more than half. The farther it has to go, the more it takes. Rows of particles that cross a face make less of a difference,
-// and go on as they are.
+// and go on as they are. But where a sink owes more than its cell holds, all help that have too much.
 void WeightedMove::levelOut() {
+  const int IMOV = t.moves.IMOV;
+  if (std::has_single_bit(static_cast<unsigned>(IMOV)))
+    w.pools.connect(subgrid, water, w.CELVOL, std::min(IMOV, t.moves.NMOV + 1 - IMOV) * TIMV);
+  level(1. / 3, 0.5);
+  const double ahead = t.moves.ahead();
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (w.due(n, ahead) - cells[n].SUMWT > 2 * w.CELVOL[n] && water.IBOUND[n] != 0) return level(0, 1);
+}
+
+// Both are parts of what a cell holds.
+void WeightedMove::level(double tooMuch, double tooLittle) {
   double farther = 1;
-  const auto allowed = [&](int n, double surplus) { return farther * w.CELVOL[n] / (surplus > 0 ? 3 : 2); };
+  const auto allowed = [&](int n, double surplus) { return farther * w.CELVOL[n] * (surplus > 0 ? tooMuch : tooLittle); };
   const double ahead = t.moves.ahead();
   std::vector<Uneven> uneven;
   for (int n = 0; n < subgrid.nodes(); ++n) {

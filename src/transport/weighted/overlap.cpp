@@ -66,22 +66,25 @@ void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
 }
 
 void Overlap::mix(const Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
-                  const Cells<char>& reached, Cells<Real>& CONC) {
+                  const Cells<Real>& highest, const Cells<char>& reached, Cells<Real>& CONC) {
   findPressure(surplus, rounds);
-  // What comes from a cell is as mixed as the water in it.
+  // What comes from a cell is as mixed as the water in it. But what lies where no solute comes is clean: there is the more in the
+  // rest, though not more than in a particle.
   const auto mixCell = [&](int n) {
-    double all = SUMWT[n], solute = SUMMASS[n];
-    const auto comes = [&](double W, int from) {
-      if (reached[from] > reached[n]) return;
-      all += W, solute += W * CONC[from];
+    double all = SUMWT[n], solute = SUMMASS[n], clean = 0;
+    const auto exchange = [&](double W, int with) {  // below 0 it goes there
+      if (W > 0 && reached[with] <= reached[n]) all += W, solute += W * CONC[with];
+      if (W < 0 && reached[with] < reached[n]) clean -= W;
     };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
       const int a = n - step[axis], b = n + step[axis];
-      comes(roots[axis][a] * std::max(pressure[a] - pressure[n], 0.0), a);
-      comes(roots[axis][n] * std::max(pressure[b] - pressure[n], 0.0), b);
+      exchange(roots[axis][a] * (pressure[a] - pressure[n]), a);
+      exchange(roots[axis][n] * (pressure[b] - pressure[n]), b);
     }
-    if (all > 0) CONC[n] = static_cast<Real>(solute / all);
+    if (all <= 0) return;
+    const double C = solute / all, most = std::max<double>(C, highest[n]);
+    CONC[n] = static_cast<Real>(clean < all ? std::min(solute / (all - clean), most) : most);
   };
   if (rounds > 1)  // water that passes through several cells
     for (int n = 0; n < CONC.size(); ++n) mixCell(n);

@@ -23,9 +23,9 @@ class Overlap {
 
   // Finds CONC of the water in each cell; it brings a guess for those without particles. `surplus` is by how much the particles
   // weigh too much, below 0 too little. More rounds make it more exact; the first one goes on from the move before.
-  // Cells that solute has not reached get none.
+  // Cells that solute has not reached get none. `highest` are the highest concentrations of a particle.
   void mix(const Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
-           const Cells<char>& reached, Cells<Real>& CONC);
+           const Cells<Real>& highest, const Cells<char>& reached, Cells<Real>& CONC);
 
  private:
   void findPressure(const Cells<double>& surplus, int rounds);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -11,17 +12,17 @@ struct Link {
 };
 
 // Links between cells, by the level at which a block holds both of them.
-std::vector<std::vector<Link>> findLinks(const Subgrid& s, const Water& water) {
+template <class AreLinked>
+std::vector<std::vector<Link>> findLinks(const Subgrid& s, AreLinked areLinked) {
   std::vector<std::vector<Link>> links;
   for (int n = 0; n < s.nodes(); ++n) {
     const Place p = s.own(n);
     for (Axis axis : AXES) {
-      const Side side = highSide(axis);
-      if (water.exchange(s, n, side, 0.01) == 0) continue;
+      if (!areLinked(n, axis)) continue;
       const int before = axis == COLUMN ? p.column : axis == ROW ? p.row : p.layer;  // so many come before the next one
       const auto level = static_cast<std::size_t>(std::countr_zero(static_cast<unsigned>(before)));
       if (links.size() <= level) links.resize(level + 1);
-      links[level].push_back({n, n + s.step(side)});
+      links[level].push_back({n, n + s.step(highSide(axis))});
     }
   }
   return links;
@@ -29,7 +30,9 @@ std::vector<std::vector<Link>> findLinks(const Subgrid& s, const Water& water) {
 
 }  // namespace
 
-void Pools::connect(const Subgrid& subgrid, const Water& water) {
+Pools::Pools(const Subgrid& subgrid) { passed.fill(subgrid.cells<double>()); }
+
+void Pools::connect(const Subgrid& subgrid, const Water& water, const Cells<double>& CELVOL, double stay) {
   within.clear(), counts.clear();
   std::vector<int> poolOf(static_cast<std::size_t>(subgrid.nodes()));  // of each cell, at the level before
   std::iota(poolOf.begin(), poolOf.end(), 0);
@@ -38,7 +41,12 @@ void Pools::connect(const Subgrid& subgrid, const Water& water) {
     while (joins[pool] != pool) pool = joins[pool] = joins[joins[pool]];
     return pool;
   };
-  for (const std::vector<Link>& links : findLinks(subgrid, water)) {
+  for (const std::vector<Link>& links : findLinks(subgrid, [&](int n, Axis axis) {
+         const Side side = highSide(axis);
+         if (water.exchange(subgrid, n, side, 0) == 0) return false;
+         const double before = std::abs(std::exchange(passed[axis][n], passed[axis][n] + stay * water.flows[n][axis].high));
+         return water.exchange(subgrid, n, side, 0.01) > 0 || before > std::max(CELVOL[n], CELVOL[n + subgrid.step(side)]);
+       })) {
     for (const Link& link : links) {
       const int a = firstOf(poolOf[link.cell]), b = firstOf(poolOf[link.next]);
       joins[std::max(a, b)] = std::min(a, b);

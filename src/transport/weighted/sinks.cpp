@@ -55,6 +55,7 @@ void WeightedMove::bookSinks(int n, double inside, double across, double taken) 
 // Each particle gets what the steps so far have written down for its cell. At the end of the move those that weigh next
 // to nothing go.
 void WeightedMove::shareOut(bool atEnd) {
+  if (atEnd) w.highest.fill(0);
   for (int ip = 0; ip < particles.NP(); ++ip) {
     Particle& particle = particles.table[ip];
     if (particle.vacant()) continue;
@@ -62,7 +63,9 @@ void WeightedMove::shareOut(bool atEnd) {
     CellBalance& c = cells[n];
     if (ip < late) c.share.applyTo(particle);
     c.lateShare.applyTo(particle);
-    if (!atEnd || particle.PTWT > 1e-7 * options.REMCRIT * w.CELVOL[n]) continue;
+    if (!atEnd) continue;
+    w.highest[n] = std::max(w.highest[n], particle.PCONC);
+    if (particle.PTWT > 1e-7 * options.REMCRIT * w.CELVOL[n]) continue;
     const double mass = particle.PTWT * particle.PCONC;
     c.SUMWT -= particle.PTWT, c.SUMMASS -= mass;
     (w.carryingSinks(n, sources, options) < 0 ? w.SNKMASINT : w.SNKMASBDY)[n] -= mass;

@@ -92,6 +92,7 @@ struct WeightedParticles {
   Cells<double> SNKMASBDY, SNKMASINT, SNKMASMNW;
 
   std::vector<CellBalance> cells;
+  Cells<Real> highest;    // the highest concentration of a particle
   Cells<double> surplus;  // by how much particles weigh too much in the end
 
   // The dispersion coefficients, but none to cells with hardly any weight: these take no part in dispersion.

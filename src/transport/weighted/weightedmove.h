@@ -63,6 +63,7 @@ class WeightedMove {
   // ---- levelling.cpp: cells that hold far too much or far too little ----
   void findReached();
   void levelOut();
+  void level(double tooMuch, double tooLittle);
 
   // ---- mover.cpp: the end of the move ----
   void placeStranded();
