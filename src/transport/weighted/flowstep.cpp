@@ -160,7 +160,7 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   findStrongSources(flowPackage.grid, t, units);
   findWhereTheyGather(t);
   findWhereTheyArePushed(t);
-  w.overlap.connect(t.subgrid, t.water);
+  w.overlap.connect(t.subgrid, t.water, t.particles.ISRCFLAG);
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.stored[n] = time.steady() ? 0 : (w.CELVOL[n] - before[n]) / t.solute.RF[n];
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);

@@ -53,8 +53,13 @@ void WeightedMove::levelOut() {
     w.pools.connect(subgrid, water, w.CELVOL, std::min(IMOV, t.moves.NMOV + 1 - IMOV) * TIMV);
   level(1. / 3, 0.5);
   const double ahead = t.moves.ahead();
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    if (w.due(n, ahead) - cells[n].SUMWT > 2 * w.CELVOL[n] && water.IBOUND[n] != 0) return level(0, 1);
+  bool owes = false, floods = false;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const double surplus = cells[n].SUMWT - w.due(n, ahead);
+    if (std::abs(surplus) > 2 * w.CELVOL[n] && water.IBOUND[n] != 0) (surplus > 0 ? floods : owes) = true;
+  }
+  if (owes) level(0, 1);
+  if (floods) level(1, 0);
 }
 
 // Both are parts of what a cell holds.

@@ -9,11 +9,12 @@ Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
   for (Axis axis : AXES) step[axis] = subgrid.step(highSide(axis));
 }
 
-void Overlap::connect(const Subgrid& subgrid, const Water& water) {
+void Overlap::connect(const Subgrid& subgrid, const Water& water, const Cells<int>& ISRCFLAG) {
   inverse.fill(0);
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
-      const double root = roots[axis][n] = std::sqrt(water.exchange(subgrid, n, highSide(axis), 1e-4));
+      const int to = n + (water.flows[n][axis].high > 0 ? step[axis] : 0);
+      const double root = roots[axis][n] = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 1e-4));
       if (root > 0) inverse[n] += root, inverse[n + step[axis]] += root;
     }
   // A little stays where it is: particles in a part of the grid that no water leaves may weigh too much together.

@@ -19,7 +19,7 @@ class Overlap {
   explicit Overlap(const Subgrid& subgrid);
 
   // Once in a flow time step: where water flows from cell to cell, what belongs to the one can lie in the other.
-  void connect(const Subgrid& subgrid, const Water& water);
+  void connect(const Subgrid& subgrid, const Water& water, const Cells<int>& ISRCFLAG);
 
   // Finds CONC of the water in each cell; it brings a guess for those without particles. `surplus` is by how much the particles
   // weigh too much, below 0 too little. More rounds make it more exact; the first one goes on from the move before.
