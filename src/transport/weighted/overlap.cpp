@@ -72,9 +72,9 @@ void Overlap::mix(const Cells<double>& surplus, int rounds, const Cells<double>&
   // What comes from a cell is as mixed as the water in it. But what lies where no solute comes is clean: there is the more in the
   // rest, though not more than in a particle.
   const auto mixCell = [&](int n) {
-    double all = SUMWT[n], solute = SUMMASS[n], clean = 0;
+    double all = SUMWT[n], solute = SUMMASS[n], clean = 0, most = highest[n];
     const auto exchange = [&](double W, int with) {  // below 0 it goes there
-      if (W > 0 && reached[with] <= reached[n]) all += W, solute += W * CONC[with];
+      if (W > 0 && reached[with] <= reached[n]) all += W, solute += W * CONC[with], most = std::max<double>(most, CONC[with]);
       if (W < 0 && reached[with] < reached[n]) clean -= W;
     };
 #pragma GCC unroll 3
@@ -84,7 +84,6 @@ void Overlap::mix(const Cells<double>& surplus, int rounds, const Cells<double>&
       exchange(roots[axis][n] * (pressure[b] - pressure[n]), b);
     }
     if (all <= 0) return;
-    const double C = solute / all, most = std::max<double>(C, highest[n]);
     CONC[n] = static_cast<Real>(clean < all ? std::min(solute / (all - clean), most) : most);
   };
   if (rounds > 1)  // water that passes through several cells
