@@ -188,19 +188,30 @@ def last(name, listing):
     return [float(n) for n in re.findall(name + r' *= *(\S+)', listing)[-2:]]
 
 
-def dissolved(model, C, heads):
-    """Concentration times water, with the heads of the end."""
-    sum = 0.
-    for c, (n, i, j) in zip(C, model.cells()):
-        head = heads[n][i * model.columns + j]
-        if c == SHOWN_DRY or head in (-888., -999.99):
+def water(model, folder):
+    """In the pores of each cell at the end. Storage fills and empties them, also where a cell is full."""
+    lengths = {}
+    for period, (days, steps, growth, kind) in enumerate(model.periods, 1):
+        first = days / sum(growth ** step for step in range(steps))
+        lengths |= {(step + 1, period): first * growth ** step for step in range(steps) if kind == 'TR'}
+    before, heads = {}, {}  # those of steady flow, if there is any, and of the end
+    for when, _, (_, _, layer), values in settle.records(folder / 'm.heads', 2):
+        heads[layer] = values
+        if when not in lengths:
+            before[layer] = values
+    gained = [0.] * (model.layers * model.rows * model.columns)
+    for when, text, _, values in settle.records(folder / 'm.flows', 0):
+        if text == 'STORAGE' and when in lengths:
+            gained = [sum - Q * lengths[when] for sum, Q in zip(gained, values)]
+    for n, i, j in model.cells():
+        if heads[n + 1][i * model.columns + j] in (-888., -999.99):
+            yield 0.
             continue
-        follows = model.tables is None or n < model.tables
-        depth = head - model.bottom[n][i][j] if follows else model.thickness(n, i, j)
-        if n or model.kind != 'bcf':  # the water table of that layer can rise above its top
-            depth = min(depth, model.thickness(n, i, j))
-        sum += c * depth * model.width ** 2 * model.sy
-    return sum
+        depth = model.thickness(n, i, j)
+        if model.tables is None or n < model.tables:
+            table = (before[n + 1][i * model.columns + j] if before else model.start[n][i][j]) - model.bottom[n][i][j]
+            depth = table if model.kind == 'bcf' and n == 0 else min(table, depth)  # that one can rise above the top
+        yield depth * model.width ** 2 * model.sy + gained[(n * model.rows + i) * model.columns + j]
 
 
 def drained(model, moves, file):
@@ -235,7 +246,7 @@ def run(program, model):
         listing = (folder / 'm.solute').read_text('latin-1')
         all = max(map(abs, last('MASS DISSOLVED', listing) + last('TOTAL IN', listing) +
                       last('TOTAL OUT(?::WEIGHTED PTS)?', listing))) or 1
-        there = dissolved(model, moves[-1][2], settle.Result.last_heads(folder / 'm.heads'))
+        there = sum(c * volume for c, volume in zip(moves[-1][2], water(model, folder)) if c != SHOWN_DRY)
         # A single move can replace all water of a cell: then its mean concentration is not that of the start and the end.
         drains = drained(model, moves, folder / 'm.flows') + sum(last(' DRAINS', listing)[-1:]) if len(moves) > 2 else 0.
         closes = model.method in ('MOCWT', 'ELLAM')
