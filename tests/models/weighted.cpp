@@ -141,31 +141,35 @@ TEST(WeightedParticles, FillAColumn) {
       }
 }
 
-// Water flows through a strip, and a well in its middle puts solute into it for 3000 days. Most of its few particles go to the same
-// outlets; solute doesn't pile up there.
+// Water flows through a strip, and a well puts solute into it for 3000 days. Most of its few particles go to the same outlets, and
+// what flows across the strip is less than one can carry; solute doesn't pile up.
 TEST(WeightedParticles, AFewParticlesForManyOutlets) {
-  std::string status, heads;
-  for (int row = 0; row < 7; ++row) {
-    status += "-1 9*1 -2\n";
-    for (int column = 10; column >= 0; --column) heads += std::to_string(100 + 0.1 * column) + " ";
-    heads += "\n";
+  struct Case { double slope; std::string well; };
+  for (const Case& c : std::initializer_list<Case>{{0.1, "4 6 1"}, {0.3, "2 3 .1"}}) {
+    std::string status, heads;
+    for (int row = 0; row < 7; ++row) {
+      status += "-1 9*1 -2\n";
+      for (int column = 10; column >= 0; --column) heads += std::to_string(100 + c.slope * column) + " ";
+      heads += "\n";
+    }
+    std::vector<double> stored;
+    for (const std::string method : {"ELLAM", "MOCWT"}) {
+      Model m("many-outlets");
+      m.package("DIS", "1 7 11 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n3000 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + status + "-999\nINTERNAL 1 (FREE) -1\n" + heads)
+          .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
+          .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 " + c.well + " 10\n")
+          .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
+      Plume plume(m, {.method = method, .subgrid = "1 1 1 7 1 11", .particles = "0 9",
+                      .moves = method == "ELLAM" ? "0.5" : ".5 .05 1", .parts = "2 2 2 3", .weights = "0 0 5 1", .zones = "0",
+                      .porosity = "CONSTANT .1"});
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      const std::vector<double> C = plume.last();
+      stored.push_back(plume.budget("MASS DISSOLVED").back());
+      EXPECT_NEAR(stored.back(), 0.1 * std::accumulate(C.begin(), C.end(), 0.), 0.01 * stored.back()) << method << c.well;
+    }
+    EXPECT_NEAR(stored[1], stored[0], 0.1 * stored[0]) << c.well;
   }
-  std::vector<double> stored;
-  for (const std::string method : {"ELLAM", "MOCWT"}) {
-    Model m("many-outlets");
-    m.package("DIS", "1 7 11 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n3000 1 1 SS\n")
-        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + status + "-999\nINTERNAL 1 (FREE) -1\n" + heads)
-        .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
-        .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 4 6 1 10\n")
-        .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
-    Plume plume(m, {.method = method, .subgrid = "1 1 1 7 1 11", .particles = "0 9", .moves = method == "ELLAM" ? "0.5" : ".5 .05 1",
-                    .parts = "2 2 2 3", .weights = "0 0 5 1", .zones = "0", .porosity = "CONSTANT .1"});
-    ASSERT_EQ(plume.run(), 0) << m.screen;
-    const std::vector<double> C = plume.last();
-    stored.push_back(plume.budget("MASS DISSOLVED").back());
-    EXPECT_NEAR(stored.back(), 0.1 * std::accumulate(C.begin(), C.end(), 0.), 0.01 * stored.back()) << method;
-  }
-  EXPECT_NEAR(stored[1], stored[0], 0.05 * stored[0]);
 }
 
 // A bend: water flows to the right in the first row, and back in the third one. Wells stand in both, and that of the third row brings

@@ -27,21 +27,25 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
   }
 }
 
-// Six cells in a row, with clay between the fourth and the fifth. Pairs come together first, then fours.
+// Six cells in a row, with clay between the fourth and the fifth. Pairs come together first, then fours. All do when as much water
+// has got through the clay as a cell holds.
 TEST(WeightedParticles, PoolsOfCells) {
   Block block(6, 1, 1, Method::MOCWT);
   Transport& t = block.transport;
   block.stream(COLUMN, 1);
   t.water.flows[3][COLUMN].high = t.water.flows[4][COLUMN].low = 1e-6;
   Pools& pools = t.weighted->pools;
-  pools.connect(t.subgrid, t.water);
-  std::vector<int> pool{0, 1, 2, 3, 4, 5};
-  const std::vector<int> expected[] = {{0, 0, 1, 1, 2, 2}, {0, 0, 0, 0, 1, 1}};
-  ASSERT_EQ(pools.levels(), 2);
-  for (int level : {0, 1}) {
-    for (int& p : pool) p = pools.poolOf(level, p);
-    EXPECT_EQ(pool, expected[level]);
-    EXPECT_EQ(pools.count(level), expected[level].back() + 1);
+  const Cells<double> CELVOL = t.subgrid.cells<double>(0.25);
+  const std::vector<int> expected[] = {{0, 0, 1, 1, 2, 2}, {0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0}};
+  for (int levels : {2, 2, 3}) {
+    pools.connect(t.subgrid, t.water, CELVOL, 2e5);
+    ASSERT_EQ(pools.levels(), levels);
+    std::vector<int> pool{0, 1, 2, 3, 4, 5};
+    for (int level = 0; level < levels; ++level) {
+      for (int& p : pool) p = pools.poolOf(level, p);
+      EXPECT_EQ(pool, expected[level]);
+      EXPECT_EQ(pools.count(level), expected[level].back() + 1);
+    }
   }
 }
 
@@ -58,13 +62,40 @@ TEST(WeightedParticles, WaterBeyondTheFaces) {
     Block block(3, 1, 1, Method::MOCWT);
     Transport& t = block.transport;
     block.stream(COLUMN, c.flow);
-    t.weighted->overlap.connect(t.subgrid, t.water);
+    t.weighted->overlap.connect(t.subgrid, t.water, t.particles.ISRCFLAG);
     for (int n = 0; n < 3; ++n) {
       t.weighted->CELVOL[n] = 4, t.weighted->SUMWT[n] = c.weights[n];
       t.particles.SUMMASS[n] = c.weights[n] * c.C[n], t.solute.CONC[n] = static_cast<Real>(c.C[n]);
     }
     for (int moves = 0; moves < 10; ++moves) mixOverlap(t);
     for (int n = 0; n < 3; ++n) EXPECT_NEAR(t.solute.CONC[n], c.mixed[n], 1e-5) << n << ' ' << c.flow << ' ' << c.weights[0];
+  }
+}
+
+// Two of the three cells hold too much, and no solute comes to the first one. What the second one has there is clean, as long as
+// the rest isn't more concentrated than any particle. From a source nothing lies upstream.
+TEST(WeightedParticles, WaterUpstreamIsClean) {
+  struct Case {
+    Real highest, mixed;
+    int ISRCFLAG = 0;
+    double last = 10;
+  };
+  for (const Case& c : std::initializer_list<Case>{{9, 5}, {4.5, 4.5}, {4, 4}, {9, 4, 1, 28. / 3}}) {
+    Block block(3, 1, 1, Method::MOCWT);
+    Transport& t = block.transport;
+    WeightedParticles& w = *t.weighted;
+    block.stream(COLUMN, 0.5);
+    t.particles.ISRCFLAG[1] = c.ISRCFLAG;
+    w.overlap.connect(t.subgrid, t.water, t.particles.ISRCFLAG);
+    const double weights[] = {3, 5, 4}, C[] = {0, 4, 10};
+    for (int n = 0; n < 3; ++n) {
+      w.CELVOL[n] = 4, w.SUMWT[n] = weights[n], w.reached[n] = n > 0, w.highest[n] = n == 1 ? c.highest : 10;
+      t.particles.SUMMASS[n] = weights[n] * C[n], t.solute.CONC[n] = static_cast<Real>(C[n]);
+    }
+    for (int moves = 0; moves < 10; ++moves) mixOverlap(t);
+    EXPECT_EQ(t.solute.CONC[0], 0);
+    EXPECT_NEAR(t.solute.CONC[1], c.mixed, 1e-5) << c.highest << c.ISRCFLAG;
+    EXPECT_NEAR(t.solute.CONC[2], c.last, 1e-5);
   }
 }
 

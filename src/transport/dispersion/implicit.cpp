@@ -30,7 +30,7 @@ void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const
                   const Solute& solute, bool first, Dispersion& dispersion, ImplicitDispersion& implicit) {
   if (implicit.crossed) {
     for (int n = 0; n < subgrid.nodes(); ++n)
-      implicit.changed[n] = double{solute.CAVG[n]} + options.FDTMTH * solute.DCONC[n];
+      implicit.changed[n] = implicit.base[n] + options.FDTMTH * solute.DCONC[n];
     crossFluxes(subgrid, options, water, implicit.changed, dispersion);
     if (!first) limitCrossTerms(subgrid, water, moves.TIMV, implicit, solute, dispersion);
   }
@@ -70,7 +70,7 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
                   ImplicitDispersion& implicit) {
   if (!implicit.equations) {
     implicit.equations.emplace(subgrid, options.IDIREC);
-    for (auto* array : {&implicit.IMPDIAG, &implicit.IMPEXPL, &implicit.IMPRHS, &implicit.changed})
+    for (auto* array : {&implicit.IMPDIAG, &implicit.IMPEXPL, &implicit.IMPRHS, &implicit.base, &implicit.changed})
       *array = subgrid.cells<double>();
   }
   for (int n = 0; n < subgrid.nodes(); ++n) {
@@ -94,7 +94,11 @@ void solveDispersion(const Subgrid& subgrid, const TransportOptions& options, co
     implicit.equations->take(implicit.IMPDIAG, {&D[COLUMN][COLUMN], &D[ROW][ROW], &D[LAYER][LAYER]},
                              options.FDTMTH * moves.TIMV);
   }
-  principalFluxes(subgrid, solute.CAVG, dispersion);
+  for (int n = 0; n < subgrid.nodes(); ++n) {  // CAVG is halfway
+    const double CONC = solute.CONC[n];
+    implicit.base[n] = CONC + 2 * (1 - options.FDTMTH) * (solute.CAVG[n] - CONC);
+  }
+  principalFluxes(subgrid, implicit.base, dispersion);
   addFluxes(subgrid, dispersion.flux, [&](int) { return moves.TIMV; }, implicit.IMPEXPL);
   // Without cross terms the first solution is good.
   for (int n = implicit.crossed ? 1 : options.NCXIT; n <= options.NCXIT; ++n) {

@@ -10,8 +10,9 @@
 //   (RF · POROS · THCK + sources) ΔC − FDTMTH Σ D (ΔC' − ΔC) = IMPEXPL + cross terms,
 //
 // the sum being over its neighbours and D the principal coefficients times TIMV. Rows are masses for each area of the
-// map. The cross terms are those of CAVG + FDTMTH ΔC, as the principal ones are, with the ΔC of the solution before: if
-// they followed all of it, water that flows across the grid would make concentrations grow from move to move.
+// map. IMPEXPL has the principal terms of `base`. The cross terms are those of base + FDTMTH ΔC, as the principal ones are, with
+// the ΔC of the solution before: if they followed all of it, water that flows across the grid would make concentrations grow from
+// move to move.
 struct ImplicitDispersion {
   // Diagonal. When it is made anew, as in the first move of a flow time step, sources and the exchange with immobile
   // pores add to it.
@@ -20,6 +21,7 @@ struct ImplicitDispersion {
   // Explicit part, made anew in each move: sources first, then reactions, then principal terms.
   Cells<double> IMPEXPL;
   Cells<double> IMPRHS;   // with the cross terms
+  Cells<double> base;     // concentrations before ΔC, old and new ones weighed by FDTMTH
   Cells<double> changed;  // the concentrations that these see
 
   bool crossed = false;  // there are cross terms

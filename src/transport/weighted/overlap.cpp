@@ -84,7 +84,9 @@ void Overlap::mix(const Cells<double>& surplus, int rounds, const Cells<double>&
       exchange(roots[axis][n] * (pressure[b] - pressure[n]), b);
     }
     if (all <= 0) return;
-    CONC[n] = static_cast<Real>(clean < all ? std::min(solute / (all - clean), most) : most);
+    double C = solute / all;
+    if (clean > 0) C = std::max(C, clean < all ? std::min(solute / (all - clean), most) : most);
+    CONC[n] = static_cast<Real>(C);
   };
   if (rounds > 1)  // water that passes through several cells
     for (int n = 0; n < CONC.size(); ++n) mixCell(n);
