@@ -43,6 +43,12 @@ void WeightedMove::findReached() {
   }
 }
 
+// What a cell will have too much when sinks have got their water.
+double WeightedMove::surplusOf(int n) const {
+  const double Q = w.carryingSinks(n, sources, options) + w.BDYSNK[n] + (options.AGER ? 0 : std::min(sources.ETFLOW[n], 0.0));
+  return cells[n].SUMWT + Q * TIMV + cells[n].WTLEFT - w.due(n, t.moves.ahead());
+}
+
 // Particles are few. Of those that leave an injection well, two may go to one outlet and none to the next one, move after
 // move: there they would pile up, and here they would be missing. So what cells have beyond a third too much goes to those that
 // lack more than half. The farther it has to go, the more it takes. Rows of particles that cross a face make less of a difference,
@@ -52,10 +58,9 @@ void WeightedMove::levelOut() {
   if (std::has_single_bit(static_cast<unsigned>(IMOV)))
     w.pools.connect(subgrid, water, w.CELVOL, std::min(IMOV, t.moves.NMOV + 1 - IMOV) * TIMV);
   level(1. / 3, 0.5);
-  const double ahead = t.moves.ahead();
   bool owes = false, floods = false;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double surplus = cells[n].SUMWT - w.due(n, ahead);
+    const double surplus = surplusOf(n);
     if (std::abs(surplus) > 2 * w.CELVOL[n] && water.IBOUND[n] != 0) (surplus > 0 ? floods : owes) = true;
   }
   if (owes) level(0, 1);
@@ -66,10 +71,9 @@ void WeightedMove::levelOut() {
 void WeightedMove::level(double tooMuch, double tooLittle) {
   double farther = 1;
   const auto allowed = [&](int n, double surplus) { return farther * w.CELVOL[n] * (surplus > 0 ? tooMuch : tooLittle); };
-  const double ahead = t.moves.ahead();
   std::vector<Uneven> uneven;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double surplus = cells[n].SUMWT - w.due(n, ahead);
+    const double surplus = surplusOf(n);
     if (std::abs(surplus) > allowed(n, surplus) && water.IBOUND[n] != 0) uneven.push_back({n, n, w.reached[n] == 0, surplus});
   }
   for (int level = 0; level < w.pools.levels(); ++level, farther *= 1.1) {

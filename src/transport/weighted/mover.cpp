@@ -35,9 +35,9 @@ void WeightedMove::run() {
     shareOut(false);
     PTOBWRITE(t, false, units);
   }
-  takeSinks();
   findReached();
   levelOut();
+  takeSinks();
   shareOut(true);
 
   placeStranded();

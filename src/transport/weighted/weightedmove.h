@@ -62,6 +62,7 @@ class WeightedMove {
 
   // ---- levelling.cpp: cells that hold far too much or far too little ----
   void findReached();
+  double surplusOf(int cell) const;
   void levelOut();
   void level(double tooMuch, double tooLittle);
 
