@@ -56,9 +56,32 @@ Dispersion& formulateWeights(Transport& t) {
   const WeightedParticles& w = *t.weighted;
   Dispersion& dispersion = presentCells(t);
   QSL1MOCIMPFM(t.subgrid, t.options, t.water, dispersion, t.moves, t.solute, *t.implicit);
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    if (w.SUMWT[n] > 0) t.implicit->IMPDIAG[n] += (w.SUMWT[n] - w.CELVOL[n]) / t.subgrid.areaOf(n);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    double& diagonal = t.implicit->IMPDIAG[n];
+    if (w.SUMWT[n] > 0) diagonal += (w.SUMWT[n] - w.CELVOL[n]) / t.subgrid.areaOf(n);
+    if (w.isHeld(n)) diagonal *= 1e12;  // it doesn't change
+  }
   return dispersion;
+}
+
+// Particles of a held cell pay for what it gives to the cells around. They get it back (holdConcentrations).
+void chargeHeldCells(const Dispersion& dispersion, Transport& t) {
+  const WeightedParticles& w = *t.weighted;
+  const ImplicitDispersion& implicit = *t.implicit;
+  Cells<Real>& DCONC = t.solute.DCONC;
+  std::vector<std::pair<int, double>> changes;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (!w.isHeld(n) || w.SUMWT[n] <= 0) continue;
+    double spread = 0;
+    for (Axis axis : AXES) {
+      const Cells<Real>& D = dispersion.DISP[axis][axis];
+      const int step = t.subgrid.step(highSide(axis));
+      spread += double{D[n]} * DCONC[n + step] + double{D[n - step]} * DCONC[n - step];
+    }
+    const double gained = implicit.IMPRHS[n] + t.options.FDTMTH * t.moves.TIMV * spread;
+    changes.emplace_back(n, gained * t.subgrid.areaOf(n) / w.SUMWT[n]);
+  }
+  for (const auto& [n, change] : changes) DCONC[n] = static_cast<Real>(change);
 }
 
 // PTWT1CONC wants to know what would change if the particles filled their cell.
@@ -78,7 +101,9 @@ void changeImplicitly(Transport& t, Units& units) {
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
-  if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
+  if (!t.weighted) return;
+  chargeHeldCells(dispersion, t);
+  relateToCells(*t.weighted, t.solute.DCONC);
 }
 
 void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {

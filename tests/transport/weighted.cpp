@@ -117,7 +117,7 @@ TEST(WeightedParticles, SourceWithoutAWayOut) {
   EXPECT_EQ(w.SSDEFIC[0], -0.1);
 }
 
-// How many particles cells start with, and where. NPMAX is ten times all of them.
+// How many particles cells start with, and where. NPMAX is 25 times all of them.
 TEST(WeightedParticles, StartAsTheFilesSay) {
   struct Case {
     std::string type, text;
@@ -125,10 +125,10 @@ TEST(WeightedParticles, StartAsTheFilesSay) {
     std::vector<int> counts;  // of the first row
   };
   for (const Case& c : std::initializer_list<Case>{
-           {"IPDL", "# a comment\n1 2 2 2 0\n1 1 2 1 3 3\n1 1 3 -6\n", 10 * (4 * 4 + 9 + 6), {4, 9, 6}},
+           {"IPDL", "# a comment\n1 2 2 2 0\n1 1 2 1 3 3\n1 1 3 -6\n", 25 * (4 * 4 + 9 + 6), {4, 9, 6}},
            {"IPDL", "3 2 2 1 500\n1 1 1 -1\n", 500, {4, 4, 4}},  // one layer; a circle has 4 at least
-           {"IPDL", "0\n", 10 * 6, {0, 0, 0}},  // room for those that water brings
-           {"IPDA", "0\nCONSTANT 5\nINTERNAL 1 (FREE) -1\n1 2 3\n1 1 1\nCONSTANT 2\n", 10 * 2 * 9, {2, 4, 6}}}) {
+           {"IPDL", "0\n", 25 * 6, {0, 0, 0}},  // room for those that water brings
+           {"IPDA", "0\nCONSTANT 5\nINTERNAL 1 (FREE) -1\n1 2 3\n1 1 1\nCONSTANT 2\n", 25 * 2 * 9, {2, 4, 6}}}) {
     Block block(3, 2, 1, Method::MOCWT);
     block.files.input(30, c.text);
     block.qsl.files.QSLUNIT[c.type == "IPDL" ? QslType("IPDL").slot : QslType("IPDA").slot] = 30;

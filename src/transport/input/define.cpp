@@ -162,7 +162,7 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
 
 int roomForParticles(double atStart, const TransportOptions& options) {
   constexpr double most = std::numeric_limits<int>::max();
-  return static_cast<int>(std::min((options.PTWTFLAG() ? 10 : 4) * atStart, most));
+  return static_cast<int>(std::min((options.PTWTFLAG() ? 25 : 4) * atStart, most));
 }
 
 std::unique_ptr<Qsl> QSL1BASDF(int IN, const std::vector<std::string_view>& waterTypes, const Grid& grid, const Time& time,

@@ -99,12 +99,12 @@ void PTWT1CONC(Transport& t) {
 }
 
 void holdConcentrations(Transport& t) {
-  const Cells<Real>& CCBDCONC = t.weighted->CCBDCONC;
-  if (CCBDCONC.empty()) return;
+  const WeightedParticles& w = *t.weighted;
+  if (w.CCBDCONC.empty()) return;
   Cells<double> mass = t.subgrid.cells<double>();
   for (Particle& particle : t.particles.table) {
-    if (particle.vacant() || CCBDCONC[particle.cell] < 0) continue;
-    const Real CONC = CCBDCONC[particle.cell];
+    if (particle.vacant() || !w.isHeld(particle.cell)) continue;
+    const Real CONC = w.CCBDCONC[particle.cell];
     mass[particle.cell] += particle.PTWT * (double{CONC} - particle.PCONC);
     particle.PCONC = CONC;
   }
@@ -126,7 +126,6 @@ void mixOverlap(Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.surplus[n] = w.SUMWT[n] - weight / due * w.surplus[n];
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
   w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, w.highest, w.reached, t.solute.CONC);
-  if (w.CCBDCONC.empty()) return;
   for (int n = 0; n < t.subgrid.nodes(); ++n)
-    if (w.CCBDCONC[n] >= 0 && t.water.IBOUND[n] != 0) t.solute.CONC[n] = w.CCBDCONC[n];
+    if (w.isHeld(n) && t.water.IBOUND[n] != 0) t.solute.CONC[n] = w.CCBDCONC[n];
 }

@@ -46,7 +46,8 @@ void WeightedMove::findReached() {
 // What a cell will have too much when sinks have got their water.
 double WeightedMove::surplusOf(int n) const {
   const double Q = w.carryingSinks(n, sources, options) + w.BDYSNK[n] + (options.AGER ? 0 : std::min(sources.ETFLOW[n], 0.0));
-  return cells[n].SUMWT + Q * TIMV + cells[n].WTLEFT - w.due(n, t.moves.ahead());
+  const double SUMWT = cells[n].SUMWT;  // it can't give more
+  return std::min(SUMWT, SUMWT + Q * TIMV + cells[n].WTLEFT - w.due(n, t.moves.ahead()));
 }
 
 // Particles are few. Of those that leave an injection well, two may go to one outlet and none to the next one, move after

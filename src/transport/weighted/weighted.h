@@ -104,6 +104,8 @@ struct WeightedParticles {
     return sources.SNKFLO[cell] - SNKMNW[cell] + (options.AGER ? std::min(sources.ETFLOW[cell], 0.0) : 0);
   }
 
+  bool isHeld(int cell) const { return !CCBDCONC.empty() && CCBDCONC[cell] >= 0; }
+
   // What the particles of a cell should weigh, with the water that it owes. `ahead` is the part of the flow time step that is
   // left.
   double due(int cell, double ahead) const {
