@@ -125,6 +125,22 @@ TEST(WeightedParticles, InletOfConstantConcentration) {
       }
 }
 
+// From a held cell solute spreads into another one, and in each step that gets closer by two sevenths.
+TEST(WeightedParticles, SpreadsFromAHeldCell) {
+  Model m = twoCells("held", "120 3 1 SS");
+  Plume plume(m, {.method = "MOCWTI", .subgrid = "1 1 1 1 1 2", .reactions = "0 0 1", .moves = ".5 .05 1", .solver = "1 2 1 1e-10 100",
+                  .reports = "1 0 0 0 0 0 0", .concentrations = "INTERNAL 1 (FREE) -1\n1 0",
+                  .dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0", .porosity = "CONSTANT .2"});
+  plume.file("CCBD", "1\n1 1 1 1\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  const auto records = plume.records();
+  for (int n = 0; n < 4; ++n) {
+    EXPECT_NEAR(records.at(n).values[0], 1, 1e-12);
+    EXPECT_NEAR(records[n].values[1], 1 - std::pow(5. / 7, n), 1e-6) << n;
+  }
+  EXPECT_NEAR(residual(plume), 0, 1e-9);
+}
+
 // Water that enters at 1 fills a row of cells, however long it takes and however much the rock holds back.
 TEST(WeightedParticles, FillAColumn) {
   for (const std::string method : {"MOCWT", "MOCWTI"})
