@@ -117,13 +117,7 @@ void holdConcentrations(Transport& t) {
 void mixOverlap(Transport& t) {
   WeightedParticles& w = *t.weighted;
   const double ahead = t.moves.ahead();
-  double weight = 0, due = 0;  // where they differ at all, they do so everywhere
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    w.surplus[n] = w.due(n, ahead);
-    weight += w.SUMWT[n], due += w.surplus[n];
-  }
-  if (due <= 0) return;
-  for (int n = 0; n < t.subgrid.nodes(); ++n) w.surplus[n] = w.SUMWT[n] - weight / due * w.surplus[n];
+  for (int n = 0; n < t.subgrid.nodes(); ++n) w.surplus[n] = w.due(n, ahead);
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
   w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, w.highest, w.reached, t.solute.CONC);
   for (int n = 0; n < t.subgrid.nodes(); ++n)

@@ -2,21 +2,32 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
   roots.fill(inverse);
-  pressure = left = z = way = push = inverse;
+  pressure = left = z = way = push = surplus = passing = inverse;
+  part = subgrid.cells<int>();
   for (Axis axis : AXES) step[axis] = subgrid.step(highSide(axis));
 }
 
 void Overlap::connect(const Subgrid& subgrid, const Water& water, const Cells<int>& ISRCFLAG) {
+  for (int n = 0; n < subgrid.nodes(); ++n) part[n] = n;
+  const auto first = [&](int n) {
+    while (part[n] != n) n = part[n] = part[part[n]];
+    return n;
+  };
   inverse.fill(0);
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
       const int to = n + (water.flows[n][axis].high > 0 ? step[axis] : 0);
-      const double root = roots[axis][n] = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 1e-4));
-      if (root > 0) inverse[n] += root, inverse[n + step[axis]] += root;
+      const double root = roots[axis][n] = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 0.01));
+      if (root <= 0) continue;
+      inverse[n] += root, inverse[n + step[axis]] += root;
+      const int a = first(n), b = first(n + step[axis]);
+      part[std::max(a, b)] = std::min(a, b);
     }
+  for (int n = 0; n < subgrid.nodes(); ++n) part[n] = first(n);
   // A little stays where it is: particles in a part of the grid that no water leaves may weigh too much together.
   for (double& sum : inverse.all()) sum = sum > 0 ? 1 / (1.000001 * sum) : 1;
 }
@@ -66,11 +77,19 @@ void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
   }
 }
 
-void Overlap::mix(const Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
+void Overlap::findSurplus(const Cells<double>& SUMWT, const Cells<double>& due) {
+  std::vector<std::array<double, 2>> sums(static_cast<std::size_t>(pressure.size()));
+  for (int n = 0; n < pressure.size(); ++n) sums[part[n]][0] += SUMWT[n], sums[part[n]][1] += due[n];
+  for (int n = 0; n < pressure.size(); ++n) {
+    const auto& [weight, all] = sums[part[n]];
+    surplus[n] = all > 0 ? SUMWT[n] - weight / all * due[n] : 0;
+  }
+}
+
+void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
                   const Cells<Real>& highest, const Cells<char>& reached, Cells<Real>& CONC) {
+  findSurplus(SUMWT, due);
   findPressure(surplus, rounds);
-  // What comes from a cell is as mixed as the water in it. But what lies where no solute comes is clean: there is the more in the
-  // rest, though not more than in a particle.
   const auto mixCell = [&](int n) {
     double all = SUMWT[n], solute = SUMMASS[n], clean = 0, most = highest[n];
     const auto exchange = [&](double W, int with) {  // below 0 it goes there

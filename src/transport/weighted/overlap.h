@@ -24,10 +24,11 @@ class Overlap {
   // Finds CONC of the water in each cell; it brings a guess for those without particles. `surplus` is by how much the particles
   // weigh too much, below 0 too little. More rounds make it more exact; the first one goes on from the move before.
   // Cells that solute has not reached get none. `highest` are the highest concentrations of a particle.
-  void mix(const Cells<double>& surplus, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
+  void mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
            const Cells<Real>& highest, const Cells<char>& reached, Cells<Real>& CONC);
 
  private:
+  void findSurplus(const Cells<double>& SUMWT, const Cells<double>& due);
   void findPressure(const Cells<double>& surplus, int rounds);
   double fromBefore(const Cells<double>& x, int n) const;  // what the cells before n add to its row
   double fromBehind(const Cells<double>& x, int n) const;
@@ -35,6 +36,7 @@ class Overlap {
   std::array<int, 3> step;             // to the next cell by Axis
   std::array<Cells<double>, 3> roots;  // of the flow through the face to the next cell
   Cells<double> inverse;               // one over the sum for all faces, and a little more
-  Cells<double> pressure;
+  Cells<int> part;
+  Cells<double> pressure, surplus, passing;
   Cells<double> left, z, way, push;  // conjugate gradients: residual, the same preconditioned, direction, its product
 };
