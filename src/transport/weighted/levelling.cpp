@@ -7,40 +7,43 @@ namespace {
 
 struct Uneven {
   int cell, pool;
-  bool clean;      // no solute comes there
   double surplus;  // below 0 it lacks water
-};
-
-// All uneven cells of a pool.
-struct Account {
-  double surplus = 0, missing = 0;
-  double given = 0, mass = 0;
+  double part;     // of it, that is to be exchanged
+  double C;
 };
 
 }  // namespace
 
-// Where solute is, and where water takes it from there. A thousandth of the highest concentration is none.
+// Classes of concentrations, four to an octave. Below a thousandth of the highest one they count as none.
+constexpr int CLASSES = 40;
+
+// The highest concentration that water can bring to a cell, from now or from the start of the move.
 void WeightedMove::findReached() {
-  if (t.moves.IMOV == 1) w.reached.fill(0);
   const auto C = [&](int n) { return cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : double{t.solute.CONCOLD[n]}; };
   double most = 0;
   for (int n = 0; n < subgrid.nodes(); ++n)
-    if (water.IBOUND[n] != 0) most = std::max(most, C(n));
-  std::vector<int> next;
-  const auto reach = [&](int n) {
-    if (w.reached[n] == 0 && water.IBOUND[n] != 0) w.reached[n] = 1, next.push_back(n);
-  };
+    if (water.IBOUND[n] != 0) most = std::max({most, C(n), double{t.solute.CONCOLD[n]}});
+  const auto classOf = [&](double C) { return C <= 1e-3 * most ? 0 : std::clamp(static_cast<int>(std::ceil(CLASSES + 4 * std::log2(C / most))), 1, CLASSES); };
+  std::array<std::vector<int>, CLASSES + 1> next;
+  w.reached.fill(0);
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (w.reached[n] != 0 || C(n) <= 1e-3 * most) continue;
-    reach(n);
-    while (!next.empty()) {
-      const int from = next.back();
-      next.pop_back();
-      const double trickle = 1e-4 * water.passing(from);
-      for (Side side : SIDES)
-        if (subgrid.has(from, side) && -water.inflow(from, side) > trickle) reach(from + subgrid.step(side));
-    }
+    if (water.IBOUND[n] == 0) continue;
+    w.has[n] = static_cast<char>(classOf(C(n)));
+    const int highest = std::max<int>(w.has[n], classOf(t.solute.CONCOLD[n]));
+    if (highest > 0) next[highest].push_back(n);
   }
+  for (int highest = CLASSES; highest > 0; --highest)
+    while (!next[highest].empty()) {
+      const int from = next[highest].back();
+      next[highest].pop_back();
+      if (w.reached[from] != 0) continue;
+      w.reached[from] = static_cast<char>(highest);
+      const double trickle = 1e-4 * water.passing(from);
+      for (Side side : SIDES) {
+        const int to = from + subgrid.step(side);
+        if (subgrid.has(from, side) && w.reached[to] == 0 && water.IBOUND[to] != 0 && -water.inflow(from, side) > trickle) next[highest].push_back(to);
+      }
+    }
 }
 
 // What a cell will have too much when sinks have got their water.
@@ -68,45 +71,52 @@ void WeightedMove::levelOut() {
   if (floods) level(1, 0);
 }
 
-// Both are parts of what a cell holds.
+// Both are parts of what a cell holds. Water goes where its concentration is most like that of the cell, and never where such
+// water can't come.
 void WeightedMove::level(double tooMuch, double tooLittle) {
   double farther = 1;
   const auto allowed = [&](int n, double surplus) { return farther * w.CELVOL[n] * (surplus > 0 ? tooMuch : tooLittle); };
   std::vector<Uneven> uneven;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const double surplus = surplusOf(n);
-    if (std::abs(surplus) > allowed(n, surplus) && water.IBOUND[n] != 0) uneven.push_back({n, n, w.reached[n] == 0, surplus});
+    if (std::abs(surplus) > allowed(n, surplus) && water.IBOUND[n] != 0) uneven.push_back({n, n, surplus, 0, cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : t.solute.CONCOLD[n]});
   }
+  std::ranges::sort(uneven, {}, &Uneven::C);
+  std::vector<std::array<double, 2>> sums;
+  std::vector<int> order;
   for (int level = 0; level < w.pools.levels(); ++level, farther *= 1.1) {
-    const auto beyond = [&](const Uneven& u) { return std::abs(u.surplus) - allowed(u.cell, u.surplus); };
+    const auto beyond = [&](const Uneven& u) { return std::max(std::abs(u.surplus) - allowed(u.cell, u.surplus), 0.0); };
     std::erase_if(uneven, [&](const Uneven& u) { return beyond(u) <= 0; });
     if (uneven.empty()) return;
-
-    for (Uneven& u : uneven) u.pool = w.pools.poolOf(level, u.pool);
-    for (const bool clean : {true, false}) {  // clean cells take clean water alone
-      const auto takes = [&](const Uneven& u) { return u.surplus < 0 && u.clean == clean && beyond(u) > 0; };
-      const auto gives = [&](const Uneven& u) { return u.surplus > 0 && u.clean >= clean && beyond(u) > 0; };
-      std::vector<Account> accounts(static_cast<std::size_t>(w.pools.count(level)));
-      for (const Uneven& u : uneven) {
-        if (takes(u)) accounts[u.pool].missing += beyond(u);
-        if (gives(u)) accounts[u.pool].surplus += beyond(u);
+    sums.assign(static_cast<std::size_t>(w.pools.count(level)), {});
+    for (Uneven& u : uneven) {
+      u.pool = w.pools.poolOf(level, u.pool);
+      sums[u.pool][u.surplus > 0] += beyond(u);
+    }
+    std::vector<Uneven*> givers, takers;
+    for (Uneven& u : uneven) {
+      const auto& [missing, surplus] = sums[u.pool];
+      u.part = beyond(u) * std::min(missing, surplus) / (u.surplus > 0 ? surplus : missing);
+      if (u.part > 0) (u.surplus > 0 ? givers : takers).push_back(&u);
+    }
+    std::ranges::stable_sort(givers, {}, [](const Uneven* u) { return u->pool; });
+    std::ranges::stable_sort(takers, {}, [](const Uneven* u) { return u->pool; });
+    for (std::size_t i = 0, j = 0; i < givers.size() && j < takers.size();) {
+      Uneven &from = *givers[i], &to = *takers[j];
+      if (from.pool != to.pool) {
+        ++(from.pool < to.pool ? i : j);
+        continue;
       }
-      for (Uneven& u : uneven) {
-        Account& a = accounts[u.pool];
-        if (a.missing == 0 || !gives(u)) continue;
-        const double W = beyond(u) * std::min(1.0, a.missing / a.surplus);
-        a.given += W;
-        a.mass += cells[u.cell].take(W, cells[u.cell].lateShare);
-        u.surplus -= W;
+      const double W = std::min(from.part, to.part);
+      if (w.has[from.cell] <= w.reached[to.cell]) {
+        const double mass = cells[from.cell].take(W, cells[from.cell].lateShare);
+        if (particles.NPCELL[to.cell] > 0) giveTo(to.cell, W, mass, cells[to.cell].lateShare);
+        else addOne(to.cell, W, mass);
+        from.surplus -= W, to.surplus += W;
       }
-      for (Uneven& u : uneven) {
-        const Account& a = accounts[u.pool];
-        if (a.given == 0 || !takes(u)) continue;
-        const double part = beyond(u) / a.missing, W = part * a.given;
-        if (particles.NPCELL[u.cell] > 0) giveTo(u.cell, W, part * a.mass, cells[u.cell].lateShare);
-        else addOne(u.cell, W, part * a.mass);
-        u.surplus += W;
-      }
+      from.part -= W, to.part -= W;
+      if (from.part <= 1e-9 * w.CELVOL[from.cell]) ++i;
+      if (to.part <= 1e-9 * w.CELVOL[to.cell]) ++j;
     }
   }
 }

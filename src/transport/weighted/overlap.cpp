@@ -91,10 +91,10 @@ void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUM
   findSurplus(SUMWT, due);
   findPressure(surplus, rounds);
   const auto mixCell = [&](int n) {
-    double all = SUMWT[n], solute = SUMMASS[n], clean = 0, most = highest[n];
+    double all = SUMWT[n], solute = SUMMASS[n], back = 0, backMass = 0, most = highest[n];
     const auto exchange = [&](double W, int with) {  // below 0 it goes there
       if (W > 0 && reached[with] <= reached[n]) all += W, solute += W * CONC[with], most = std::max<double>(most, CONC[with]);
-      if (W < 0 && reached[with] < reached[n]) clean -= W;
+      if (W < 0 && reached[with] < reached[n]) back -= W, backMass -= W * CONC[with];
     };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
@@ -104,7 +104,7 @@ void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUM
     }
     if (all <= 0) return;
     double C = solute / all;
-    if (clean > 0) C = std::max(C, clean < all ? std::min(solute / (all - clean), most) : most);
+    if (back > 0) C = std::max(C, back < all ? std::min((solute - backMass) / (all - back), most) : most);
     CONC[n] = static_cast<Real>(C);
   };
   if (rounds > 1)  // water that passes through several cells

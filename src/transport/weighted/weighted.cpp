@@ -9,5 +9,5 @@ WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& 
   for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD, &ISSNUM}) *array = subgrid.cells<int>();
   outside = subgrid.cells<std::uint8_t>();
   highest = subgrid.cells<Real>();
-  gathers = reached = subgrid.cells<char>();
+  gathers = has = reached = subgrid.cells<char>();
 }

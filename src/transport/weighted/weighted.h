@@ -79,7 +79,7 @@ struct WeightedParticles {
   std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
 
   Pools pools;           // cells that can help each other out with water
-  Cells<char> reached;   // 1 where solute is, or can come with the water
+  Cells<char> reached, has;  // classes of concentrations: the highest that can come with the water, and the present one
   Overlap overlap;       // what belongs to a cell and lies beside it
   Cells<double> stored;  // by how much storage changes CELVOL in the step
 
