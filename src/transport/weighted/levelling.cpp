@@ -21,27 +21,33 @@ constexpr int CLASSES = 40;
 void WeightedMove::findReached() {
   const auto C = [&](int n) { return cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : double{t.solute.CONCOLD[n]}; };
   double most = 0;
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    if (water.IBOUND[n] != 0) most = std::max({most, C(n), double{t.solute.CONCOLD[n]}});
-  const auto classOf = [&](double C) { return C <= 1e-3 * most ? 0 : std::clamp(static_cast<int>(std::ceil(CLASSES + 4 * std::log2(C / most))), 1, CLASSES); };
-  std::array<std::vector<int>, CLASSES + 1> next;
-  w.reached.fill(0);
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    w.has[n] = static_cast<char>(classOf(C(n)));
-    const int highest = std::max<int>(w.has[n], classOf(t.solute.CONCOLD[n]));
-    if (highest > 0) next[highest].push_back(n);
+    const double stays = 1 / (1 + water.passing(n) * TIMV / w.CELVOL[n]);
+    w.lately[n] = std::max(C(n), stays * std::max<double>(w.lately[n], t.solute.CONCOLD[n]));
+    most = std::max<double>(most, w.lately[n]);
   }
-  for (int highest = CLASSES; highest > 0; --highest)
-    while (!next[highest].empty()) {
-      const int from = next[highest].back();
-      next[highest].pop_back();
-      if (w.reached[from] != 0) continue;
-      w.reached[from] = static_cast<char>(highest);
-      const double trickle = 1e-4 * water.passing(from);
-      for (Side side : SIDES) {
-        const int to = from + subgrid.step(side);
-        if (subgrid.has(from, side) && w.reached[to] == 0 && water.IBOUND[to] != 0 && -water.inflow(from, side) > trickle) next[highest].push_back(to);
+  std::array<std::vector<int>, CLASSES> next;
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (water.IBOUND[n] != 0 && w.lately[n] > 1e-3 * most)
+      next[std::min(static_cast<int>(4 * std::log2(most / w.lately[n])), CLASSES - 1)].push_back(n);
+  w.reached.fill(0);
+  std::vector<int> on;
+  for (const std::vector<int>& cells : next)
+    for (const int start : cells) {
+      if (w.reached[start] != 0) continue;
+      const Real highest = w.reached[start] = static_cast<Real>(w.lately[start]);
+      on.push_back(start);
+      while (!on.empty()) {
+        const int from = on.back();
+        on.pop_back();
+        const double trickle = 1e-4 * water.passing(from);
+        for (Side side : SIDES) {
+          const int to = from + subgrid.step(side);
+          if (!subgrid.has(from, side) || w.reached[to] != 0 || water.IBOUND[to] == 0 || -water.inflow(from, side) <= trickle) continue;
+          w.reached[to] = highest;
+          on.push_back(to);
+        }
       }
     }
 }
@@ -108,7 +114,7 @@ void WeightedMove::level(double tooMuch, double tooLittle) {
         continue;
       }
       const double W = std::min(from.part, to.part);
-      if (w.has[from.cell] <= w.reached[to.cell]) {
+      if (from.C <= 1.2 * w.reached[to.cell] || from.C <= 0) {
         const double mass = cells[from.cell].take(W, cells[from.cell].lateShare);
         if (particles.NPCELL[to.cell] > 0) giveTo(to.cell, W, mass, cells[to.cell].lateShare);
         else addOne(to.cell, W, mass);

@@ -87,14 +87,15 @@ void Overlap::findSurplus(const Cells<double>& SUMWT, const Cells<double>& due) 
 }
 
 void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
-                  const Cells<Real>& highest, const Cells<char>& reached, Cells<Real>& CONC) {
+                  const Cells<Real>& highest, const Cells<Real>& reached, Cells<Real>& CONC) {
   findSurplus(SUMWT, due);
   findPressure(surplus, rounds);
+  const auto goes = [&](double W, int from, int to) { return reached[from] <= 1.2 * reached[to] || W * CONC[from] <= reached[to] * due[to]; };
   const auto mixCell = [&](int n) {
     double all = SUMWT[n], solute = SUMMASS[n], back = 0, backMass = 0, most = highest[n];
     const auto exchange = [&](double W, int with) {  // below 0 it goes there
-      if (W > 0 && reached[with] <= reached[n]) all += W, solute += W * CONC[with], most = std::max<double>(most, CONC[with]);
-      if (W < 0 && reached[with] < reached[n]) back -= W, backMass -= W * CONC[with];
+      if (W > 0 && goes(W, with, n)) all += W, solute += W * CONC[with], most = std::max<double>(most, CONC[with]);
+      if (W < 0 && !goes(-W, n, with)) back -= W, backMass -= W * CONC[with];
     };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {

@@ -25,7 +25,7 @@ class Overlap {
   // weigh too much, below 0 too little. More rounds make it more exact; the first one goes on from the move before.
   // Cells that solute has not reached get none. `highest` are the highest concentrations of a particle.
   void mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
-           const Cells<Real>& highest, const Cells<char>& reached, Cells<Real>& CONC);
+           const Cells<Real>& highest, const Cells<Real>& reached, Cells<Real>& CONC);
 
  private:
   void findSurplus(const Cells<double>& SUMWT, const Cells<double>& due);

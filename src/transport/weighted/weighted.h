@@ -79,7 +79,8 @@ struct WeightedParticles {
   std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
 
   Pools pools;           // cells that can help each other out with water
-  Cells<char> reached, has;  // classes of concentrations: the highest that can come with the water, and the present one
+  Cells<double> lately;
+  Cells<Real> reached;  // the highest concentration that can come with the water
   Overlap overlap;       // what belongs to a cell and lies beside it
   Cells<double> stored;  // by how much storage changes CELVOL in the step
 
