@@ -210,7 +210,7 @@ def water(model, folder):
         depth = model.thickness(n, i, j)
         if model.tables is None or n < model.tables:
             table = (before[n + 1][i * model.columns + j] if before else model.start[n][i][j]) - model.bottom[n][i][j]
-            depth = table if model.kind == 'bcf' and n == 0 else min(table, depth)  # that one can rise above the top
+            depth = max(table if model.kind == 'bcf' and n == 0 else min(table, depth), 0)  # that one can rise above the top
         yield depth * model.width ** 2 * model.sy + gained[(n * model.rows + i) * model.columns + j]
 
 

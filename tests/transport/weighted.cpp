@@ -89,7 +89,7 @@ TEST(WeightedParticles, WaterUpstreamIsClean) {
     w.overlap.connect(t.subgrid, t.water, t.particles.ISRCFLAG);
     const double weights[] = {3, 5, 4}, C[] = {0, 4, 10};
     for (int n = 0; n < 3; ++n) {
-      w.CELVOL[n] = 4, w.SUMWT[n] = weights[n], w.reached[n] = n > 0, w.highest[n] = n == 1 ? c.highest : 10;
+      w.CELVOL[n] = 4, w.SUMWT[n] = weights[n], w.reached[n] = n > 0 ? 10 : 0, w.highest[n] = n == 1 ? c.highest : 10;
       t.particles.SUMMASS[n] = weights[n] * C[n], t.solute.CONC[n] = static_cast<Real>(C[n]);
     }
     for (int moves = 0; moves < 10; ++moves) mixOverlap(t);

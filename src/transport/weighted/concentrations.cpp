@@ -117,9 +117,9 @@ void holdConcentrations(Transport& t) {
 void mixOverlap(Transport& t) {
   WeightedParticles& w = *t.weighted;
   const double ahead = t.moves.ahead();
-  for (int n = 0; n < t.subgrid.nodes(); ++n) w.surplus[n] = w.due(n, ahead);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) w.dues[n] = w.due(n, ahead);
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
-  w.overlap.mix(w.surplus, rounds, w.SUMWT, t.particles.SUMMASS, w.highest, w.reached, t.solute.CONC);
+  w.overlap.mix(w.dues, rounds, w.SUMWT, t.particles.SUMMASS, w.highest, w.reached, t.solute.CONC);
   for (int n = 0; n < t.subgrid.nodes(); ++n)
     if (w.isHeld(n) && t.water.IBOUND[n] != 0) t.solute.CONC[n] = w.CCBDCONC[n];
 }

@@ -104,6 +104,15 @@ void findWhereTheyArePushed(Transport& t) {
       pushed.push_back(n);
 }
 
+void findOnward(const Subgrid& subgrid, const Water& water, Cells<std::uint8_t>& onward) {
+  onward.fill(0);
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const double trickle = 1e-4 * water.passing(n);
+    for (Side side : SIDES)
+      if (subgrid.has(n, side) && -water.inflow(n, side) > trickle) onward[n] |= static_cast<std::uint8_t>(1 << static_cast<int>(side));
+  }
+}
+
 void tell(const Transport& t, Units& units) {
   const WeightedParticles& w = *t.weighted;
   int number = 0, NPCELLMAX = 0;
@@ -160,6 +169,7 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   findStrongSources(flowPackage.grid, t, units);
   findWhereTheyGather(t);
   findWhereTheyArePushed(t);
+  findOnward(t.subgrid, t.water, w.onward);
   w.overlap.connect(t.subgrid, t.water, t.particles.ISRCFLAG);
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.stored[n] = time.steady() ? 0 : (w.CELVOL[n] - before[n]) / t.solute.RF[n];
   const bool firstPeriod = time.KPER == t.options.IPERQSL;

@@ -3,51 +3,36 @@
 
 #include "transport/weighted/weightedmove.h"
 
-namespace {
-
-struct Uneven {
-  int cell, pool;
-  double surplus;  // below 0 it lacks water
-  double part;     // of it, that is to be exchanged
-  double C;
-};
-
-}  // namespace
-
-// Classes of concentrations, four to an octave. Below a thousandth of the highest one they count as none.
-constexpr int CLASSES = 40;
-
-// The highest concentration that water can bring to a cell, from now or from the start of the move.
+// Where solute is, and where water takes it from there. What has just left a cell counts in part: the particles of a plume leave
+// in rows, and its edge doesn't jump.
 void WeightedMove::findReached() {
-  const auto C = [&](int n) { return cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : double{t.solute.CONCOLD[n]}; };
   double most = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    const double stays = 1 / (1 + water.passing(n) * TIMV / w.CELVOL[n]);
-    w.lately[n] = std::max(C(n), stays * std::max<double>(w.lately[n], t.solute.CONCOLD[n]));
-    most = std::max<double>(most, w.lately[n]);
+    const double before = std::max<double>(w.lately[n], t.solute.CONCOLD[n]);
+    double& C = w.lately[n];
+    C = cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : double{t.solute.CONCOLD[n]};
+    if (C < before) C = std::max(C, before / (1 + water.passing(n) * TIMV / w.CELVOL[n]));
+    most = std::max(most, C);
   }
-  std::array<std::vector<int>, CLASSES> next;
+  // From the highest concentrations down, four steps to an octave. A thousandth is none.
+  std::array<std::vector<int>, 40> starts;
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (water.IBOUND[n] != 0 && w.lately[n] > 1e-3 * most)
-      next[std::min(static_cast<int>(4 * std::log2(most / w.lately[n])), CLASSES - 1)].push_back(n);
+      starts[static_cast<std::size_t>(4 * std::log2(most / w.lately[n]))].push_back(n);
   w.reached.fill(0);
-  std::vector<int> on;
-  for (const std::vector<int>& cells : next)
-    for (const int start : cells) {
-      if (w.reached[start] != 0) continue;
-      const Real highest = w.reached[start] = static_cast<Real>(w.lately[start]);
-      on.push_back(start);
-      while (!on.empty()) {
-        const int from = on.back();
-        on.pop_back();
-        const double trickle = 1e-4 * water.passing(from);
-        for (Side side : SIDES) {
-          const int to = from + subgrid.step(side);
-          if (!subgrid.has(from, side) || w.reached[to] != 0 || water.IBOUND[to] == 0 || -water.inflow(from, side) <= trickle) continue;
-          w.reached[to] = highest;
-          on.push_back(to);
-        }
+  std::vector<int> next;
+  const auto reach = [&](int n, Real C) {
+    if (w.reached[n] == 0 && water.IBOUND[n] != 0) w.reached[n] = C, next.push_back(n);
+  };
+  for (const std::vector<int>& alike : starts)
+    for (const int start : alike) {
+      reach(start, static_cast<Real>(w.lately[start]));
+      while (!next.empty()) {
+        const int from = next.back();
+        next.pop_back();
+        for (Side side : SIDES)
+          if (w.onward[from] >> static_cast<int>(side) & 1) reach(from + subgrid.step(side), w.reached[from]);
       }
     }
 }
@@ -61,68 +46,77 @@ double WeightedMove::surplusOf(int n) const {
 
 // Particles are few. Of those that leave an injection well, two may go to one outlet and none to the next one, move after
 // move: there they would pile up, and here they would be missing. So what cells have beyond a third too much goes to those that
-// lack more than half. The farther it has to go, the more it takes. Rows of particles that cross a face make less of a difference,
-// and go on as they are. But where a sink owes more than its cell holds, all help that have too much.
+// lack more than half. Rows of particles that cross a face make less of a difference, and go on as they are. But where a cell has
+// more than two others could hold, all take it that lack some, and where one owes so much, all give.
 void WeightedMove::levelOut() {
   const int IMOV = t.moves.IMOV;
   if (std::has_single_bit(static_cast<unsigned>(IMOV)))
     w.pools.connect(subgrid, water, w.CELVOL, std::min(IMOV, t.moves.NMOV + 1 - IMOV) * TIMV);
-  level(1. / 3, 0.5);
+  for (int n = 0; n < subgrid.nodes(); ++n) w.surplus[n] = water.IBOUND[n] != 0 ? surplusOf(n) : 0;
+  exchange(1. / 3, 0.5);
   bool owes = false, floods = false;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double surplus = surplusOf(n);
-    if (std::abs(surplus) > 2 * w.CELVOL[n] && water.IBOUND[n] != 0) (surplus > 0 ? floods : owes) = true;
+    owes |= w.surplus[n] < -2 * w.CELVOL[n];
+    floods |= w.surplus[n] > 2 * w.CELVOL[n];
   }
-  if (owes) level(0, 1);
-  if (floods) level(1, 0);
+  if (owes) exchange(0, 1);
+  if (floods) exchange(1, 0);
 }
 
-// Both are parts of what a cell holds. Water goes where its concentration is most like that of the cell, and never where such
-// water can't come.
-void WeightedMove::level(double tooMuch, double tooLittle) {
+// Between those that have more than `tooMuch` too much, and those that lack more than `tooLittle`, as parts of what they hold. The
+// nearest come first; the farther water has to go, the more it takes.
+void WeightedMove::exchange(double tooMuch, double tooLittle) {
   double farther = 1;
-  const auto allowed = [&](int n, double surplus) { return farther * w.CELVOL[n] * (surplus > 0 ? tooMuch : tooLittle); };
+  const auto beyond = [&](int n) {
+    const double surplus = w.surplus[n];
+    return std::abs(surplus) - farther * w.CELVOL[n] * (surplus > 0 ? tooMuch : tooLittle);
+  };
   std::vector<Uneven> uneven;
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double surplus = surplusOf(n);
-    if (std::abs(surplus) > allowed(n, surplus) && water.IBOUND[n] != 0) uneven.push_back({n, n, surplus, 0, cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : t.solute.CONCOLD[n]});
-  }
-  std::ranges::sort(uneven, {}, &Uneven::C);
-  std::vector<std::array<double, 2>> sums;
-  std::vector<int> order;
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (w.surplus[n] != 0 && beyond(n) > 0)
+      uneven.push_back({n, n, cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : double{t.solute.CONCOLD[n]}});
+  std::ranges::stable_sort(uneven, {}, &Uneven::C);
   for (int level = 0; level < w.pools.levels(); ++level, farther *= 1.1) {
-    const auto beyond = [&](const Uneven& u) { return std::max(std::abs(u.surplus) - allowed(u.cell, u.surplus), 0.0); };
-    std::erase_if(uneven, [&](const Uneven& u) { return beyond(u) <= 0; });
+    std::erase_if(uneven, [&](const Uneven& u) { return beyond(u.cell) <= 0; });
     if (uneven.empty()) return;
-    sums.assign(static_cast<std::size_t>(w.pools.count(level)), {});
+    struct Sum {
+      double surplus = 0, missing = 0;
+    };
+    std::vector<Sum> sums(static_cast<std::size_t>(w.pools.count(level)));
     for (Uneven& u : uneven) {
       u.pool = w.pools.poolOf(level, u.pool);
-      sums[u.pool][u.surplus > 0] += beyond(u);
+      (w.surplus[u.cell] > 0 ? sums[u.pool].surplus : sums[u.pool].missing) += beyond(u.cell);
     }
-    std::vector<Uneven*> givers, takers;
-    for (Uneven& u : uneven) {
-      const auto& [missing, surplus] = sums[u.pool];
-      u.part = beyond(u) * std::min(missing, surplus) / (u.surplus > 0 ? surplus : missing);
-      if (u.part > 0) (u.surplus > 0 ? givers : takers).push_back(&u);
+    std::vector<Uneven> givers, takers;
+    for (Uneven u : uneven) {
+      const auto& [surplus, missing] = sums[u.pool];
+      const bool gives = w.surplus[u.cell] > 0;
+      u.part = beyond(u.cell) * std::min(1.0, gives ? missing / surplus : surplus / missing);
+      if (u.part > 0) (gives ? givers : takers).push_back(u);
     }
-    std::ranges::stable_sort(givers, {}, [](const Uneven* u) { return u->pool; });
-    std::ranges::stable_sort(takers, {}, [](const Uneven* u) { return u->pool; });
-    for (std::size_t i = 0, j = 0; i < givers.size() && j < takers.size();) {
-      Uneven &from = *givers[i], &to = *takers[j];
-      if (from.pool != to.pool) {
-        ++(from.pool < to.pool ? i : j);
-        continue;
-      }
-      const double W = std::min(from.part, to.part);
-      if (from.C <= 1.2 * w.reached[to.cell] || from.C <= 0) {
-        const double mass = cells[from.cell].take(W, cells[from.cell].lateShare);
-        if (particles.NPCELL[to.cell] > 0) giveTo(to.cell, W, mass, cells[to.cell].lateShare);
-        else addOne(to.cell, W, mass);
-        from.surplus -= W, to.surplus += W;
-      }
-      from.part -= W, to.part -= W;
-      if (from.part <= 1e-9 * w.CELVOL[from.cell]) ++i;
-      if (to.part <= 1e-9 * w.CELVOL[to.cell]) ++j;
+    match(givers, takers);
+  }
+}
+
+// In each pool the lowest concentrations go to those that have the lowest. Nobody gets what the water couldn't bring.
+void WeightedMove::match(std::vector<Uneven>& givers, std::vector<Uneven>& takers) {
+  for (auto* list : {&givers, &takers}) std::ranges::stable_sort(*list, {}, &Uneven::pool);
+  for (auto from = givers.begin(), to = takers.begin(); from != givers.end() && to != takers.end();) {
+    if (from->pool != to->pool) {
+      ++(from->pool < to->pool ? from : to);
+      continue;
     }
+    const double W = std::min(from->part, to->part);
+    if (from->C <= 1.2 * w.reached[to->cell]) {
+      CellBalance& gives = cells[from->cell];
+      const double mass = gives.take(W, gives.lateShare);
+      if (particles.NPCELL[to->cell] > 0) giveTo(to->cell, W, mass, cells[to->cell].lateShare);
+      else addOne(to->cell, W, mass);
+      w.surplus[from->cell] -= W, w.surplus[to->cell] += W;
+    }
+    from->part -= W, to->part -= W;
+    const bool given = from->part <= 0;
+    if (to->part <= 0) ++to;
+    if (given) ++from;
   }
 }

@@ -6,30 +6,44 @@
 
 Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
   roots.fill(inverse);
-  pressure = left = z = way = push = surplus = passing = inverse;
+  pressure = surplus = left = z = way = push = inverse;
   part = subgrid.cells<int>();
   for (Axis axis : AXES) step[axis] = subgrid.step(highSide(axis));
 }
 
 void Overlap::connect(const Subgrid& subgrid, const Water& water, const Cells<int>& ISRCFLAG) {
+  inverse.fill(0);
   for (int n = 0; n < subgrid.nodes(); ++n) part[n] = n;
-  const auto first = [&](int n) {
+  const auto firstOf = [&](int n) {
     while (part[n] != n) n = part[n] = part[part[n]];
     return n;
   };
-  inverse.fill(0);
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
-      const int to = n + (water.flows[n][axis].high > 0 ? step[axis] : 0);
-      const double root = roots[axis][n] = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 0.01));
-      if (root <= 0) continue;
-      inverse[n] += root, inverse[n + step[axis]] += root;
-      const int a = first(n), b = first(n + step[axis]);
+      const int next = n + step[axis], to = water.flows[n][axis].high > 0 ? next : n;
+      double& root = roots[axis][n];
+      root = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 0.01));
+      if (root == 0) continue;
+      inverse[n] += root, inverse[next] += root;
+      const int a = firstOf(n), b = firstOf(next);
       part[std::max(a, b)] = std::min(a, b);
     }
-  for (int n = 0; n < subgrid.nodes(); ++n) part[n] = first(n);
-  // A little stays where it is: particles in a part of the grid that no water leaves may weigh too much together.
+  // The first cell of a part comes before all others.
+  int parts = 0;
+  for (int n = 0; n < subgrid.nodes(); ++n) part[n] = part[n] == n ? parts++ : part[part[n]];
+  sums.resize(static_cast<std::size_t>(parts));
+  // A little stays where it is, for what rounding leaves.
   for (double& sum : inverse.all()) sum = sum > 0 ? 1 / (1.000001 * sum) : 1;
+}
+
+// Where all particles of a part weigh too much together, they do so alike.
+void Overlap::findSurplus(const Cells<double>& SUMWT, const Cells<double>& due) {
+  std::ranges::fill(sums, Sum{});
+  for (int n = 0; n < surplus.size(); ++n) sums[part[n]].SUMWT += SUMWT[n], sums[part[n]].due += due[n];
+  for (int n = 0; n < surplus.size(); ++n) {
+    const Sum& all = sums[part[n]];
+    surplus[n] = all.due > 0 ? SUMWT[n] - all.SUMWT / all.due * due[n] : 0;
+  }
 }
 
 inline double Overlap::fromBefore(const Cells<double>& x, int n) const {
@@ -47,7 +61,7 @@ inline double Overlap::fromBehind(const Cells<double>& x, int n) const {
 }
 
 // Conjugate gradients, preconditioned by a sweep forward and one backward.
-void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
+void Overlap::findPressure(int rounds) {
   const int nodes = pressure.size();
   for (int n = 0; n < nodes; ++n)
     left[n] = surplus[n] - pressure[n] / inverse[n] + fromBefore(pressure, n) + fromBehind(pressure, n);
@@ -77,25 +91,20 @@ void Overlap::findPressure(const Cells<double>& surplus, int rounds) {
   }
 }
 
-void Overlap::findSurplus(const Cells<double>& SUMWT, const Cells<double>& due) {
-  std::vector<std::array<double, 2>> sums(static_cast<std::size_t>(pressure.size()));
-  for (int n = 0; n < pressure.size(); ++n) sums[part[n]][0] += SUMWT[n], sums[part[n]][1] += due[n];
-  for (int n = 0; n < pressure.size(); ++n) {
-    const auto& [weight, all] = sums[part[n]];
-    surplus[n] = all > 0 ? SUMWT[n] - weight / all * due[n] : 0;
-  }
-}
-
 void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
                   const Cells<Real>& highest, const Cells<Real>& reached, Cells<Real>& CONC) {
   findSurplus(SUMWT, due);
-  findPressure(surplus, rounds);
-  const auto goes = [&](double W, int from, int to) { return reached[from] <= 1.2 * reached[to] || W * CONC[from] <= reached[to] * due[to]; };
+  findPressure(rounds);
+  // What a cell has beyond a face is as mixed as the water in it, where such water can come, or where it is so little that it makes
+  // no more than can come. Otherwise it is like the water there. Then there is the more in the rest, though not more than in a particle.
+  const auto canLie = [&](double W, int of, int in) {
+    return reached[of] <= 1.2 * reached[in] || W * CONC[of] <= reached[in] * due[in];
+  };
   const auto mixCell = [&](int n) {
-    double all = SUMWT[n], solute = SUMMASS[n], back = 0, backMass = 0, most = highest[n];
-    const auto exchange = [&](double W, int with) {  // below 0 it goes there
-      if (W > 0 && goes(W, with, n)) all += W, solute += W * CONC[with], most = std::max<double>(most, CONC[with]);
-      if (W < 0 && !goes(-W, n, with)) back -= W, backMass -= W * CONC[with];
+    double all = SUMWT[n], solute = SUMMASS[n], beyond = 0, massBeyond = 0, most = highest[n];
+    const auto exchange = [&](double W, int with) {  // below 0 it lies there
+      if (W > 0 && canLie(W, with, n)) all += W, solute += W * CONC[with], most = std::max<double>(most, CONC[with]);
+      if (W < 0 && !canLie(-W, n, with)) beyond -= W, massBeyond -= W * CONC[with];
     };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
@@ -105,7 +114,7 @@ void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUM
     }
     if (all <= 0) return;
     double C = solute / all;
-    if (back > 0) C = std::max(C, back < all ? std::min((solute - backMass) / (all - back), most) : most);
+    if (beyond > 0) C = std::max(C, beyond < all ? std::min((solute - massBeyond) / (all - beyond), most) : most);
     CONC[n] = static_cast<Real>(C);
   };
   if (rounds > 1)  // water that passes through several cells

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <vector>
 
 #include "state/cells.h"
 #include "transport/state/subgrid.h"
@@ -21,22 +22,27 @@ class Overlap {
   // Once in a flow time step: where water flows from cell to cell, what belongs to the one can lie in the other.
   void connect(const Subgrid& subgrid, const Water& water, const Cells<int>& ISRCFLAG);
 
-  // Finds CONC of the water in each cell; it brings a guess for those without particles. `surplus` is by how much the particles
-  // weigh too much, below 0 too little. More rounds make it more exact; the first one goes on from the move before.
-  // Cells that solute has not reached get none. `highest` are the highest concentrations of a particle.
+  // Finds CONC of the water in each cell; it brings a guess for those without particles. Cells are `due` so much water. More
+  // rounds make it more exact; the first one goes on from the move before. `highest` are the highest concentrations of a particle,
+  // and no water can bring a cell more than `reached`.
   void mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
            const Cells<Real>& highest, const Cells<Real>& reached, Cells<Real>& CONC);
 
  private:
   void findSurplus(const Cells<double>& SUMWT, const Cells<double>& due);
-  void findPressure(const Cells<double>& surplus, int rounds);
+  void findPressure(int rounds);
   double fromBefore(const Cells<double>& x, int n) const;  // what the cells before n add to its row
   double fromBehind(const Cells<double>& x, int n) const;
 
   std::array<int, 3> step;             // to the next cell by Axis
   std::array<Cells<double>, 3> roots;  // of the flow through the face to the next cell
   Cells<double> inverse;               // one over the sum for all faces, and a little more
-  Cells<int> part;
-  Cells<double> pressure, surplus, passing;
+  Cells<int> part;                     // numbers of the parts between which no water flows
+  struct Sum {
+    double SUMWT = 0, due = 0;
+  };
+  std::vector<Sum> sums;  // of each part
+  Cells<double> surplus;  // by how much particles weigh too much, below 0 too little
+  Cells<double> pressure;
   Cells<double> left, z, way, push;  // conjugate gradients: residual, the same preconditioned, direction, its product
 };

@@ -45,7 +45,7 @@ void Pools::connect(const Subgrid& subgrid, const Water& water, const Cells<doub
          const Side side = highSide(axis);
          if (water.exchange(subgrid, n, side, 0) == 0) return false;
          const double before = std::abs(std::exchange(passed[axis][n], passed[axis][n] + stay * water.flows[n][axis].high));
-         return water.exchange(subgrid, n, side, 1e9) > 0 || before > std::max(CELVOL[n], CELVOL[n + subgrid.step(side)]);
+         return water.exchange(subgrid, n, side, 0.2) > 0 || before > std::max(CELVOL[n], CELVOL[n + subgrid.step(side)]);
        })) {
     for (const Link& link : links) {
       const int a = firstOf(poolOf[link.cell]), b = firstOf(poolOf[link.next]);

@@ -79,8 +79,9 @@ struct WeightedParticles {
   std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
 
   Pools pools;           // cells that can help each other out with water
-  Cells<double> lately;
-  Cells<Real> reached;  // the highest concentration that can come with the water
+  Cells<std::uint8_t> onward;  // the faces through which water goes on to other cells, a bit for each Side
+  Cells<double> lately;        // concentrations of the last moves
+  Cells<Real> reached;         // the highest concentration that can come with the water
   Overlap overlap;       // what belongs to a cell and lies beside it
   Cells<double> stored;  // by how much storage changes CELVOL in the step
 
@@ -94,7 +95,8 @@ struct WeightedParticles {
 
   std::vector<CellBalance> cells;
   Cells<Real> highest;    // the highest concentration of a particle
-  Cells<double> surplus;  // by how much particles weigh too much in the end
+  Cells<double> surplus;  // by how much particles weigh too much
+  Cells<double> dues;     // what they should weigh in the end
 
   // The dispersion coefficients, but none to cells with hardly any weight: these take no part in dispersion.
   Dispersion dispersion;

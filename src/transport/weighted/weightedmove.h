@@ -64,7 +64,13 @@ class WeightedMove {
   void findReached();
   double surplusOf(int cell) const;
   void levelOut();
-  void level(double tooMuch, double tooLittle);
+  struct Uneven {
+    int cell, pool;
+    double C;
+    double part = 0;  // the water that it is to give or to take
+  };
+  void exchange(double tooMuch, double tooLittle);
+  void match(std::vector<Uneven>& givers, std::vector<Uneven>& takers);
 
   // ---- mover.cpp: the end of the move ----
   void placeStranded();
