@@ -212,7 +212,8 @@ TEST(WeightedParticles, NoSoluteSinksAgainstTheWater) {
   const std::string ends = "INTERNAL 1 (FREE) -1\n-1 9*1 -1\n-1 9*1 -1\n-1 9*1 -1\n-1 9*1 -1\n-1 9*1 -1\n";
   m.package("DIS", "3 5 11 1 4 2\n0 0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -5\nCONSTANT -7\nCONSTANT -12\n8000 1 1 SS\n")
       .package("BAS6", "FREE\n" + ends + "CONSTANT 1\n" + ends + "-999\nCONSTANT 100\nCONSTANT 101\nCONSTANT 102\n")
-      .package("LPF", "0 -888 0\n0 0 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 1e-3\nCONSTANT 1e-3\nCONSTANT 10\nCONSTANT 1\n")
+      .package("LPF", "0 -888 0\n0 0 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n"
+                      "CONSTANT 10\nCONSTANT 1\nCONSTANT 1e-3\nCONSTANT 1e-3\nCONSTANT 10\nCONSTANT 1\n")
       .package("WEL", "3 0 CBCALLOCATE AUX CONC\n3\n1 3 4 10 10\n3 2 8 -5 0\n3 4 3 -5 0\n")
       .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
   Plume plume(m, {.method = "MOCWT", .subgrid = "1 3 1 5 1 11", .particles = "0 8", .moves = ".5 .05 1", .weights = "0 0 5 1",

@@ -109,7 +109,8 @@ void findOnward(const Subgrid& subgrid, const Water& water, Cells<std::uint8_t>&
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const double trickle = 1e-4 * water.passing(n);
     for (Side side : SIDES)
-      if (subgrid.has(n, side) && -water.inflow(n, side) > trickle) onward[n] |= static_cast<std::uint8_t>(1 << static_cast<int>(side));
+      if (subgrid.has(n, side) && -water.inflow(n, side) > trickle)
+        onward[n] |= static_cast<std::uint8_t>(1 << static_cast<int>(side));
   }
 }
 

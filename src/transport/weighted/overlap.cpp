@@ -96,7 +96,8 @@ void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUM
   findSurplus(SUMWT, due);
   findPressure(rounds);
   // What a cell has beyond a face is as mixed as the water in it, where such water can come, or where it is so little that it makes
-  // no more than can come. Otherwise it is like the water there. Then there is the more in the rest, though not more than in a particle.
+  // no more than can come. Otherwise it is like the water there; then there is the more in the rest, though not more than in a
+  // particle.
   const auto canLie = [&](double W, int of, int in) {
     return reached[of] <= 1.2 * reached[in] || W * CONC[of] <= reached[in] * due[in];
   };

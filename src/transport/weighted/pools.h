@@ -8,8 +8,8 @@
 // Cells that can help each other out with water.
 //
 // At the first level these are the cells in blocks of two by two by two, at the next ones they are in blocks twice as long and
-// wide. Water must flow between them, and more than a trickle: clay keeps what is above it apart from what is below. In the course
-// of time a trickle counts, too: as soon as it has brought as much water as a cell holds.
+// wide. Much of their water must flow from one to the other: clay keeps what is above it apart from what is below. In the course of
+// time a trickle counts, too, as soon as it has brought as much water as a cell holds.
 class Pools {
  public:
   explicit Pools(const Subgrid& subgrid);

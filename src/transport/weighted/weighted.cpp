@@ -1,9 +1,9 @@
 #include "transport/weighted/weighted.h"
 
-WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL) : IVBAL(IVBAL), pools(subgrid),
-                                                                                               overlap(subgrid) {
-  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &stored, &lately, &dues, &surplus, &SSDEFIC, &waiting, &BDYSRC, &BDYSNK,
-                               &BDYMAS, &SNKMNW, &SNKMASBDY, &SNKMASINT, &SNKMASMNW})
+WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL)
+    : IVBAL(IVBAL), pools(subgrid), overlap(subgrid) {
+  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &stored, &lately, &dues, &surplus, &SSDEFIC, &waiting,
+                               &BDYSRC, &BDYSNK, &BDYMAS, &SNKMNW, &SNKMASBDY, &SNKMASINT, &SNKMASMNW})
     *array = subgrid.cells<double>();
   born = subgrid.cells<double>(0.5);
   for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD, &ISSNUM}) *array = subgrid.cells<int>();

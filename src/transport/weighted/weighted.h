@@ -41,6 +41,7 @@ struct WeightedParticles {
   Cells<double> WTDEFIC;   // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
   Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
+  Cells<double> lately;    // concentrations of the last moves: what has left counts less and less
   Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
   Cells<double> born;      // weak sources: particles that the water through outer faces was enough for
   Cells<int> NPCELL0;      // particles of the cell at the start
@@ -78,12 +79,10 @@ struct WeightedParticles {
 
   std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
 
-  Pools pools;           // cells that can help each other out with water
+  Pools pools;                 // cells that can help each other out with water
+  Overlap overlap;             // what belongs to a cell and lies beside it
+  Cells<double> stored;        // by how much storage changes CELVOL in the step
   Cells<std::uint8_t> onward;  // the faces through which water goes on to other cells, a bit for each Side
-  Cells<double> lately;        // concentrations of the last moves
-  Cells<Real> reached;         // the highest concentration that can come with the water
-  Overlap overlap;       // what belongs to a cell and lies beside it
-  Cells<double> stored;  // by how much storage changes CELVOL in the step
 
   Cells<char> gathers;  // 1 where particles gather: in net sinks, and beside strong sources
 
@@ -94,6 +93,7 @@ struct WeightedParticles {
   Cells<double> SNKMASBDY, SNKMASINT, SNKMASMNW;
 
   std::vector<CellBalance> cells;
+  Cells<Real> reached;    // the highest concentration that can come with the water
   Cells<Real> highest;    // the highest concentration of a particle
   Cells<double> surplus;  // by how much particles weigh too much
   Cells<double> dues;     // what they should weigh in the end
