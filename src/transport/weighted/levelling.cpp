@@ -106,14 +106,16 @@ void WeightedMove::match(std::vector<Uneven>& givers, std::vector<Uneven>& taker
       ++(from->pool < to->pool ? from : to);
       continue;
     }
-    const double W = std::min(from->part, to->part);
-    if (from->C <= 1.2 * w.reached[to->cell]) {
-      CellBalance& gives = cells[from->cell];
-      const double mass = gives.take(W, gives.lateShare);
-      if (particles.NPCELL[to->cell] > 0) giveTo(to->cell, W, mass, cells[to->cell].lateShare);
-      else addOne(to->cell, W, mass);
-      w.surplus[from->cell] -= W, w.surplus[to->cell] += W;
+    if (from->C > 1.2 * w.reached[to->cell]) {  // nor does it get any of the others, which have more
+      ++to;
+      continue;
     }
+    const double W = std::min(from->part, to->part);
+    CellBalance& gives = cells[from->cell];
+    const double mass = gives.take(W, gives.lateShare);
+    if (particles.NPCELL[to->cell] > 0) giveTo(to->cell, W, mass, cells[to->cell].lateShare);
+    else addOne(to->cell, W, mass);
+    w.surplus[from->cell] -= W, w.surplus[to->cell] += W;
     from->part -= W, to->part -= W;
     const bool given = from->part <= 0;
     if (to->part <= 0) ++to;

@@ -22,7 +22,7 @@ void Overlap::connect(const Subgrid& subgrid, const Water& water, const Cells<in
     for (Axis axis : AXES) {
       const int next = n + step[axis], to = water.flows[n][axis].high > 0 ? next : n;
       double& root = roots[axis][n];
-      root = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 0.01));
+      root = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 0.003));
       if (root == 0) continue;
       inverse[n] += root, inverse[next] += root;
       const int a = firstOf(n), b = firstOf(next);
