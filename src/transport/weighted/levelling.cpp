@@ -3,6 +3,11 @@
 
 #include "transport/weighted/weightedmove.h"
 
+// Without particles a cell has what it had.
+double WeightedMove::meanOf(int n) const {
+  return cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : double{t.solute.CONCOLD[n]};
+}
+
 // Where solute is, and where water takes it from there. What has just left a cell counts in part: the particles of a plume leave
 // in rows, and its edge doesn't jump.
 void WeightedMove::findReached() {
@@ -11,7 +16,7 @@ void WeightedMove::findReached() {
     if (water.IBOUND[n] == 0) continue;
     const double before = std::max<double>(w.lately[n], t.solute.CONCOLD[n]);
     double& C = w.lately[n];
-    C = cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : double{t.solute.CONCOLD[n]};
+    C = meanOf(n);
     if (C < before) C = std::max(C, before / (1 + water.passing(n) * TIMV / w.CELVOL[n]));
     most = std::max(most, C);
   }
@@ -74,7 +79,7 @@ void WeightedMove::exchange(double tooMuch, double tooLittle) {
   std::vector<Uneven> uneven;
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (w.surplus[n] != 0 && beyond(n) > 0)
-      uneven.push_back({n, n, cells[n].SUMWT > 0 ? cells[n].SUMMASS / cells[n].SUMWT : double{t.solute.CONCOLD[n]}});
+      uneven.push_back({n, n, meanOf(n)});
   std::ranges::stable_sort(uneven, {}, &Uneven::C);
   for (int level = 0; level < w.pools.levels(); ++level, farther *= 1.1) {
     std::erase_if(uneven, [&](const Uneven& u) { return beyond(u.cell) <= 0; });

@@ -2,22 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
   roots.fill(inverse);
   pressure = surplus = left = z = way = push = inverse;
-  part = subgrid.cells<int>();
   for (Axis axis : AXES) step[axis] = subgrid.step(highSide(axis));
 }
 
 void Overlap::connect(const Subgrid& subgrid, const Water& water, const Cells<int>& ISRCFLAG) {
   inverse.fill(0);
-  for (int n = 0; n < subgrid.nodes(); ++n) part[n] = n;
-  const auto firstOf = [&](int n) {
-    while (part[n] != n) n = part[n] = part[part[n]];
-    return n;
-  };
+  Joined joined(subgrid.nodes());
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
       const int next = n + step[axis], to = water.flows[n][axis].high > 0 ? next : n;
@@ -25,13 +19,10 @@ void Overlap::connect(const Subgrid& subgrid, const Water& water, const Cells<in
       root = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 0.003));
       if (root == 0) continue;
       inverse[n] += root, inverse[next] += root;
-      const int a = firstOf(n), b = firstOf(next);
-      part[std::max(a, b)] = std::min(a, b);
+      joined.join(n, next);
     }
-  // The first cell of a part comes before all others.
-  int parts = 0;
-  for (int n = 0; n < subgrid.nodes(); ++n) part[n] = part[n] == n ? parts++ : part[part[n]];
-  sums.resize(static_cast<std::size_t>(parts));
+  parts = joined.numbers();
+  sums.resize(static_cast<std::size_t>(parts.count));
   // A little stays where it is, for what rounding leaves.
   for (double& sum : inverse.all()) sum = sum > 0 ? 1 / (1.000001 * sum) : 1;
 }
@@ -39,9 +30,9 @@ void Overlap::connect(const Subgrid& subgrid, const Water& water, const Cells<in
 // Where all particles of a part weigh too much together, they do so alike.
 void Overlap::findSurplus(const Cells<double>& SUMWT, const Cells<double>& due) {
   std::ranges::fill(sums, Sum{});
-  for (int n = 0; n < surplus.size(); ++n) sums[part[n]].SUMWT += SUMWT[n], sums[part[n]].due += due[n];
+  for (int n = 0; n < surplus.size(); ++n) sums[parts.of[n]].SUMWT += SUMWT[n], sums[parts.of[n]].due += due[n];
   for (int n = 0; n < surplus.size(); ++n) {
-    const Sum& all = sums[part[n]];
+    const Sum& all = sums[parts.of[n]];
     surplus[n] = all.due > 0 ? SUMWT[n] - all.SUMWT / all.due * due[n] : 0;
   }
 }

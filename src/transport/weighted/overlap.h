@@ -5,6 +5,7 @@
 #include "state/cells.h"
 #include "transport/state/subgrid.h"
 #include "transport/state/water.h"
+#include "transport/weighted/joined.h"
 
 // The water of particles that lies beyond the faces of their cells.
 //
@@ -37,7 +38,7 @@ class Overlap {
   std::array<int, 3> step;             // to the next cell by Axis
   std::array<Cells<double>, 3> roots;  // of the flow through the face to the next cell
   Cells<double> inverse;               // one over the sum for all faces, and a little more
-  Cells<int> part;                     // numbers of the parts between which no water flows
+  Joined::Numbers parts;               // between which no water flows
   struct Sum {
     double SUMWT = 0, due = 0;
   };

@@ -61,6 +61,7 @@ class WeightedMove {
   void shareOut(bool atEnd);
 
   // ---- levelling.cpp: cells that hold far too much or far too little ----
+  double meanOf(int cell) const;  // concentration
   void findReached();
   double surplusOf(int cell) const;
   void levelOut();
