@@ -223,6 +223,33 @@ TEST(WeightedParticles, NoSoluteSinksAgainstTheWater) {
   EXPECT_NEAR(plume.budget("WELLS").back(), -0.1 * 10 * 8000, 1);
 }
 
+// Dispersion brings a trace of a well's solute to all cells of a thin layer, also to those where clean water rises and leaves. They
+// get what they need from others all the same, and none holds more than it has room for.
+TEST(WeightedParticles, TracesAreNoHindrance) {
+  Model m("traces");
+  std::string ends = "INTERNAL 1 (FREE) -1\n", heads = ends, higher = ends;
+  for (int i = 0; i < 3; ++i) {
+    ends += "-1 18*1 -2\n";
+    for (int j = 0; j < 20; ++j) heads += std::to_string(101 - j / 19.) + " ", higher += std::to_string(101.6 - j / 19.) + " ";
+    heads += "\n", higher += "\n";
+  }
+  m.package("DIS", "2 3 20 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -1\nCONSTANT -9\n5000 1 1 SS\n")
+      .package("BAS6", "FREE\n" + ends + ends + "-999\n" + heads + higher)
+      .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n")
+      .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 2 18 5 10\n")
+      .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
+  const std::string both = "CONSTANT .2\nCONSTANT .2";
+  Plume plume(m, {.method = "MOCWT", .subgrid = "1 2 1 3 1 20", .reactions = "0 0 0", .particles = "0 8", .moves = ".5 .05 1",
+                  .weights = "0 0 5 1", .reports = "-1 0 0 0 0 0 0", .concentrations = "CONSTANT 0\nCONSTANT 0", .zones = "2\n-1 0\n-2 0",
+                  .dispersivities = "CONSTANT 20\nCONSTANT 1\nCONSTANT .01", .porosity = both});
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  const std::vector<Concentrations> records = plume.records();
+  double there = 0;
+  for (int layer : {0, 1})
+    for (double C : records.at(records.size() - 2 + layer).values) there += C * 100 * 0.2 * (layer == 0 ? 1 : 8);
+  EXPECT_NEAR(there, plume.budget("MASS DISSOLVED").back(), 0.01 * there);
+}
+
 // Nothing gets lost, and the table of particles doesn't grow.
 TEST(WeightedParticles, BudgetCloses) {
   struct Case { std::string name, weights, RF; double well; bool everywhere; std::string DK{}; };

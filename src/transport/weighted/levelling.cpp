@@ -40,6 +40,7 @@ void WeightedMove::findReached() {
           if (w.onward[from] >> static_cast<int>(side) & 1) reach(from + subgrid.step(side), w.reached[from]);
       }
     }
+  for (Real& C : w.reached.all()) C = std::max(C, static_cast<Real>(1e-3 * most));  // such a trace can be anywhere
 }
 
 // What a cell will have too much when sinks have got their water.
