@@ -238,10 +238,10 @@ TEST(WeightedParticles, TracesAreNoHindrance) {
       .package("LPF", "0 -888 0\n0 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n")
       .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 2 18 5 10\n")
       .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
-  const std::string both = "CONSTANT .2\nCONSTANT .2";
   Plume plume(m, {.method = "MOCWT", .subgrid = "1 2 1 3 1 20", .reactions = "0 0 0", .particles = "0 8", .moves = ".5 .05 1",
-                  .weights = "0 0 5 1", .reports = "-1 0 0 0 0 0 0", .concentrations = "CONSTANT 0\nCONSTANT 0", .zones = "2\n-1 0\n-2 0",
-                  .dispersivities = "CONSTANT 20\nCONSTANT 1\nCONSTANT .01", .porosity = both});
+                  .weights = "0 0 5 1", .reports = "-1 0 0 0 0 0 0",
+                  .concentrations = "CONSTANT 0\nCONSTANT 0", .zones = "2\n-1 0\n-2 0",
+                  .dispersivities = "CONSTANT 20\nCONSTANT 1\nCONSTANT .01", .porosity = "CONSTANT .2\nCONSTANT .2"});
   ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
   const std::vector<Concentrations> records = plume.records();
   double there = 0;

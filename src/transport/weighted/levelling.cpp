@@ -20,10 +20,11 @@ void WeightedMove::findReached() {
     if (C < before) C = std::max(C, before / (1 + water.passing(n) * TIMV / w.CELVOL[n]));
     most = std::max(most, C);
   }
-  // From the highest concentrations down, four steps to an octave. A thousandth is none.
+  const double trace = 1e-3 * most;  // such a concentration can be anywhere
+  // From the highest concentrations down, four steps to an octave.
   std::array<std::vector<int>, 40> starts;
   for (int n = 0; n < subgrid.nodes(); ++n)
-    if (water.IBOUND[n] != 0 && w.lately[n] > 1e-3 * most)
+    if (water.IBOUND[n] != 0 && w.lately[n] > trace)
       starts[static_cast<std::size_t>(4 * std::log2(most / w.lately[n]))].push_back(n);
   w.reached.fill(0);
   std::vector<int> next;
@@ -40,7 +41,7 @@ void WeightedMove::findReached() {
           if (w.onward[from] >> static_cast<int>(side) & 1) reach(from + subgrid.step(side), w.reached[from]);
       }
     }
-  for (Real& C : w.reached.all()) C = std::max(C, static_cast<Real>(1e-3 * most));  // such a trace can be anywhere
+  for (Real& C : w.reached.all()) C = std::max(C, static_cast<Real>(trace));
 }
 
 // What a cell will have too much when sinks have got their water.
