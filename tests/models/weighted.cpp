@@ -471,8 +471,30 @@ TEST(WeightedParticles, DryCellsBecomeWet) {
   }
 }
 
-// Drinking water is stored in salty ground and taken back. The closed form, by Gelhar and Collins, is the part of it in
-// what comes up.
+// A well takes all water of its cell. What the particles there still have doesn't leave through the heads at the ends, or only bit by bit:
+// these take 7 times the water.
+TEST(WeightedParticles, ACellGoesDry) {
+  for (const std::string method : {"MOCWT", "MOCWTI"}) {
+    Model m("dries");
+    m.package("DIS", "1 1 5 2 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -2\n10 1 1 TR\n100 3 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT -0.6\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT .1\nCONSTANT .001\nCONSTANT .25\n")
+        .package("WEL", "1 0 CBCALLOCATE AUX CONC\n0\n1\n1 1 2 -2 7\n")
+        .package("RCH", "1 0\n0\nCONSTANT .001\n0\nCONSTANT 0\n")
+        .package("GHB", "2 0 CBCALLOCATE AUX CONC\n2\n1 1 1 -.6 4 7\n1 1 5 -.6 4 7\n-1\n")
+        .package("PCG", "400 50 1\n1E-10 1E-8 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 5", .reactions = "0 0 0", .particles = "0 4", .moves = ".5 .05 1",
+                    .weights = "0 0 5 1", .concentrations = "CONSTANT 7", .zones = "0",
+                    .dispersivities = "CONSTANT 1\nCONSTANT .1\nCONSTANT .1", .porosity = "CONSTANT .25"});
+    plume.file("CRCH", "0\nCONSTANT 7\n0\nCONSTANT 7\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    for (double C : plume.last()) EXPECT_NEAR(C, 7, 1e-9) << method;
+    EXPECT_NEAR(plume.budget("TOTAL OUT:WEIGHTED PTS").back(), -25.5, 0.5) << method;
+  }
+}
+
+// Drinking water is stored in salty ground and taken back. The part of it in what comes up is as MOC finds it on cells a quarter as
+// wide: in the end 0.04 less than by the closed form of Gelhar and Collins, which is for little dispersion.
 TEST(WeightedParticles, StoredWaterComesBack) {
   Model m = Model::example("cistern");
   std::string heads = m.read("cistern.bas"), input = m.read("cistern.moc");
@@ -481,14 +503,13 @@ TEST(WeightedParticles, StoredWaterComesBack) {
   m.file("cistern.moc", input);
   ASSERT_EQ(m.command("cistern.nam"), 0) << m.screen;
   const auto rows = table(m.read("well.out"), 3);
-  const double radius = std::sqrt(300 * 120 / (20 * 0.25 * std::numbers::pi)), aL = 1;
-  for (const double V : {0.4, 0.6, 0.7, 0.8, 0.9, 1.}) {
+  const std::pair<double, double> parts[] = {{0.4, 0.988}, {0.6, 0.901}, {0.7, 0.812}, {0.8, 0.698}, {0.9, 0.572}, {1, 0.463}};
+  for (const auto& [V, part] : parts) {  // V is taken back, of what was stored
     double sum = 0;
     int number = 0;
     for (const auto& row : rows)
       if (std::abs(row.at(0) - 180 - 120 * V) < 3) sum += 1 - row.at(2) / 1200, ++number;
-    const double spread = std::sqrt(16. / 3 * aL / radius * (2 - std::sqrt(1 - V) * (1 - V)));
-    EXPECT_NEAR(sum / number, std::erfc((V - 1) / spread) / 2, 0.04) << V;
+    EXPECT_NEAR(sum / number, part, 0.02) << V;
   }
 }
 

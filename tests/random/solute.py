@@ -28,6 +28,7 @@ usage: solute.py --keep FOLDER KIND SEED METHOD [uniform]
 """
 import concurrent.futures
 import itertools
+import math
 import pathlib
 import random
 import re
@@ -242,7 +243,7 @@ def run(program, model):
         least, most = (EVEN, EVEN) if model.uniform else (0., MOST)
         moves = [(*at, [c for _, _, C in layers for c in C])
                  for at, layers in itertools.groupby(concentrations(folder / 'm.cnc'), lambda record: record[:2])]
-        out = max(max(least - c, c - most) for _, _, C in moves for c in C if c != SHOWN_DRY)
+        out = max(max(least - c, c - most) if c == c else math.inf for _, _, C in moves for c in C if c != SHOWN_DRY)
         listing = (folder / 'm.solute').read_text('latin-1')
         all = max(map(abs, last('MASS DISSOLVED', listing) + last('TOTAL IN', listing) +
                       last('TOTAL OUT(?::WEIGHTED PTS)?', listing))) or 1

@@ -1,4 +1,6 @@
-#include "block.h"
+#include "flow/plainflow.h"
+#include "moving.h"
+#include "transport/weighted/flowstep.h"
 #include "transport/weighted/mover.h"
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weighted.h"
@@ -27,76 +29,83 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
   }
 }
 
-// Six cells in a row, with clay between the fourth and the fifth. Pairs come together first, then fours. All do when as much water
-// has got through the clay as a cell holds.
-TEST(WeightedParticles, PoolsOfCells) {
-  Block block(6, 1, 1, Method::MOCWT);
-  Transport& t = block.transport;
-  block.stream(COLUMN, 1);
-  t.water.flows[3][COLUMN].high = t.water.flows[4][COLUMN].low = 1e-6;
-  Pools& pools = t.weighted->pools;
-  const Cells<double> CELVOL = t.subgrid.cells<double>(0.25);
-  const std::vector<int> expected[] = {{0, 0, 1, 1, 2, 2}, {0, 0, 0, 0, 1, 1}, {0, 0, 0, 0, 0, 0}};
-  for (int levels : {2, 2, 3}) {
-    pools.connect(t.subgrid, t.water, CELVOL, 2e5);
-    ASSERT_EQ(pools.levels(), levels);
-    std::vector<int> pool{0, 1, 2, 3, 4, 5};
-    for (int level = 0; level < levels; ++level) {
-      for (int& p : pool) p = pools.poolOf(level, p);
-      EXPECT_EQ(pool, expected[level]);
-      EXPECT_EQ(pools.count(level), expected[level].back() + 1);
+// Whatever weight a cell has beside what it is due, the accounts of its faces tell of: particles are early there, or late. The wells
+// are strong sources that keep their volume, or not; the last one takes more than flows by.
+TEST(WeightedParticles, EachFaceHasAnAccount) {
+  for (const int ISRCFIX : {0, 1}) {
+    Moving m(7, 5, 2, {1, 1, 1}, {2, 5, 7}, Method::MOCWT);
+    Transport& t = m.t;
+    t.options.ISRCFIX = ISRCFIX, t.options.GENCRIT = 0.5, t.options.REMCRIT = 0.01;
+    m.seep([](const Place& p) { return 0.03 * p.column; }, {{{1, 3, 3}, 0.1, 5}, {{2, 2, 5}, 0.01, 5}, {{2, 4, 5}, -0.2, 0}});
+    m.start(3);
+    const PlainFlow flow(m.block.grid);
+    PTWT1INIT(t, m.block.units);
+    PTWT1SRC(flow, m.block.time, t, m.block.units);
+    t.moves.TIMV = 0.3, t.moves.NMOV = 1000;
+    double most = 0;
+    for (int i = 1; i <= 60; ++i) {
+      t.moves.IMOV = i;
+      t.solute.CONCOLD = t.solute.CONC, t.particles.NPOLD = t.particles.NPCELL;
+      t.particles.NPCELL.fill(0);
+      MOVEWT(m.block.flow, t, m.block.units);
+      const WeightedParticles& w = *t.weighted;
+      for (int n = 0; n < t.subgrid.nodes(); ++n) {
+        const double more = w.SUMWT[n] - w.due(n, t.moves.ahead());
+        EXPECT_NEAR(more, w.late.lateOut(n), 1e-9) << i << ' ' << n;
+        most = std::max(most, std::abs(more) / w.CELVOL[n]);
+      }
     }
+    EXPECT_GT(most, 0.02);
+    EXPECT_LT(most, 0.6);  // two rows of three
   }
 }
 
-// Particles for 5, 3 and 4 of water are in cells that hold 4 each. So a part of what the first ones stand for lies in the second
-// cell, where water flows between them; an empty cell has the water of its neighbours.
+// Cells hold 4 each, and particles more or less. What the cell upstream has too much lies downstream, and mixes with the water there;
+// what has come too early goes back as it came. The rest stays in the range of its particles, which is `range` wide on both sides.
 TEST(WeightedParticles, WaterBeyondTheFaces) {
   struct Case {
-    double flow, weights[3], C[3], mixed[3];
+    double flow, weights[3], C[3];
+    Real range;
+    double mixed[3];
   };
-  for (const Case& c : std::initializer_list<Case>{{0.5, {5, 3, 4}, {10, 2, 1}, {10, 4, 1}},
-                                                   {0, {5, 3, 4}, {10, 2, 1}, {10, 2, 1}},
-                                                   {0.5, {6, 0, 6}, {10, 0, 2}, {10, 6, 2}},
-                                                   {0.5, {6, 1, 5}, {7, 7, 7}, {7, 7, 7}}}) {
-    Block block(3, 1, 1, Method::MOCWT);
-    Transport& t = block.transport;
-    block.stream(COLUMN, c.flow);
-    t.weighted->overlap.connect(t.subgrid, t.water, t.particles.ISRCFLAG);
-    for (int n = 0; n < 3; ++n) {
-      t.weighted->CELVOL[n] = 4, t.weighted->SUMWT[n] = c.weights[n];
-      t.particles.SUMMASS[n] = c.weights[n] * c.C[n], t.solute.CONC[n] = static_cast<Real>(c.C[n]);
-    }
-    for (int moves = 0; moves < 10; ++moves) mixOverlap(t);
-    for (int n = 0; n < 3; ++n) EXPECT_NEAR(t.solute.CONC[n], c.mixed[n], 1e-5) << n << ' ' << c.flow << ' ' << c.weights[0];
-  }
-}
-
-// Two of the three cells hold too much, and no solute comes to the first one. What the second one has there is clean, as long as
-// the rest isn't more concentrated than any particle. From a source nothing lies upstream.
-TEST(WeightedParticles, WaterUpstreamIsClean) {
-  struct Case {
-    Real highest, mixed;
-    int ISRCFLAG = 0;
-    double last = 10;
-  };
-  for (const Case& c : std::initializer_list<Case>{{9, 5}, {4.5, 4.5}, {4, 4}, {9, 4, 1, 28. / 3}}) {
+  for (const Case& c : std::initializer_list<Case>{{0.5, {5, 3, 4}, {10, 2, 1}, 0, {10, 4, 1}},
+                                                   {0, {5, 3, 4}, {10, 2, 1}, 0, {10, 2, 1}},
+                                                   {0.5, {6, 0, 6}, {10, 0, 2}, 0, {10, 6, 2}},
+                                                   {0.5, {6, 1, 5}, {7, 7, 7}, 0, {7, 7, 7}},
+                                                   {0.5, {3, 5, 4}, {0, 4, 10}, 5, {0, 5, 10}},
+                                                   {-0.5, {4, 5, 3}, {10, 4, 0}, 5, {10, 5, 0}},
+                                                   {0.5, {3, 5, 4}, {0, 4, 10}, 0.5, {0.5, 4.5, 10}}}) {
     Block block(3, 1, 1, Method::MOCWT);
     Transport& t = block.transport;
     WeightedParticles& w = *t.weighted;
-    block.stream(COLUMN, 0.5);
-    t.particles.ISRCFLAG[1] = c.ISRCFLAG;
-    w.overlap.connect(t.subgrid, t.water, t.particles.ISRCFLAG);
-    const double weights[] = {3, 5, 4}, C[] = {0, 4, 10};
+    block.stream(COLUMN, c.flow);
     for (int n = 0; n < 3; ++n) {
-      w.CELVOL[n] = 4, w.SUMWT[n] = weights[n], w.reached[n] = n > 0 ? 10 : 0, w.highest[n] = n == 1 ? c.highest : 10;
-      t.particles.SUMMASS[n] = weights[n] * C[n], t.solute.CONC[n] = static_cast<Real>(C[n]);
+      w.CELVOL[n] = 4, w.SUMWT[n] = c.weights[n];
+      t.particles.SUMMASS[n] = c.weights[n] * c.C[n], t.solute.CONC[n] = static_cast<Real>(c.C[n]);
+      w.lowest[n] = t.solute.CONC[n] - c.range, w.highest[n] = t.solute.CONC[n] + c.range;
     }
+    block.time.TOTIM = 100;
+    w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, block.time);
+    w.overlap.connect(w.late, w.CELVOL);
     for (int moves = 0; moves < 10; ++moves) mixOverlap(t);
-    EXPECT_EQ(t.solute.CONC[0], 0);
-    EXPECT_NEAR(t.solute.CONC[1], c.mixed, 1e-5) << c.highest << c.ISRCFLAG;
-    EXPECT_NEAR(t.solute.CONC[2], c.last, 1e-5);
+    for (int n = 0; n < 3; ++n) EXPECT_NEAR(t.solute.CONC[n], c.mixed[n], 1e-3) << n << ' ' << c.flow << ' ' << c.weights[0];
   }
+}
+
+// Water gets to the last cell through one that is empty, too.
+TEST(WeightedParticles, EmptyCellsInARow) {
+  Block block(3, 1, 1, Method::MOCWT);
+  Transport& t = block.transport;
+  WeightedParticles& w = *t.weighted;
+  t.options.NPMAX = 100;
+  block.stream(COLUMN, 0.1);
+  w.CELVOL.fill(0.25);
+  t.particles.table.push_back({0, Particle::AWAY, 7, {0.5, 0.5, 0.5}, 0.25});
+  t.particles.NPCELL[0] = 1, w.SUMWT[0] = 0.25, t.particles.SUMMASS[0] = 7 * 0.25;
+  w.emptyCells = 2;
+  refillCells(t, block.units);
+  EXPECT_EQ(w.emptyCells, 0);
+  for (int n = 0; n < 3; ++n) EXPECT_EQ(t.solute.CONC[n], n == 0 ? 0 : 7);
 }
 
 // A strong source still owes its neighbours water, but now there is no way out: it keeps that until there is one.

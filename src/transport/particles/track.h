@@ -21,7 +21,15 @@ struct Motion {
   double T = NEVER;  // time until it comes to the face ahead
   double A = 0;      // how much the rate changes along the cell, 1/time; 0 for a uniform one
 
-  double distance(double t) const { return A == 0 ? v * t : std::expm1(A * t) / A * v; }
+  double distance(double t) const { return v * t * growth(A * t); }
+
+  // The mean of e to the power of what lies between 0 and x: expm1(x)/x. Most rates hardly change along a cell; then a series is as
+  // exact, and faster.
+  static double growth(double x) {
+    if (std::abs(x) > 0.05) return std::expm1(x) / x;
+    const double x2 = x * x;
+    return 1 + x / 2 + x2 * ((1 / 6. + x * (1 / 24.)) + x2 * ((1 / 120. + x * (1 / 720.)) + x2 * (1 / 5040. + x * (1 / 40320.))));
+  }
 };
 
 // V1 and V2 are the flows through the two faces, X is the position, S turns a flow into a rate. Rates below THR count

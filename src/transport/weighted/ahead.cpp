@@ -13,6 +13,7 @@ void WeightedMove::bringSourceWater() {
     const double mass = (sources.SRCMASS[n] + w.BDYMAS[n]) * TIMV, stays = std::sqrt(particles.REMAINS[n]);
     const double aged = agedOnEntry(options, t.moves) * w.BDYSRC[n] * TIMV;
     cells[n].SRCWT = Q * TIMV;
+    fed.push_back(n);
     cells[n].SRCMASS = mass * stays + aged;
     t.budget.SRCTERMAGE += aged;
     t.budget.SRCTERMDECAY += mass * (stays - 1);
@@ -50,7 +51,9 @@ void WeightedMove::passOnWater() {
       const double part = s.passedOn[static_cast<int>(side)] / s.SSQOUT;
       if (part <= 0) continue;
       CellBalance& next = cells[s.cell + subgrid.step(side)];
+      if (next.SRCWT == 0) fed.push_back(s.cell + subgrid.step(side));
       next.SRCWT += part * taken;
+      w.late.carry(s.cell, side, part * taken);
       next.SRCMASS += part * mass * stays;
     }
   }

@@ -87,7 +87,7 @@ void PTWT1CONC(Transport& t) {
     });
     adjustments[n] = adjustmentFor(mass / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
     t.particles.SUMMASS[n] += mass;
-    w.highest[n] = static_cast<Real>(adjustments[n](w.highest[n]));
+    w.lowest[n] = adjustments[n](w.lowest[n]), w.highest[n] = adjustments[n](w.highest[n]);
   }
 
   if (changes)
@@ -117,9 +117,15 @@ void holdConcentrations(Transport& t) {
 void mixOverlap(Transport& t) {
   WeightedParticles& w = *t.weighted;
   const double ahead = t.moves.ahead();
-  for (int n = 0; n < t.subgrid.nodes(); ++n) w.dues[n] = w.due(n, ahead);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    w.dues[n] = w.due(n, ahead);
+    if (t.water.IBOUND[n] == 0) continue;
+    const double unknown = w.SUMWT[n] - w.dues[n] - w.late.lateOut(n);
+    if (w.late.passOn(n, unknown)) continue;
+    // Sinks take it bit by bit, so that their concentrations stay right.
+    const double most = -0.01 * (t.sources.SNKFLO[n] + w.BDYSNK[n]) * t.moves.TIMV;
+    w.WTDEFIC[n] -= std::clamp(unknown, -most, most), w.dues[n] += unknown;
+  }
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
-  w.overlap.mix(w.dues, rounds, w.SUMWT, t.particles.SUMMASS, w.highest, w.reached, t.solute.CONC);
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    if (w.isHeld(n) && t.water.IBOUND[n] != 0) t.solute.CONC[n] = w.CCBDCONC[n];
+  w.overlap.mix(w.dues, rounds, w.SUMWT, t.particles.SUMMASS, w.lowest, w.highest, w.CCBDCONC, t.solute.CONC);
 }

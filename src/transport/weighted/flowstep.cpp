@@ -90,10 +90,10 @@ void findStrongSources(const Grid& grid, Transport& t, Units& units) {
 void findWhereTheyGather(Transport& t) {
   WeightedParticles& w = *t.weighted;
   for (int n = 0; n < t.subgrid.nodes(); ++n)
-    w.gathers[n] = t.sources.SRCFLO[n] + t.sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0;
+    w.notes[n] = t.sources.SRCFLO[n] + t.sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0;
   for (const WeightedParticles::StrongSource& s : w.strong)
     for (Side side : SIDES)
-      if (s.out[static_cast<int>(side)] > 0) w.gathers[s.cell + t.subgrid.step(side)] = 1;
+      if (s.out[static_cast<int>(side)] > 0) w.notes[s.cell + t.subgrid.step(side)] = 1;
 }
 
 void findWhereTheyArePushed(Transport& t) {
@@ -102,16 +102,6 @@ void findWhereTheyArePushed(Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n)
     if (t.water.IBOUND[n] != 0 && t.particles.ISRCFLAG[n] == 0 && newWater(n, t.subgrid, t.water, t.sources).entering() > 0)
       pushed.push_back(n);
-}
-
-void findOnward(const Subgrid& subgrid, const Water& water, Cells<std::uint8_t>& onward) {
-  onward.fill(0);
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    const double trickle = 1e-4 * water.passing(n);
-    for (Side side : SIDES)
-      if (subgrid.has(n, side) && -water.inflow(n, side) > trickle)
-        onward[n] |= static_cast<std::uint8_t>(1 << static_cast<int>(side));
-  }
 }
 
 void tell(const Transport& t, Units& units) {
@@ -170,8 +160,8 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   findStrongSources(flowPackage.grid, t, units);
   findWhereTheyGather(t);
   findWhereTheyArePushed(t);
-  findOnward(t.subgrid, t.water, w.onward);
-  w.overlap.connect(t.subgrid, t.water, t.particles.ISRCFLAG);
+  w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, time);
+  w.overlap.connect(w.late, w.CELVOL);
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.stored[n] = time.steady() ? 0 : (w.CELVOL[n] - before[n]) / t.solute.RF[n];
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);

@@ -8,9 +8,9 @@
 
 WeightedMove::WeightedMove(const Flow& flow, Transport& t, Units& units)
     : flow(flow), t(t), subgrid(t.subgrid), options(t.options), water(t.water), sources(t.sources), TIMV(t.moves.TIMV),
-      particles(t.particles), w(*t.weighted), units(units),
-      tracker(t.subgrid, t.options, t.water, t.moves, t.particles), NP0(t.particles.NP()), cells(w.cells),
-      crossed(w.strong.size()) {
+      decays(std::ranges::any_of(t.particles.REMAINS.all(), [](double part) { return part != 1; })),
+      particles(t.particles), w(*t.weighted), units(units), tracker(t.subgrid, t.options, t.water, t.moves, t.particles),
+      NP0(t.particles.NP()), cells(w.cells), crossed(w.strong.size()) {
   cells.assign(static_cast<std::size_t>(subgrid.nodes()), {});
   for (Cells<double>* mass : {&w.SNKMASBDY, &w.SNKMASINT, &w.SNKMASMNW}) mass->fill(0);
 }
@@ -22,6 +22,7 @@ void WeightedMove::run() {
   takeForWells();
   passOnWater();
   travelAll();
+  pushAcross();
 
   balanceStrongSources();
   placeReturned();
@@ -35,8 +36,7 @@ void WeightedMove::run() {
     shareOut(false);
     PTOBWRITE(t, false, units);
   }
-  findReached();
-  levelOut();
+  catchUp();
   takeSinks();
   shareOut(true);
 
@@ -91,10 +91,11 @@ void WeightedMove::placeStranded() {
 
 // Beside a strong source they get more and more. Every second of the light ones goes, and one takes the place of all.
 void WeightedMove::lump() {
-  std::vector<int> crowded;
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    if (cells[n].LUMPFLAG && isCrowded(n)) crowded.push_back(n);
+  std::vector<int>& crowded = besideStrong;
+  std::erase_if(crowded, [&](int n) { return !isCrowded(n); });
   if (crowded.empty()) return;
+  std::ranges::sort(crowded);
+  crowded.erase(std::ranges::unique(crowded).begin(), crowded.end());
   struct Lump {
     int candidates = 0, number = 0;
     double weight = 0, mass = 0;
@@ -108,7 +109,7 @@ void WeightedMove::lump() {
   forGathered([&](int ip) {
     const Particle& particle = particles.table[ip];
     const int n = particle.cell;
-    if (particle.vacant() || !cells[n].LUMPFLAG || particle.PTWT >= options.REMCRIT * w.CELVOL[n]) return;
+    if (particle.vacant() || particle.PTWT >= options.REMCRIT * w.CELVOL[n]) return;
     const int i = numberOf(n);
     if (i < 0 || ++lumps[i].candidates % 2 == 1) return;
     Lump& lump = lumps[i];
@@ -156,6 +157,7 @@ void WeightedMove::compact() {
 }
 
 void WeightedMove::bookDecay() {
+  if (!decays) return;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const double lost = cells[n].decayed;
     if (lost == 0) continue;
@@ -175,6 +177,7 @@ void WeightedMove::averageCells() {
     const bool empty = particles.NPCELL[n] == 0;
     w.SUMWT[n] = empty ? 0 : cells[n].SUMWT;
     particles.SUMMASS[n] = empty ? 0 : cells[n].SUMMASS;
+    w.lowest[n] = w.isHeld(n) ? -1e30 : cells[n].least, w.highest[n] = w.isHeld(n) ? 1e30 : cells[n].most;
   }
   holdConcentrations(t);
   w.emptyCells = 0;
@@ -211,8 +214,11 @@ void MOVEWT(const Flow& flow, Transport& t, Units& units) {
 
 void refillCells(Transport& t, Units& units) {
   const int IOUT = units.IOUTQSL, NZCRIT = t.particles.NZCRIT;
-  if (t.weighted->emptyCells <= NZCRIT) return;
-  PTWT1CREATE(t, units);
+  // New water may have to pass through several of them.
+  for (int before = 0; t.weighted->emptyCells > NZCRIT && t.weighted->emptyCells != before;) {
+    before = t.weighted->emptyCells;
+    PTWT1CREATE(t, units);
+  }
   if (t.weighted->emptyCells <= NZCRIT) return;
   units.write(IOUT, "(/,5X,'*** FZERO EXCEEDED: SIMULATION TERMINATED  ***',/)"_f);
   units.write(IOUT, "(/,A)"_f, " FOLLOWING IS A LIST OF CELLS (J,I,K) THAT HAVE ZERO");

@@ -4,50 +4,35 @@
 #include <cmath>
 
 Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
-  roots.fill(inverse);
-  pressure = surplus = left = z = way = push = inverse;
+  ahead.fill(subgrid.cells<char>());
+  pressure = rest = least = most = surplus = left = z = way = push = inverse;
   for (Axis axis : AXES) step[axis] = subgrid.step(highSide(axis));
 }
 
-void Overlap::connect(const Subgrid& subgrid, const Water& water, const Cells<int>& ISRCFLAG) {
-  inverse.fill(0);
-  Joined joined(subgrid.nodes());
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    for (Axis axis : AXES) {
-      const int next = n + step[axis], to = water.flows[n][axis].high > 0 ? next : n;
-      double& root = roots[axis][n];
-      root = ISRCFLAG[to] != 0 ? 0 : std::sqrt(water.exchange(subgrid, n, highSide(axis), 0.003));
-      if (root == 0) continue;
-      inverse[n] += root, inverse[next] += root;
-      joined.join(n, next);
+void Overlap::connect(const LateWater& late, const Cells<double>& CELVOL) {
+  room = late.limit;
+  // A little stays in each cell: where all particles around weigh too much, they do so alike.
+  for (int n = 0; n < inverse.size(); ++n) inverse[n] = 1e-4 * CELVOL[n];
+  for (Axis axis : AXES)
+    for (int n = 0; n < inverse.size(); ++n) {
+      const double Q = room[axis][n] > 0 ? late.flows[axis][n] : 0;
+      ahead[axis][n] = static_cast<char>((Q > 0) - (Q < 0));
+      inverse[n] += room[axis][n], inverse[n + step[axis]] += room[axis][n];
     }
-  parts = joined.numbers();
-  sums.resize(static_cast<std::size_t>(parts.count));
-  // A little stays where it is, for what rounding leaves.
-  for (double& sum : inverse.all()) sum = sum > 0 ? 1 / (1.000001 * sum) : 1;
-}
-
-// Where all particles of a part weigh too much together, they do so alike.
-void Overlap::findSurplus(const Cells<double>& SUMWT, const Cells<double>& due) {
-  std::ranges::fill(sums, Sum{});
-  for (int n = 0; n < surplus.size(); ++n) sums[parts.of[n]].SUMWT += SUMWT[n], sums[parts.of[n]].due += due[n];
-  for (int n = 0; n < surplus.size(); ++n) {
-    const Sum& all = sums[parts.of[n]];
-    surplus[n] = all.due > 0 ? SUMWT[n] - all.SUMWT / all.due * due[n] : 0;
-  }
+  for (double& sum : inverse.all()) sum = sum > 0 ? 1 / sum : 1;
 }
 
 inline double Overlap::fromBefore(const Cells<double>& x, int n) const {
   double sum = 0;
 #pragma GCC unroll 3
-  for (Axis axis : AXES) sum += roots[axis][n - step[axis]] * x[n - step[axis]];
+  for (Axis axis : AXES) sum += room[axis][n - step[axis]] * x[n - step[axis]];
   return sum;
 }
 
 inline double Overlap::fromBehind(const Cells<double>& x, int n) const {
   double sum = 0;
 #pragma GCC unroll 3
-  for (Axis axis : AXES) sum += roots[axis][n] * x[n + step[axis]];
+  for (Axis axis : AXES) sum += room[axis][n] * x[n + step[axis]];
   return sum;
 }
 
@@ -83,33 +68,49 @@ void Overlap::findPressure(int rounds) {
 }
 
 void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
-                  const Cells<Real>& highest, const Cells<Real>& reached, Cells<Real>& CONC) {
-  findSurplus(SUMWT, due);
+                  const Cells<Real>& lowest, const Cells<Real>& highest, const Cells<Real>& held, Cells<Real>& CONC) {
+  for (int n = 0; n < surplus.size(); ++n) surplus[n] = SUMWT[n] - due[n];
   findPressure(rounds);
-  // What a cell has beyond a face is as mixed as the water in it, where such water can come, or where it is so little that it makes
-  // no more than can come. Otherwise it is like the water there; then there is the more in the rest, though not more than in a
-  // particle.
-  const auto canLie = [&](double W, int of, int in) {
-    return reached[of] <= 1.2 * reached[in] || W * CONC[of] <= reached[in] * due[in];
+  // Water that lies upstream comes with what the cell there has. What has come downstream too early goes back as it came, as far
+  // as the particles allow for that: the rest is in their range, too.
+  const auto limitBack = [&](int n, double C) {
+    least[n] = std::min(C, C - rest[n] * (highest[n] - C));
+    most[n] = std::max(C, C + rest[n] * (C - lowest[n]));
   };
+  for (int n = 0; n < CONC.size(); ++n) limitBack(n, CONC[n]);
+  const double* const p = pressure.data();
+  Real* const C = CONC.data();
   const auto mixCell = [&](int n) {
-    double all = SUMWT[n], solute = SUMMASS[n], beyond = 0, massBeyond = 0, most = highest[n];
-    const auto exchange = [&](double W, int with) {  // below 0 it lies there
-      if (W > 0 && canLie(W, with, n)) all += W, solute += W * CONC[with], most = std::max<double>(most, CONC[with]);
-      if (W < 0 && !canLie(-W, n, with)) beyond -= W, massBeyond -= W * CONC[with];
+    if (!held.empty() && held[n] >= 0) return;
+    double all = SUMWT[n], solute = SUMMASS[n], back = 0, backMass = 0;
+    const double own = C[n];
+    const auto exchange = [&](double late, int upstream) {
+      const double comes = std::max(late, 0.0), goes = comes - late;
+      all += comes, solute += comes * C[upstream];
+      back += goes, backMass += goes * std::clamp<double>(C[upstream], least[n], most[n]);
+    };
+    const auto getBack = [&](double early, int downstream) {
+      const double comes = std::max(early, 0.0);
+      all += comes, solute += comes * std::clamp(own, least[downstream], most[downstream]);
     };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
       const int a = n - step[axis], b = n + step[axis];
-      exchange(roots[axis][a] * (pressure[a] - pressure[n]), a);
-      exchange(roots[axis][n] * (pressure[b] - pressure[n]), b);
+      const double fromA = room[axis][a] * (p[a] - p[n]), fromB = room[axis][n] * (p[b] - p[n]);
+      ahead[axis][a] > 0 ? exchange(fromA, a) : getBack(fromA, a);
+      ahead[axis][n] < 0 ? exchange(fromB, b) : getBack(fromB, b);
     }
-    if (all <= 0) return;
-    double C = solute / all;
-    if (beyond > 0) C = std::max(C, beyond < all ? std::min((solute - massBeyond) / (all - beyond), most) : most);
-    CONC[n] = static_cast<Real>(C);
+    if (back > 0) {
+      if (all <= back) return;
+      rest[n] = all / back - 1;
+      limitBack(n, solute / all);
+      all -= back, solute -= std::clamp(backMass, back * least[n], back * most[n]);
+    }
+    if (all > std::max(0.1 * due[n], 0.0)) C[n] = static_cast<Real>(solute / all);
   };
-  if (rounds > 1)  // water that passes through several cells
-    for (int n = 0; n < CONC.size(); ++n) mixCell(n);
-  for (int n = CONC.size(); n-- > 0;) mixCell(n);
+  for (int i = 0; i < rounds; ++i)  // water can pass through several cells
+    if (i % 2 == 0)
+      for (int n = CONC.size(); n-- > 0;) mixCell(n);
+    else
+      for (int n = 0; n < CONC.size(); ++n) mixCell(n);
 }

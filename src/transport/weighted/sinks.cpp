@@ -55,17 +55,17 @@ void WeightedMove::bookSinks(int n, double inside, double across, double taken) 
 // Each particle gets what the steps so far have written down for its cell. At the end of the move those that weigh next
 // to nothing go.
 void WeightedMove::shareOut(bool atEnd) {
-  if (atEnd) w.highest.fill(0);
+  shares.resize(cells.size());
+  for (std::size_t n = 0; n < cells.size(); ++n) shares[n] = cells[n].share.then(cells[n].lateShare);
   for (int ip = 0; ip < particles.NP(); ++ip) {
     Particle& particle = particles.table[ip];
     if (particle.vacant()) continue;
     const int n = particle.cell;
+    const Share& share = ip < late ? shares[n] : cells[n].lateShare;
+    if (share.changesNothing()) continue;
+    share.applyTo(particle);
+    if (!atEnd || particle.PTWT > 1e-7 * options.REMCRIT * w.CELVOL[n]) continue;
     CellBalance& c = cells[n];
-    if (ip < late) c.share.applyTo(particle);
-    c.lateShare.applyTo(particle);
-    if (!atEnd) continue;
-    w.highest[n] = std::max(w.highest[n], particle.PCONC);
-    if (particle.PTWT > 1e-7 * options.REMCRIT * w.CELVOL[n]) continue;
     const double mass = particle.PTWT * particle.PCONC;
     c.SUMWT -= particle.PTWT, c.SUMMASS -= mass;
     (w.carryingSinks(n, sources, options) < 0 ? w.SNKMASINT : w.SNKMASBDY)[n] -= mass;

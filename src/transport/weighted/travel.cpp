@@ -4,6 +4,8 @@
 #include "transport/weighted/weightedmove.h"
 
 void WeightedMove::travelAll() {
+  findLateFaces();
+  w.late.flow(TIMV);
   particles.SUMMASS.fill(0);
   for (int ip = 0; ip < NP0; ++ip)
     if (!particles.table[ip].vacant()) carry(ip);
@@ -18,8 +20,9 @@ void WeightedMove::carry(int ip) {
     decay(old, from);
     cells[from].SUMWT += old.PTWT;
     cells[from].SUMMASS += old.PTWT * old.PCONC;
+    cells[from].see(old.PCONC);
     ++particles.NPCELL[from];
-    if (w.gathers[from]) gathered.push_back(ip);
+    if (w.notes[from]) note(ip, from, old);
     return;
   }
   Particle particle = old;
@@ -37,6 +40,7 @@ void WeightedMove::carry(int ip) {
     case Fate::Leaves: {
       // It counts for the sinks of the cell that it comes from, if there are any.
       const bool sinks = sources.SNKFLO[from] < 0 || w.BDYSNK[from] < 0;
+      if (!sinks) bookWay(particle.PTWT);
       CellBalance& c = cells[sinks ? from : last];
       c.WTLEFT += particle.PTWT;
       c.MASLEFT += particle.PTWT * particle.PCONC;
@@ -46,9 +50,10 @@ void WeightedMove::carry(int ip) {
 }
 
 // `last` gets the cell from which it leaves the subgrid.
-WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) const {
+WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
   const bool fixed = isFixed(particle.cell);
-  double left = TIMV;
+  double left = TIMV, before = 2 * TIMV;  // left when it came to the last face
+  way.clear();
   for (int crossed = 0; crossed < 1'000'000; ++crossed) {
     const auto side = tracker.advance(particle.cell, particle.at, left);
     if (!side) return Fate::Arrives;
@@ -58,6 +63,14 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) c
     }
     const int next = particle.cell + subgrid.step(*side);
     if (water.IBOUND[next] == 0) return Fate::Returns;  // a package takes water through this face: it does so later
+    if (!fixed && w.late.isTrickle(particle.cell, *side)) {  // it stays, and water goes on without it
+      particle.at[axisOf(*side)] = isHigh(*side) ? 0.98 : 0.02;
+      if (left <= 0) return Fate::Arrives;
+      continue;
+    }
+    way.push_back({particle.cell, *side});
+    if (const double between = (before - left) / (0.1 * TIMV); between < 1) passCorner((1 - between) / 2);
+    before = left;
     particle.cell = next;
     if (fixed && isFixed(next)) return Fate::Returns;  // that water has been passed on already
     if (left <= 0) return Fate::Arrives;
@@ -68,9 +81,22 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) c
   USTOP(" PARTICLE ERROR IN MOVE");
 }
 
+// A particle that comes by an edge of its cell goes through one of the two cells beside it. Its water is wider: a part of it takes the
+// other way round, half where the particle meets the edge.
+void WeightedMove::passCorner(double part) {
+  Step& first = way.end()[-2], & second = way.end()[-1];
+  const int beside = first.cell + subgrid.step(second.side);
+  if (axisOf(first.side) == axisOf(second.side) || first.part < 1 || water.IBOUND[beside] == 0 || isFixed(beside)) return;
+  const auto leads = [&](int cell, Side side) { return water.inflow(cell, side) < 0 && !w.late.isTrickle(cell, side); };
+  if (!leads(first.cell, second.side) || !leads(beside, first.side)) return;
+  first.part = second.part = 1 - part;
+  const Step others[] = {{first.cell, second.side, part}, {beside, first.side, part}};
+  way.insert(way.end(), std::begin(others), std::end(others));
+}
+
 // Over the whole move, at the rate of the cell where it ends.
 void WeightedMove::decay(Particle& particle, int cell) {
-  if (particles.REMAINS[cell] == 1) return;
+  if (!decays) return;
   const double before = particle.PCONC;
   particle.PCONC = before * particles.REMAINS[cell];
   cells[cell].decayed += particle.PTWT * (before - particle.PCONC);
@@ -79,32 +105,36 @@ void WeightedMove::decay(Particle& particle, int cell) {
 void WeightedMove::giveBack(int cell, const Particle& particle) {
   Particle home = particle;
   decay(home, cell);
-  cells[cell].RECVWT += home.PTWT;
-  cells[cell].RECVMASS += home.PTWT * home.PCONC;
+  takeBack(cell, home.PTWT, home.PTWT * home.PCONC);
 }
 
 void WeightedMove::arrive(int ip, int from, Particle particle) {
   const int to = particle.cell, entered = w.ISSNUM[to], left = w.ISSNUM[from];
-  if (to != from && entered > 0 && left == 0) {
-    if (w.strong[entered - 1].SSVIN == 0) {  // nothing flows into this source
-      giveBack(from, particle);
-      return particles.vacate(ip);
-    }
-    crossed[entered - 1].WTIN += particle.PTWT;
-    crossings.push_back({ip, entered - 1, false});
+  if (to != from && entered > 0 && left == 0 && w.strong[entered - 1].SSVIN == 0) {  // nothing flows into this source
+    giveBack(from, particle);
+    return particles.vacate(ip);
   }
+  if (left == 0)
+    for (std::size_t i = 0; i < way.size(); ++i) {  // it may have left the source, too
+      const int source = w.ISSNUM[way[i].cell + subgrid.step(way[i].side)];
+      if (source == 0) continue;
+      crossings.push_back({ip, source - 1, false, Way(way.begin() + static_cast<std::ptrdiff_t>(i), way.end())});
+      break;
+    }
+  bookWay(particle.PTWT);
   decay(particle, to);
   cells[to].SUMWT += particle.PTWT;
   cells[to].SUMMASS += particle.PTWT * particle.PCONC;
+  cells[to].see(particle.PCONC);
   ++particles.NPCELL[to];
-  if (w.gathers[to]) gathered.push_back(ip);
+  if (w.notes[to]) note(ip, to, particle);
   const int IPTPND = particle.IPTPND;
   if (to != from) particle.IPTPND = Particle::AWAY;
   particles.table[ip] = particle;
   if (to == from || particles.ISRCFLAG[from] == 0) return;
   if (left > 0 && entered == 0) {
     crossed[left - 1].WTOUT += particle.PTWT;
-    crossings.push_back({ip, left - 1, true});
+    crossings.push_back({ip, left - 1, true, way});
   }
   if (IPTPND != Particle::AWAY) replace(from, IPTPND);
 }

@@ -87,7 +87,7 @@ void shiftRock(const Cells<double>& before, Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (w.IBOUNDOLD[n] == 0 || w.SUMWT[n] <= 0) continue;
     const double rock = (w.CELVOL[n] - before[n]) * (1 - 1 / double{t.solute.RF[n]});
-    grows[n] = 1 + rock / std::max(before[n], w.SUMWT[n]);
+    grows[n] = std::max(1 + rock / w.SUMWT[n], 1 / double{t.solute.RF[n]});
     t.budget.takeFromRock(n, (grows[n] - 1) * t.particles.SUMMASS[n]);
     w.SUMWT[n] *= grows[n];
     t.particles.SUMMASS[n] *= grows[n];
@@ -122,6 +122,7 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
       if (share <= 0) continue;
       const double weight = std::min(share / Q * w.CELVOL[n] / t.solute.RF[n], donors.left(neighbour) / 2);
       mass += donors.claim(neighbour, weight);
+      w.late.carry(n, side, -weight);
       taken += weight;
     }
     const double RF = t.solute.RF[n], weight = time.steady() ? w.CELVOL[n] : taken * RF;
@@ -195,11 +196,12 @@ void PTWT1CREATE(Transport& t, Units& units) {
     const int donor = e.cell + t.subgrid.step(e.most);
     const double weight = e.weight * std::min(1.0, w.SUMWT[donor] / asked[donor]);
     const double mass = donors.claim(donor, weight);
+    w.late.carry(e.cell, e.most, -weight);
     append({e.cell, Particle::AWAY, static_cast<Real>(mass / weight), placeOf(e), weight}, t.options, t.particles, units);
     t.particles.NPCELL[e.cell] = 1;
     w.SUMWT[e.cell] = weight;
     t.particles.SUMMASS[e.cell] = mass;
-    t.solute.CONC[e.cell] = mass / weight;
+    t.solute.CONC[e.cell] = w.lowest[e.cell] = w.highest[e.cell] = static_cast<Real>(mass / weight);
     --w.emptyCells;
   }
   donors.handOver();

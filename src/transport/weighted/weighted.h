@@ -10,8 +10,8 @@
 #include "transport/state/sources.h"
 #include "transport/state/subgrid.h"
 #include "transport/weighted/balance.h"
+#include "transport/weighted/late.h"
 #include "transport/weighted/overlap.h"
-#include "transport/weighted/pools.h"
 
 // Particles with weights (MOCWT and MOCWTI).
 //
@@ -41,7 +41,6 @@ struct WeightedParticles {
   Cells<double> WTDEFIC;   // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
   Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
-  Cells<double> lately;    // concentrations of the last moves: what has left counts less and less
   Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
   Cells<double> born;      // weak sources: particles that the water through outer faces was enough for
   Cells<int> NPCELL0;      // particles of the cell at the start
@@ -79,12 +78,14 @@ struct WeightedParticles {
 
   std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
 
-  Pools pools;                 // cells that can help each other out with water
+  LateWater late;
   Overlap overlap;             // what belongs to a cell and lies beside it
   Cells<double> stored;        // by how much storage changes CELVOL in the step
-  Cells<std::uint8_t> onward;  // the faces through which water goes on to other cells, a bit for each Side
 
-  Cells<char> gathers;  // 1 where particles gather: in net sinks, and beside strong sources
+  // Which particles of a cell have to be noted while they travel: all where they gather, in net sinks and beside strong sources;
+  // and those next to a face that too few have crossed.
+  enum Note : char { ALL = 1, NEAREST = 2 };
+  Cells<char> notes;
 
   // ---- In each move ----
 
@@ -93,10 +94,8 @@ struct WeightedParticles {
   Cells<double> SNKMASBDY, SNKMASINT, SNKMASMNW;
 
   std::vector<CellBalance> cells;
-  Cells<Real> reached;    // the highest concentration that can come with the water
-  Cells<Real> highest;    // the highest concentration of a particle
-  Cells<double> surplus;  // by how much particles weigh too much
   Cells<double> dues;     // what they should weigh in the end
+  Cells<Real> lowest, highest;  // concentrations of their particles
 
   // The dispersion coefficients, but none to cells with hardly any weight: these take no part in dispersion.
   Dispersion dispersion;

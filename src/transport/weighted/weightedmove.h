@@ -31,12 +31,17 @@ class WeightedMove {
   enum class Fate { Arrives, Returns, Leaves };
   void travelAll();
   void carry(int ip);
-  Fate travel(int ip, Particle& particle, int& last) const;
+  Fate travel(int ip, Particle& particle, int& last);
+  void passCorner(double part);
+  void bookWay(double weight) {
+    for (const Step& step : way) w.late.carry(step.cell, step.side, step.part * weight);
+  }
   void arrive(int ip, int from, Particle particle);
   void replace(int from, int IPTPND);
   void pullToBoundary(Particle& particle);
   void decay(Particle& particle, int cell);
   void giveBack(int cell, const Particle& particle);
+  void takeBack(int cell, double weight, double mass);
   bool isFixed(int cell) const { return w.ISSNUM[cell] != 0; }  // a strong source that keeps its volume
 
   // ---- sources.cpp: what comes into the cells ----
@@ -60,18 +65,15 @@ class WeightedMove {
   void bookSinks(int cell, double inside, double across, double taken);
   void shareOut(bool atEnd);
 
-  // ---- levelling.cpp: cells that hold far too much or far too little ----
-  double meanOf(int cell) const;  // concentration
-  void findReached();
-  double surplusOf(int cell) const;
-  void levelOut();
-  struct Uneven {
-    int cell, pool;
-    double C;
-    double part = 0;  // the water that it is to give or to take
-  };
-  void exchange(double tooMuch, double tooLittle);
-  void match(std::vector<Uneven>& givers, std::vector<Uneven>& takers);
+  // ---- catchup.cpp: faces that particles have crossed too late, or too early ----
+  void catchUp();
+  void findLateFaces();
+  void note(int ip, int cell, const Particle& particle);
+  void pushAcross();
+  // Between n and the next cell. One more across would bring the account closer to what it should be.
+  bool isOneLate(Axis axis, int n, double weight) const {
+    return std::abs(w.late.late[axis][n]) > 0.4 * w.late.limit[axis][n] + weight / 2;
+  }
 
   // ---- mover.cpp: the end of the move ----
   void placeStranded();
@@ -95,6 +97,7 @@ class WeightedMove {
   const Water& water;
   const Sources& sources;
   const double TIMV;
+  const bool decays;  // solute, or it grows older
   Particles& particles;
   WeightedParticles& w;
   Units& units;
@@ -105,6 +108,17 @@ class WeightedMove {
   const int NP0;
   int replaced = 0, late = 0;
 
+  // Faces that too few particles have crossed so far, and the nearest particle upstream.
+  struct LateFace {
+    int cell;
+    Side side;
+    double most;  // that it may weigh
+    int ip = -1;
+    double distance = 2;
+  };
+  std::vector<LateFace> lateFaces;
+  std::vector<int> firstLate;  // by cell, its number from 1
+
   // Particles that may have to go: they gather in sinks, and beside strong sources.
   std::vector<int> gathered;
   template <class Work>
@@ -114,19 +128,30 @@ class WeightedMove {
   }
 
   std::vector<CellBalance>& cells;
+  std::vector<Share> shares;
+  std::vector<int> fed, returned, besideStrong;  // cells that get source water, get water back, and get more and more particles
   std::vector<double> ahead;  // by cell: the part of its water that is left to travel; empty when nothing takes any
   int stranded = 0;           // particles found in dry cells
+
+  // Faces that the present particle has crossed, with that part of its water.
+  struct Step {
+    int cell;
+    Side side;  // at which it has left that
+    double part = 1;
+  };
+  using Way = std::vector<Step>;
+  Way way;
 
   // Particles that have crossed between a strong source and an ordinary cell.
   struct Crossing {
     int ip, source;  // its number
     bool out;        // of the strong source
+    Way way;         // from there, or to there
   };
   std::vector<Crossing> crossings;
-  // By strong source: weights that have crossed, and what is sent back of them.
+  // By strong source: weights that have left it, and what the flows want to.
   struct Crossed {
-    double out = 0, in = 0;  // weights that the flows want to cross
-    double WTOUT = 0, WTIN = 0, backWT = 0, backMASS = 0, upWT = 0, upMASS = 0;
+    double out = 0, WTOUT = 0;
   };
   std::vector<Crossed> crossed;
 };
