@@ -127,5 +127,5 @@ void mixOverlap(Transport& t) {
     w.WTDEFIC[n] -= std::clamp(unknown, -most, most), w.dues[n] += unknown;
   }
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
-  w.overlap.mix(w.dues, rounds, w.SUMWT, t.particles.SUMMASS, w.lowest, w.highest, w.CCBDCONC, t.solute.CONC);
+  w.overlap.mix(w.late, w.dues, rounds, w.SUMWT, t.particles.SUMMASS, w.lowest, w.highest, w.CCBDCONC, t.solute.CONC);
 }

@@ -90,10 +90,10 @@ void findStrongSources(const Grid& grid, Transport& t, Units& units) {
 void findWhereTheyGather(Transport& t) {
   WeightedParticles& w = *t.weighted;
   for (int n = 0; n < t.subgrid.nodes(); ++n)
-    w.notes[n] = t.sources.SRCFLO[n] + t.sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0;
+    w.notes[n] = t.sources.SRCFLO[n] + t.sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0 ? w.ALL : 0;
   for (const WeightedParticles::StrongSource& s : w.strong)
     for (Side side : SIDES)
-      if (s.out[static_cast<int>(side)] > 0) w.notes[s.cell + t.subgrid.step(side)] = 1;
+      if (s.out[static_cast<int>(side)] > 0) w.notes[s.cell + t.subgrid.step(side)] = w.ALL;
 }
 
 void findWhereTheyArePushed(Transport& t) {

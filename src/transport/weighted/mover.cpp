@@ -21,6 +21,8 @@ void WeightedMove::run() {
   if (observed) PTOBWRITE(t, true, units);
   takeForWells();
   passOnWater();
+  findLateFaces();
+  w.late.flow(TIMV);
   travelAll();
   pushAcross();
 

@@ -4,49 +4,49 @@
 #include <cmath>
 
 Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
-  ahead.fill(subgrid.cells<char>());
   pressure = rest = least = most = surplus = left = z = way = push = inverse;
-  for (Axis axis : AXES) step[axis] = subgrid.step(highSide(axis));
 }
 
 void Overlap::connect(const LateWater& late, const Cells<double>& CELVOL) {
-  room = late.limit;
   // A little stays in each cell: where all particles around weigh too much, they do so alike.
   for (int n = 0; n < inverse.size(); ++n) inverse[n] = 1e-4 * CELVOL[n];
   for (Axis axis : AXES)
     for (int n = 0; n < inverse.size(); ++n) {
-      const double Q = room[axis][n] > 0 ? late.flows[axis][n] : 0;
-      ahead[axis][n] = static_cast<char>((Q > 0) - (Q < 0));
-      inverse[n] += room[axis][n], inverse[n + step[axis]] += room[axis][n];
+      inverse[n] += late.limit[axis][n], inverse[n + late.step[axis]] += late.limit[axis][n];
     }
   for (double& sum : inverse.all()) sum = sum > 0 ? 1 / sum : 1;
 }
 
-inline double Overlap::fromBefore(const Cells<double>& x, int n) const {
+namespace {
+
+// What the cells before n add to its row, and those behind it.
+inline double fromBefore(const LateWater& late, const Cells<double>& x, int n) {
   double sum = 0;
 #pragma GCC unroll 3
-  for (Axis axis : AXES) sum += room[axis][n - step[axis]] * x[n - step[axis]];
+  for (Axis axis : AXES) sum += late.limit[axis][n - late.step[axis]] * x[n - late.step[axis]];
   return sum;
 }
 
-inline double Overlap::fromBehind(const Cells<double>& x, int n) const {
+inline double fromBehind(const LateWater& late, const Cells<double>& x, int n) {
   double sum = 0;
 #pragma GCC unroll 3
-  for (Axis axis : AXES) sum += room[axis][n] * x[n + step[axis]];
+  for (Axis axis : AXES) sum += late.limit[axis][n] * x[n + late.step[axis]];
   return sum;
 }
+
+}  // namespace
 
 // Conjugate gradients, preconditioned by a sweep forward and one backward.
-void Overlap::findPressure(int rounds) {
+void Overlap::findPressure(const LateWater& late, int rounds) {
   const int nodes = pressure.size();
   for (int n = 0; n < nodes; ++n)
-    left[n] = surplus[n] - pressure[n] / inverse[n] + fromBefore(pressure, n) + fromBehind(pressure, n);
+    left[n] = surplus[n] - pressure[n] / inverse[n] + fromBefore(late, pressure, n) + fromBehind(late, pressure, n);
   double before = 0;
   for (int i = 0; i < rounds; ++i) {
-    for (int n = 0; n < nodes; ++n) z[n] = (left[n] + fromBefore(z, n)) * inverse[n];
+    for (int n = 0; n < nodes; ++n) z[n] = (left[n] + fromBefore(late, z, n)) * inverse[n];
     double now = 0;
     for (int n = nodes; n-- > 0;) {
-      z[n] += fromBehind(z, n) * inverse[n];
+      z[n] += fromBehind(late, z, n) * inverse[n];
       now += left[n] * z[n];
     }
     if (!(now > 0)) return;
@@ -59,7 +59,7 @@ void Overlap::findPressure(int rounds) {
     for (int n = 0; n < nodes; ++n) way[n] = z[n] + keeps * way[n];
     double along = 0;
     for (int n = 0; n < nodes; ++n) {
-      push[n] = way[n] / inverse[n] - fromBefore(way, n) - fromBehind(way, n);
+      push[n] = way[n] / inverse[n] - fromBefore(late, way, n) - fromBehind(late, way, n);
       along += way[n] * push[n];
     }
     const double length = now / along;
@@ -67,10 +67,10 @@ void Overlap::findPressure(int rounds) {
   }
 }
 
-void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
+void Overlap::mix(const LateWater& late, const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
                   const Cells<Real>& lowest, const Cells<Real>& highest, const Cells<Real>& held, Cells<Real>& CONC) {
   for (int n = 0; n < surplus.size(); ++n) surplus[n] = SUMWT[n] - due[n];
-  findPressure(rounds);
+  findPressure(late, rounds);
   // Water that lies upstream comes with what the cell there has. What has come downstream too early goes back as it came, as far
   // as the particles allow for that: the rest is in their range, too.
   const auto limitBack = [&](int n, double C) {
@@ -84,8 +84,8 @@ void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUM
     if (!held.empty() && held[n] >= 0) return;
     double all = SUMWT[n], solute = SUMMASS[n], back = 0, backMass = 0;
     const double own = C[n];
-    const auto exchange = [&](double late, int upstream) {
-      const double comes = std::max(late, 0.0), goes = comes - late;
+    const auto exchange = [&](double water, int upstream) {
+      const double comes = std::max(water, 0.0), goes = comes - water;
       all += comes, solute += comes * C[upstream];
       back += goes, backMass += goes * std::clamp<double>(C[upstream], least[n], most[n]);
     };
@@ -95,10 +95,10 @@ void Overlap::mix(const Cells<double>& due, int rounds, const Cells<double>& SUM
     };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
-      const int a = n - step[axis], b = n + step[axis];
-      const double fromA = room[axis][a] * (p[a] - p[n]), fromB = room[axis][n] * (p[b] - p[n]);
-      ahead[axis][a] > 0 ? exchange(fromA, a) : getBack(fromA, a);
-      ahead[axis][n] < 0 ? exchange(fromB, b) : getBack(fromB, b);
+      const int a = n - late.step[axis], b = n + late.step[axis];
+      const double fromA = late.limit[axis][a] * (p[a] - p[n]), fromB = late.limit[axis][n] * (p[b] - p[n]);
+      late.flows[axis][a] > 0 ? exchange(fromA, a) : getBack(fromA, a);
+      late.flows[axis][n] < 0 ? exchange(fromB, b) : getBack(fromB, b);
     }
     if (back > 0) {
       if (all <= back) return;

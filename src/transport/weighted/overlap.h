@@ -1,6 +1,4 @@
 #pragma once
-#include <array>
-
 #include "state/cells.h"
 #include "transport/state/subgrid.h"
 #include "transport/weighted/late.h"
@@ -22,21 +20,16 @@ class Overlap {
 
   // Finds CONC of the water in each cell; it brings a guess for those without particles. Cells are `due` so much water. More
   // rounds make it more exact; the first one goes on from the move before.
-  void mix(const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
+  void mix(const LateWater& late, const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
            const Cells<Real>& lowest, const Cells<Real>& highest, const Cells<Real>& held, Cells<Real>& CONC);
 
  private:
-  void findPressure(int rounds);
-  double fromBefore(const Cells<double>& x, int n) const;  // what the cells before n add to its row
-  double fromBehind(const Cells<double>& x, int n) const;
+  void findPressure(const LateWater& late, int rounds);
 
-  std::array<int, 3> step;             // to the next cell by Axis
-  std::array<Cells<double>, 3> room;   // beyond the face there
-  std::array<Cells<char>, 3> ahead;    // 1 where water flows to that cell, -1 where it comes from there
-  Cells<double> rest;                  // what stays in a cell, for each unit of water that goes back upstream
-  Cells<double> least, most;           // concentrations that such water can have
-  Cells<double> inverse;               // one over the sum for all faces, and a little more
-  Cells<double> surplus;               // by how much particles weigh too much, below 0 too little
+  Cells<double> rest;         // what stays in a cell, for each unit of water that goes back upstream
+  Cells<double> least, most;  // concentrations that such water can have
+  Cells<double> inverse;      // one over the room beyond all faces, and a little more
+  Cells<double> surplus;      // by how much particles weigh too much, below 0 too little
   Cells<double> pressure;
   Cells<double> left, z, way, push;  // conjugate gradients: residual, the same preconditioned, direction, its product
 };

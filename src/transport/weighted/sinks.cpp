@@ -55,8 +55,9 @@ void WeightedMove::bookSinks(int n, double inside, double across, double taken) 
 // Each particle gets what the steps so far have written down for its cell. At the end of the move those that weigh next
 // to nothing go.
 void WeightedMove::shareOut(bool atEnd) {
-  shares.resize(cells.size());
-  for (std::size_t n = 0; n < cells.size(); ++n) shares[n] = cells[n].share.then(cells[n].lateShare);
+  std::vector<Share> shares;
+  shares.reserve(cells.size());
+  for (const CellBalance& c : cells) shares.push_back(c.share.then(c.lateShare));
   for (int ip = 0; ip < particles.NP(); ++ip) {
     Particle& particle = particles.table[ip];
     if (particle.vacant()) continue;

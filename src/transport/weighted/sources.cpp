@@ -35,8 +35,8 @@ void WeightedMove::balanceStrongSources() {
 void WeightedMove::planCrossings() {
   for (std::size_t i = 0; i < crossed.size(); ++i) {
     const StrongSource& s = w.strong[i];
-    double& lacks = w.SSDEFIC[s.cell];
     if (s.SSVOUT == 0) continue;
+    double& lacks = w.SSDEFIC[s.cell];
     crossed[i].out = std::max(s.SSVOUT * TIMV - lacks, 0.0);
     lacks -= s.SSVOUT * TIMV - crossed[i].out;
   }
@@ -64,11 +64,10 @@ void WeightedMove::returnExcess() {
 // Too little has entered: the cells that it comes from give the rest.
 void WeightedMove::fillInflow() {
   const auto forDonors = [&](auto visit) {  // visit(cell of a strong source, side of the donor, wanted weight)
-    for (const StrongSource& s : w.strong) {
+    for (const StrongSource& s : w.strong)
       for (Side side : SIDES)
         if (const double missing = -w.late.at(s.cell, side); s.in[static_cast<int>(side)] > 0 && missing > 0)
           visit(s.cell, side, missing);
-    }
   };
   std::vector<std::pair<int, double>> asked;  // a strong source has a few donors
   forDonors([&](int source, Side side, double wanted) { asked.emplace_back(source + subgrid.step(side), wanted); });

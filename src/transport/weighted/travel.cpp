@@ -4,8 +4,6 @@
 #include "transport/weighted/weightedmove.h"
 
 void WeightedMove::travelAll() {
-  findLateFaces();
-  w.late.flow(TIMV);
   particles.SUMMASS.fill(0);
   for (int ip = 0; ip < NP0; ++ip)
     if (!particles.table[ip].vacant()) carry(ip);
@@ -18,12 +16,7 @@ void WeightedMove::carry(int ip) {
   if (water.IBOUND[from] != 0 && tracker.stays(from, old.at)) {
     if (!ahead.empty()) old.PTWT *= ahead[from];
     decay(old, from);
-    cells[from].SUMWT += old.PTWT;
-    cells[from].SUMMASS += old.PTWT * old.PCONC;
-    cells[from].see(old.PCONC);
-    ++particles.NPCELL[from];
-    if (w.notes[from]) note(ip, from, old);
-    return;
+    return count(ip, old);
   }
   Particle particle = old;
   if (!ahead.empty()) particle.PTWT *= ahead[from];
@@ -123,11 +116,7 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
     }
   bookWay(particle.PTWT);
   decay(particle, to);
-  cells[to].SUMWT += particle.PTWT;
-  cells[to].SUMMASS += particle.PTWT * particle.PCONC;
-  cells[to].see(particle.PCONC);
-  ++particles.NPCELL[to];
-  if (w.notes[to]) note(ip, to, particle);
+  count(ip, particle);
   const int IPTPND = particle.IPTPND;
   if (to != from) particle.IPTPND = Particle::AWAY;
   particles.table[ip] = particle;

@@ -37,6 +37,14 @@ class WeightedMove {
     for (const Step& step : way) w.late.carry(step.cell, step.side, step.part * weight);
   }
   void arrive(int ip, int from, Particle particle);
+  void count(int ip, const Particle& particle) {  // where it is now
+    const int n = particle.cell;
+    cells[n].SUMWT += particle.PTWT;
+    cells[n].SUMMASS += particle.PTWT * particle.PCONC;
+    cells[n].see(particle.PCONC);
+    ++particles.NPCELL[n];
+    if (w.notes[n]) note(ip, n, particle);
+  }
   void replace(int from, int IPTPND);
   void pullToBoundary(Particle& particle);
   void decay(Particle& particle, int cell);
@@ -128,7 +136,6 @@ class WeightedMove {
   }
 
   std::vector<CellBalance>& cells;
-  std::vector<Share> shares;
   std::vector<int> fed, returned, besideStrong;  // cells that get source water, get water back, and get more and more particles
   std::vector<double> ahead;  // by cell: the part of its water that is left to travel; empty when nothing takes any
   int stranded = 0;           // particles found in dry cells
