@@ -90,6 +90,27 @@ void relateToCells(const WeightedParticles& w, Cells<Real>& DCONC) {
     if (w.SUMWT[n] > 0) DCONC[n] *= w.SUMWT[n] / w.CELVOL[n];
 }
 
+// The last solution can still have cells out of which cross terms take too much. That goes back the way it came. Held cells have no limits:
+// they have paid already.
+void limitSolution(Dispersion& dispersion, Transport& t) {
+  const WeightedParticles* const w = t.weighted ? &*t.weighted : nullptr;
+  Solute& s = t.solute;
+  Cells<double> &change = dispersion.change, &after = dispersion.after, &before = t.implicit->changed;
+  if (change.empty()) change = after = t.subgrid.cells<double>();
+  const Bounds bounds = boundsOfCrossTerms(t.water, s.CONC);
+  bool any = false;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    const bool isHeld = w && w->isHeld(n);
+    const double holds = t.water.IBOUND[n] == 0 ? 0 : w ? w->SUMWT[n] / t.subgrid.areaOf(n) : double{s.RF[n]} * t.water.POROS[n] * t.water.THCK[n];
+    change[n] = holds > 0 ? t.moves.TIMV / holds : 0;
+    after[n] = before[n] = isHeld ? (bounds.least + bounds.most) / 2 : s.CONC[n] + s.DCONC[n];
+    any |= change[n] != 0 && after[n] < bounds.least;
+  }
+  if (!any) return;
+  limitFluxes(t.subgrid, bounds, change, dispersion.crossFlux, after);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) s.DCONC[n] += after[n] - before[n];
+}
+
 void changeImplicitly(Transport& t, Units& units) {
   ImplicitDispersion& implicit = *t.implicit;
   Dispersion& dispersion = t.weighted ? formulateWeights(t) : t.dispersion;
@@ -101,9 +122,9 @@ void changeImplicitly(Transport& t, Units& units) {
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
-  if (!t.weighted) return;
-  chargeHeldCells(dispersion, t);
-  relateToCells(*t.weighted, t.solute.DCONC);
+  if (t.weighted) chargeHeldCells(dispersion, t);
+  if (implicit.crossed) limitSolution(dispersion, t);
+  if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
 }
 
 void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, Units& units) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -300,6 +301,46 @@ TEST(WeightedParticles, StrongSourceKeepsItsVolume) {
   EXPECT_NEAR(weights.rbegin()->second, 0.1, 1e-4);
 }
 
+// Wells stand side by side at the edge of where solute moves, and water leaves them on both sides. Their cells keep their particles.
+TEST(WeightedParticles, StrongSourcesKeepTheirParticles) {
+  Model m("side-by-side");
+  m.package("DIS", "1 1 12 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n100 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 10*1 -1\n-999\nCONSTANT 5\n")
+      .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
+      .package("WEL", "2 0 CBCALLOCATE AUX CONC\n2\n1 1 6 .1 3\n1 1 7 .05 3\n")
+      .package("PCG", "200 200 1\n1E-12 1E-12 1 2 1 1 1\n");
+  m.entry("DATA 40 particles.txt REPLACE");
+  Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 1 6 12", .particles = "0 4", .moves = ".5 .05 1", .weights = "0 0 5 1",
+                  .boundary = "INTERNAL 1 (FREE) -1\n0 0 0", .porosity = "CONSTANT .1"});
+  plume.file("PTOB", "2 0\n1 1 6 40\n1 1 7 40\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  std::map<double, int> numbers;  // by time
+  for (const auto& row : table(m.read("particles.txt"), 2)) ++numbers[row.at(3)];
+  EXPECT_GE(numbers.rbegin()->second, 8);
+}
+
+// Clean sand lies above a thin bed that salt water flows through, and gives it water. A particle of the sand weighs as much as the bed
+// holds in a cell: it doesn't go there.
+TEST(WeightedParticles, HeavyOnesStayAboveAThinBed) {
+  Model m("thin-bed");
+  const std::string ends = "INTERNAL 1 (FREE) -1\n-1 6*1 -2\n";
+  m.package("DIS", "2 1 8 1 4 2\n0 0\nCONSTANT 100\nCONSTANT 200\nCONSTANT 0\nCONSTANT -3.45\nCONSTANT -4\n20000 1 1 SS\n")
+      .package("BAS6", "FREE\n" + ends + "CONSTANT 1\n-999\nINTERNAL 1 (FREE) -1\n107.35 7*100\nCONSTANT 100\n")
+      .package("BCF6", "0 -777 0 1 1 0\n0 0\nCONSTANT 1\nCONSTANT 13\nCONSTANT .4\nCONSTANT 4.6\n")
+      .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n2 1 4 -7 0\n")
+      .package("PCG", "200 200 1\n1E-10 1E-7 1 2 1 1 1\n");
+  Plume plume(m, {.method = "MOCWT", .subgrid = "1 2 1 1 3 5", .particles = "0 9", .moves = ".5 .05 1", .weights = "0 0 0 1",
+                  .reports = "1 0 0 0 0 0 0", .concentrations = "CONSTANT 0\nCONSTANT 0", .boundary = "INTERNAL 1 (FREE) -1\n0 10",
+                  .zones = "2\n-1 10\n-2 0", .porosity = "CONSTANT .2\nCONSTANT .2"});
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  double sum = 0;
+  int number = 0;
+  for (const Concentrations& record : plume.records())
+    if (record.layer == 1) EXPECT_LT(*std::ranges::max_element(record.values), 0.01);
+    else if (record.moveTime > 10000) sum += record.values.back(), ++number;
+  EXPECT_NEAR(sum / number, 6.3, 0.5);
+}
+
 // All water is the same. When no particle comes to the cell of a well in a move, the well still doesn't get clean water, for
 // cells around give some.
 TEST(WeightedParticles, WellWhereNoParticleComes) {
@@ -471,8 +512,8 @@ TEST(WeightedParticles, DryCellsBecomeWet) {
   }
 }
 
-// A well takes all water of its cell. What the particles there still have doesn't leave through the heads at the ends, or only bit by bit:
-// these take 7 times the water.
+// A well takes all water of its cell. What the particles there still have doesn't leave through the heads at the ends: these take 7 times
+// the water.
 TEST(WeightedParticles, ACellGoesDry) {
   for (const std::string method : {"MOCWT", "MOCWTI"}) {
     Model m("dries");
@@ -489,7 +530,27 @@ TEST(WeightedParticles, ACellGoesDry) {
     plume.file("CRCH", "0\nCONSTANT 7\n0\nCONSTANT 7\n");
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
     for (double C : plume.last()) EXPECT_NEAR(C, 7, 1e-9) << method;
-    EXPECT_NEAR(plume.budget("TOTAL OUT:WEIGHTED PTS").back(), -25.5, 0.5) << method;
+    EXPECT_NEAR(plume.budget("TOTAL OUT:WEIGHTED PTS").back(), -25.485, 0.001) << method;
+  }
+}
+
+// A well lowers the water until its cell is dry, and raises it again. All water is the same, and so is what clings to the rock.
+TEST(WeightedParticles, DryAndWetAgain) {
+  for (const std::string RF : {"1", "5"}) {
+    Model m("wet-again");
+    m.package("DIS", "1 1 4 3 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -2\n10 1 1 TR\n50 1 1 TR\n200 1 1 TR\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1 -2\n-999\nCONSTANT -1.5\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n1\n1 1 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT .001\nCONSTANT .25\nCONSTANT .1\n")
+        .package("WEL", "1 0 CBCALLOCATE AUX CONC\n1\n1 1 2 0 7\n1\n1 1 2 -2 7\n1\n1 1 2 2 7\n")
+        .package("PCG", "400 50 1\n1E-10 1E-8 1 2 0 0 1\n");
+    Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 1 1 4", .moves = ".5 .05 1", .weights = "0 0 0 1",
+                    .concentrations = "CONSTANT 7", .zones = "2\n-1 7\n-2 7", .retardation = "CONSTANT " + RF});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    const std::vector<double> C = plume.last();
+    for (double c : C) EXPECT_NEAR(c, 7, 1e-9) << RF;
+    EXPECT_NEAR(plume.budget("TOTAL OUT:WEIGHTED PTS").back(), -2331, 1) << RF;
+    EXPECT_NEAR(plume.budget("PRESENT:   MASS DISSOLVED").back(), 731.6, 0.1) << RF;
+    EXPECT_NEAR(residual(plume), 0, 1e-9) << RF;
   }
 }
 

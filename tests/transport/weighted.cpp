@@ -5,7 +5,7 @@
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weighted.h"
 
-// Two particles of a cell follow its change. As long as it can be done, they stay in the range of the cells beside it.
+// Two particles of a cell follow its change. As long as it can be done, they stay in the range of the cells beside it, or in their own.
 TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
   struct Case {
     double before[2], DCONC, beside, after[2];
@@ -14,7 +14,7 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
                                                    {{1, 3}, -0.5, 1.8, {0.75, 2.25}},
                                                    {{1, 3}, -3, 0, {-2, 0}},
                                                    {{0, 2}, 0.5, 2, {1, 2}},
-                                                   {{0, 2}, 0.5, 1.4, {0.5, 2.5}},
+                                                   {{0, 2}, 0.5, 1.4, {1, 2}},
                                                    {{0, 2}, 0, 5, {0, 2}}}) {
     Block block(3, 1, 1, Method::MOCWT);
     Transport& t = block.transport;
@@ -22,6 +22,7 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
     t.solute.DCONC[1] = c.DCONC;
     t.weighted->SUMWT[1] = t.weighted->CELVOL[1] = 2;
     t.particles.SUMMASS[1] = c.before[0] + c.before[1];
+    t.weighted->highest[1] = static_cast<Real>(c.before[1]);
     for (double C : c.before) t.particles.table.push_back({1, Particle::AWAY, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
     PTWT1CONC(t);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.DCONC << ' ' << c.beside;
@@ -126,7 +127,7 @@ TEST(WeightedParticles, SourceWithoutAWayOut) {
   EXPECT_EQ(w.SSDEFIC[0], -0.1);
 }
 
-// How many particles cells start with, and where. NPMAX is 25 times all of them.
+// How many particles cells start with, and where. NPMAX leaves room for 25 times all of them, and 100 more in each cell.
 TEST(WeightedParticles, StartAsTheFilesSay) {
   struct Case {
     std::string type, text;
@@ -134,10 +135,10 @@ TEST(WeightedParticles, StartAsTheFilesSay) {
     std::vector<int> counts;  // of the first row
   };
   for (const Case& c : std::initializer_list<Case>{
-           {"IPDL", "# a comment\n1 2 2 2 0\n1 1 2 1 3 3\n1 1 3 -6\n", 25 * (4 * 4 + 9 + 6), {4, 9, 6}},
+           {"IPDL", "# a comment\n1 2 2 2 0\n1 1 2 1 3 3\n1 1 3 -6\n", 25 * (4 * 4 + 9 + 6) + 600, {4, 9, 6}},
            {"IPDL", "3 2 2 1 500\n1 1 1 -1\n", 500, {4, 4, 4}},  // one layer; a circle has 4 at least
-           {"IPDL", "0\n", 25 * 6, {0, 0, 0}},  // room for those that water brings
-           {"IPDA", "0\nCONSTANT 5\nINTERNAL 1 (FREE) -1\n1 2 3\n1 1 1\nCONSTANT 2\n", 25 * 2 * 9, {2, 4, 6}}}) {
+           {"IPDL", "0\n", 25 * 6 + 600, {0, 0, 0}},  // room for those that water brings
+           {"IPDA", "0\nCONSTANT 5\nINTERNAL 1 (FREE) -1\n1 2 3\n1 1 1\nCONSTANT 2\n", 25 * 2 * 9 + 600, {2, 4, 6}}}) {
     Block block(3, 2, 1, Method::MOCWT);
     block.files.input(30, c.text);
     block.qsl.files.QSLUNIT[c.type == "IPDL" ? QslType("IPDL").slot : QslType("IPDA").slot] = 30;

@@ -15,21 +15,24 @@ void spread(const Subgrid& subgrid, const TransportOptions& options, const Water
             const Cells<Real>& CAVG, const Cells<Real>& CONC, Capacity capacity, Dispersion& dispersion, Apply apply) {
   Cells<double> &change = dispersion.change, &after = dispersion.after;
   if (change.empty()) change = after = subgrid.cells<double>();
-  double most = 0;
+  double least = 0, most = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const double holds = capacity(n);
     change[n] = holds == 0 ? 0 : TIMV / holds;
     after[n] = CONC[n];
-    if (holds != 0) most = std::max({most, after[n], double{CAVG[n]}});
+    if (holds == 0) continue;
+    least = std::min({least, after[n], double{CAVG[n]}});
+    most = std::max({most, after[n], double{CAVG[n]}});
   }
+  const Bounds bounds = boundsOf(least, most);
   principalFluxes(subgrid, CAVG, dispersion);
   addFluxes(subgrid, dispersion.flux, [&](int n) { return change[n]; }, after);
   if (!options.NODISP) {  // these are the first to give way
     crossFluxes(subgrid, options, water, CAVG, dispersion);
     addFluxes(subgrid, dispersion.crossFlux, [&](int n) { return change[n]; }, after);
-    limitFluxes(subgrid, {0, most}, change, dispersion.crossFlux, after);
+    limitFluxes(subgrid, bounds, change, dispersion.crossFlux, after);
   }
-  limitFluxes(subgrid, {0, most}, change, dispersion.flux, after);
+  limitFluxes(subgrid, bounds, change, dispersion.flux, after);
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (change[n] != 0) apply(n, after[n] - CONC[n]);
 }

@@ -9,21 +9,18 @@
 namespace {
 
 // At the edge of a plume cross terms can take more out of a cell than it has, and bring it more than there is anywhere. There
-// they count in part, as far as the solution before tells, which has those of its own. A little may be missing in a cell: plumes
-// would get wider without.
+// they count in part, as far as the solution before tells, which has those of its own.
 void limitCrossTerms(const Subgrid& subgrid, const Water& water, double TIMV, const ImplicitDispersion& implicit,
                      const Solute& solute, Dispersion& dispersion) {
   Cells<double> &change = dispersion.change, &after = dispersion.after;
   if (change.empty()) change = after = subgrid.cells<double>();
-  double most = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const bool isWet = water.IBOUND[n] != 0;
     change[n] = isWet ? TIMV / implicit.IMPDIAG[n] : 0;
     after[n] = isWet ? solute.CONC[n] + solute.DCONC[n] - (implicit.IMPRHS[n] - implicit.IMPEXPL[n]) / implicit.IMPDIAG[n] : 0;
-    if (isWet) most = std::max(most, double{solute.CONC[n]});
   }
   addFluxes(subgrid, dispersion.crossFlux, [&](int n) { return change[n]; }, after);
-  limitFluxes(subgrid, {-0.005 * most, most}, change, dispersion.crossFlux, after);
+  limitFluxes(subgrid, boundsOfCrossTerms(water, solute.CONC), change, dispersion.crossFlux, after);
 }
 
 void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
@@ -64,6 +61,13 @@ void MOCIMPAP(const TransportOptions& options, bool report, ImplicitDispersion& 
 }
 
 }  // namespace
+
+Bounds boundsOfCrossTerms(const Water& water, const Cells<Real>& CONC) {
+  double least = 0, most = 0;
+  for (int n = 0; n < CONC.size(); ++n)
+    if (water.IBOUND[n] != 0) least = std::min<double>(least, CONC[n]), most = std::max<double>(most, CONC[n]);
+  return {std::min(boundsOf(least, most).least, -0.005 * most), most};
+}
 
 void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                   const Dispersion& dispersion, const Moves& moves, const Solute& solute,

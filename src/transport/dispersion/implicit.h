@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "records/units.h"
+#include "transport/dispersion/limits.h"
 #include "transport/dispersion/redblack.h"
 #include "transport/transport.h"
 
@@ -27,6 +28,9 @@ struct ImplicitDispersion {
   bool crossed = false;  // there are cross terms
   std::optional<RedBlackEquations> equations;
 };
+
+// What is there, and a little less than nothing: plumes would get wider without.
+Bounds boundsOfCrossTerms(const Water& water, const Cells<Real>& CONC);
 
 // Once in a flow time step, when coefficients and moves are known; with weighted particles in each move.
 void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const Water& water,

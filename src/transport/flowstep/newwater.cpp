@@ -5,11 +5,14 @@
 
 void startWettedCells(std::vector<int> cells, const Subgrid& subgrid, const Water& water, const Sources& sources,
                       Solute& solute) {
+  Cells<double> comesIn = subgrid.cells<double>(), brings = comesIn;  // from beyond the subgrid
+  for (const Water::BoundaryFace& face : water.boundary)
+    if (face.flow > 0) comesIn[face.cell] += face.flow, brings[face.cell] += face.flow * sources.CPRIME(face.cell, face.side, subgrid);
   while (!cells.empty()) {  // in ascending order; each round knows more of the neighbours
     std::vector<int> left;
     std::vector<std::pair<int, double>> known;
     for (int n : cells) {
-      double Q = sources.SRCFLO[n], mass = sources.SRCMASS[n];
+      double Q = sources.SRCFLO[n] + comesIn[n], mass = sources.SRCMASS[n] + brings[n];
       for (Side side : SIDES) {
         const int next = n + subgrid.step(side);
         const double comes = water.inflow(n, side);

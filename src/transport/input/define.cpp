@@ -83,7 +83,7 @@ void readParticleLimits(const Qsl& qsl, TransportOptions& options, Units& units)
                 qsl.subgrid.nodes());
     USTOP();
   }
-  if (options.NPMAX == 0) options.NPMAX = roomForParticles(all, options);
+  if (options.NPMAX == 0) options.NPMAX = roomForParticles(all, qsl.subgrid.nodes(), options);
   options.MXVACANT = std::max(500, static_cast<int>(all) / 25);
   units.write(IOUT, "(' MAXIMUM NUMBER OF PARTICLES (NPMAX) = ',I8)"_f, options.NPMAX);
 
@@ -160,9 +160,9 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
 
 }  // namespace
 
-int roomForParticles(double atStart, const TransportOptions& options) {
+int roomForParticles(double atStart, int cells, const TransportOptions& options) {
   constexpr double most = std::numeric_limits<int>::max();
-  return static_cast<int>(std::min((options.PTWTFLAG() ? 25 : 4) * atStart, most));
+  return static_cast<int>(std::min(options.PTWTFLAG() ? 25 * atStart + 100.0 * cells : 4 * atStart, most));
 }
 
 std::unique_ptr<Qsl> QSL1BASDF(int IN, const std::vector<std::string_view>& waterTypes, const Grid& grid, const Time& time,

@@ -15,7 +15,7 @@ std::unique_ptr<Qsl> QSL1BASDF(int IN, const std::vector<std::string_view>& wate
 
 // The largest number of particles, NPMAX, when the user names none: sources make more than there are at the start, above all
 // weighted ones.
-int roomForParticles(double atStart, const TransportOptions& options);
+int roomForParticles(double atStart, int cells, const TransportOptions& options);
 
 // Counts the room for its arrays.
 void QSL1BASAL(const Qsl& qsl, const Grid& grid, Space& space, Units& units);

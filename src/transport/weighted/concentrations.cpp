@@ -29,6 +29,7 @@ struct Adjustment {
 Adjustment adjustmentFor(double change, double CONC, double CMIN, double CMAX) {
   if (change > 0) {
     const double e = CONC + change - CMAX;
+    if (e == 0) return {0, CMAX};
     const double G = e < 0 ? -(CONC * change + change * change) / e : 0;
     if (G <= 0) return {1, change};
     const double part = (CONC + change) / (CONC + change + G);  // to the last digits, however large G is
@@ -71,6 +72,7 @@ void PTWT1CONC(Transport& t) {
   WeightedParticles& w = *t.weighted;
   std::vector<Adjustment> adjustments(static_cast<std::size_t>(subgrid.nodes()));
   bool changes = false;
+  const bool grows = t.dk && t.dk->grows();
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
     const double mass = s.DCONC[n] * w.CELVOL[n] + w.waiting[n];
@@ -85,6 +87,8 @@ void PTWT1CONC(Transport& t) {
       CMIN = std::min<double>({CMIN, s.CONC[m], s.CAVG[m]});
       CMAX = std::max<double>({CMAX, s.CONC[m], s.CAVG[m]});
     });
+    const double end = s.CONC[n] + mass / w.SUMWT[n];
+    if (end >= CMAX && !grows) CMAX = std::max<double>(w.highest[n], end);  // cross terms have brought more than there is around
     adjustments[n] = adjustmentFor(mass / w.SUMWT[n], s.CONC[n], CMIN, CMAX);
     t.particles.SUMMASS[n] += mass;
     w.lowest[n] = adjustments[n](w.lowest[n]), w.highest[n] = adjustments[n](w.highest[n]);
@@ -120,11 +124,9 @@ void mixOverlap(Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     w.dues[n] = w.due(n, ahead);
     if (t.water.IBOUND[n] == 0) continue;
+    if (w.lowest[n] < 0 && !w.isHeld(n)) w.lowest[n] = std::min<Real>(t.solute.CONC[n], 0);  // cross terms take a bit too much from some
     const double unknown = w.SUMWT[n] - w.dues[n] - w.late.lateOut(n);
-    if (w.late.passOn(n, unknown)) continue;
-    // Sinks take it bit by bit, so that their concentrations stay right.
-    const double most = -0.01 * (t.sources.SNKFLO[n] + w.BDYSNK[n]) * t.moves.TIMV;
-    w.WTDEFIC[n] -= std::clamp(unknown, -most, most), w.dues[n] += unknown;
+    if (!w.late.passOn(n, unknown)) w.WTDEFIC[n] -= unknown, w.dues[n] += unknown;  // sinks take it
   }
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
   w.overlap.mix(w.late, w.dues, rounds, w.SUMWT, t.particles.SUMMASS, w.lowest, w.highest, w.CCBDCONC, t.solute.CONC);

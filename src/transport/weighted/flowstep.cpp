@@ -160,13 +160,14 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   findStrongSources(flowPackage.grid, t, units);
   findWhereTheyGather(t);
   findWhereTheyArePushed(t);
-  w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, time);
-  w.overlap.connect(w.late, w.CELVOL);
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.stored[n] = time.steady() ? 0 : (w.CELVOL[n] - before[n]) / t.solute.RF[n];
+  settleDriedCells(t, units);
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);
   if (!time.steady()) shiftRock(before, t);
+  w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, time);
+  w.overlap.connect(w.late, w.CELVOL);
   if (!firstPeriod || time.KSTP > 1) PTWT1IPD(time, t, units);
   w.IBOUNDOLD = t.water.IBOUND;
 }

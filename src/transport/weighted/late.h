@@ -41,14 +41,15 @@ class LateWater {
     for (Axis axis : AXES) sum += late[axis][cell] - late[axis][cell - step[axis]];
     return sum;
   }
-  // A cell has so much that nothing tells of: flows never add up to the last digits, and cells go dry. That goes on with the
+  // A cell has so much that nothing tells of: flows never add up to the last digits. That goes on with the
   // water. Returns false where it can't.
   bool passOn(int cell, double weight) {
     if (!onward[cell]) return false;
     carry(cell, *onward[cell], -weight);
     return true;
   }
-  // Through clay less may flow in years than a particle stands for. None crosses such a face: water is sent without.
+  // Through clay less may flow in years than a particle stands for, and a thin bed can have no room for one that comes from a thick
+  // layer. None crosses such a face: water is sent without.
   bool isTrickle(int cell, Side side) const { return trickles[cell] >> static_cast<int>(side) & 1; }
 
   // By Axis, between a cell and the next one: what should lie there already, or here when it is below 0.

@@ -25,9 +25,11 @@ void WeightedMove::run() {
   w.late.flow(TIMV);
   travelAll();
   pushAcross();
+  placeStranded();
 
   balanceStrongSources();
   placeReturned();
+  leaveBehind();
   addSourceWater();
   removeLightParticles();
   fillBehind();
@@ -42,7 +44,6 @@ void WeightedMove::run() {
   takeSinks();
   shareOut(true);
 
-  placeStranded();
   lump();
   compact();
   bookDecay();
@@ -77,16 +78,23 @@ void WeightedMove::placeStranded() {
     if (c.DRYWT <= 0) continue;
     if (const int to = receiverOf(n); to >= 0) {
       received[to].first += c.DRYWT, received[to].second += c.DRYMASS;
+      strandedWays.emplace_back(n, to);
       continue;
     }
     const Place p = subgrid.own(n);
     units.writeFree(units.IOUTQSL, "***WARNING***");
     units.writeFree(units.IOUTQSL, "NO NEIGHTBOR CELL FOUND FOR PARTICLES TRAPPED IN DRY CELL AT JS,IS,KS=", p.column,
                     p.row, p.layer);
-    units.writeFree(units.IOUTQSL, "WEIGHT AND SOLUTE LOST:", c.DRYWT, c.DRYMASS);
+    t.budget.takeFromRock(n, -c.DRYMASS);
   }
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (received[n].first > 0) addOne(n, received[n].first, received[n].second);
+}
+
+// The flow model has forgotten their water, and no flow brings it. So as much stays behind, with the solute that is in it now.
+void WeightedMove::leaveBehind() {
+  for (const auto& [dry, to] : strandedWays)
+    t.budget.takeFromRock(dry, -cells[to].take(std::min(cells[dry].DRYWT, 0.9 * cells[to].SUMWT), cells[to].share));
 }
 
 // ---- Too many light particles ----
@@ -95,6 +103,11 @@ void WeightedMove::placeStranded() {
 void WeightedMove::lump() {
   std::vector<int>& crowded = besideStrong;
   std::erase_if(crowded, [&](int n) { return !isCrowded(n); });
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (particles.NPCELL[n] <= w.NPCELL0[n] + 100) continue;
+    if (w.notes[n] & w.ALL) crowded.push_back(n);
+    w.notes[n] |= w.ALL;
+  }
   if (crowded.empty()) return;
   std::ranges::sort(crowded);
   crowded.erase(std::ranges::unique(crowded).begin(), crowded.end());

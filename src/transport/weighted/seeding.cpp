@@ -60,7 +60,7 @@ void sizeTable(const Densities& densities, const Subgrid& subgrid, TransportOpti
   if (2 * all > std::numeric_limits<int>::max() || options.NPMAX < 0) refuseNumbers(units);
   options.MXVACANT = std::max(500, static_cast<int>(all) / 25);
   if (options.NPMAX != 0) return;
-  options.NPMAX = roomForParticles(all, options);
+  options.NPMAX = roomForParticles(all, subgrid.nodes(), options);
   units.writeFree(units.IOUTQSL, "NPMAX=0, USING DEFAULT CALCULATION");
   units.writeFree(units.IOUTQSL, "MAXIPTS= ", static_cast<int>(most), "; NPMAX= ", options.NPMAX);
 }

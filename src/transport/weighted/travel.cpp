@@ -29,7 +29,10 @@ void WeightedMove::carry(int ip) {
   int last = from;
   switch (travel(ip, particle, last)) {
     case Fate::Arrives: return arrive(ip, from, particle);
-    case Fate::Returns: giveBack(from, particle); break;
+    case Fate::Returns:  // its water does, and a strong source goes on with another one
+      giveBack(from, particle);
+      if (particles.ISRCFLAG[from] != 0 && particle.IPTPND != Particle::AWAY) replace(from, particle.IPTPND);
+      break;
     case Fate::Leaves: {
       // It counts for the sinks of the cell that it comes from, if there are any.
       const bool sinks = sources.SNKFLO[from] < 0 || w.BDYSNK[from] < 0;

@@ -80,6 +80,39 @@ void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Tran
   }
 }
 
+void settleDriedCells(Transport& t, Units& units) {
+  WeightedParticles& w = *t.weighted;
+  Particles& particles = t.particles;
+  std::vector<CellBalance> cells;
+  for (int dry = 0; dry < t.subgrid.nodes(); ++dry) {
+    if (t.water.IBOUND[dry] != 0 || w.IBOUNDOLD[dry] == 0) continue;
+    w.WTDEFIC[dry] = w.MNWDEFIC[dry] = 0;
+    if (cells.empty()) {
+      cells.resize(static_cast<std::size_t>(t.subgrid.nodes()));
+      for (int n = 0; n < t.subgrid.nodes(); ++n) cells[n].SUMWT = w.SUMWT[n], cells[n].SUMMASS = particles.SUMMASS[n];
+    }
+    for (Side side : SIDES) {
+      if (!t.subgrid.has(dry, side)) continue;
+      const double late = w.late.at(dry, side);
+      const int next = dry + t.subgrid.step(side), from = late > 0 ? dry : next, to = late > 0 ? next : dry;
+      const double weight = std::min(std::abs(late), 0.9 * cells[from].SUMWT);
+      if (weight <= 0) continue;
+      const double mass = cells[from].take(weight, cells[from].share);
+      if (particles.NPCELL[to] > 0) {
+        cells[to].give(weight, mass, particles.NPCELL[to], cells[to].share);
+      } else {
+        addParticle(to, mass / weight, weight, t.options, particles, units);
+        cells[to].add(weight, mass);
+      }
+      w.late.carry(dry, side, std::copysign(weight, late));  // the next one may be dry, too
+    }
+  }
+  if (cells.empty()) return;
+  for (Particle& particle : particles.table)
+    if (!particle.vacant()) cells[particle.cell].share.applyTo(particle);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) w.SUMWT[n] = cells[n].SUMWT, particles.SUMMASS[n] = cells[n].SUMMASS;
+}
+
 void shiftRock(const Cells<double>& before, Transport& t) {
   if (!t.solute.RFFLAG) return;
   WeightedParticles& w = *t.weighted;
@@ -125,7 +158,7 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
       w.late.carry(n, side, -weight);
       taken += weight;
     }
-    const double RF = t.solute.RF[n], weight = time.steady() ? w.CELVOL[n] : taken * RF;
+    const double RF = t.solute.RF[n], rock = w.CELVOL[n] * (1 - 1 / RF), weight = time.steady() ? w.CELVOL[n] : taken + rock;
     const double CONC = taken > 0 ? mass / taken : double{t.solute.CONC[n]};
     t.solute.CONC[n] = t.solute.CAVG[n] = CONC;
     if (weight <= 0) continue;

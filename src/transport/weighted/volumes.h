@@ -10,6 +10,10 @@
 // `before` is what the cells held until now.
 void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Transport& transport, Units& units);
 
+// Once for cells that go dry, while the accounts of their faces are still there: they give what is late to the cells around, and get
+// back what is early. So their particles weigh what the cell had.
+void settleDriedCells(Transport& transport, Units& units);
+
 // In transient steps rock comes into the water, or leaves it, with all that clings to it.
 void shiftRock(const Cells<double>& before, Transport& transport);
 

@@ -85,6 +85,7 @@ class WeightedMove {
 
   // ---- mover.cpp: the end of the move ----
   void placeStranded();
+  void leaveBehind();
   int receiverOf(int dryCell) const;
   void lump();
   void compact();
@@ -139,6 +140,7 @@ class WeightedMove {
   std::vector<int> fed, returned, besideStrong;  // cells that get source water, get water back, and get more and more particles
   std::vector<double> ahead;  // by cell: the part of its water that is left to travel; empty when nothing takes any
   int stranded = 0;           // particles found in dry cells
+  std::vector<std::pair<int, int>> strandedWays;  // from a dry cell to the one that receives them
 
   // Faces that the present particle has crossed, with that part of its water.
   struct Step {
