@@ -97,7 +97,7 @@ void limitSolution(Dispersion& dispersion, Transport& t) {
   Solute& s = t.solute;
   Cells<double> &change = dispersion.change, &after = dispersion.after, &before = t.implicit->changed;
   if (change.empty()) change = after = t.subgrid.cells<double>();
-  const Bounds bounds = boundsOfCrossTerms(t.water, s.CONC);
+  const Bounds bounds = boundsOfCrossTerms(t.water, s);
   bool any = false;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     const bool isHeld = w && w->isHeld(n);

@@ -16,7 +16,7 @@ Subgrid laidOut(Subgrid subgrid, const Grid& grid) {
 Transport::Transport(const Qsl& qsl, const Grid& grid)
     : files(qsl.files), subgrid(laidOut(qsl.subgrid, grid)), options(qsl.options), water(subgrid), sources(subgrid),
       solute(subgrid), dk(qsl.dk), dp(qsl.dp) {
-  budget.leftOnRock = subgrid.cells<double>();
+  budget.leftOnRock = subgrid.cells<SoluteBudget::Left>();
   if (options.particles()) particles = Particles(subgrid);
   particles.densities = qsl.densities;
   if (options.PTWTFLAG()) weighted = std::make_unique<WeightedParticles>(subgrid, qsl.IVBAL);

@@ -407,7 +407,21 @@ TEST(Ellam, FacesThatLeadNowhere) {
     }
 }
 
-// The water table falls below cells and rises again. What was in them stays there meanwhile.
+// In a single long move all points run past a cell that conducts little. It still has the water that is everywhere.
+TEST(Ellam, PointsMissACell) {
+  Model m("missed");
+  m.package("DIS", "1 2 6 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -5\n3000 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 5*1\n-1 5*1\n-999\nCONSTANT 100\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nINTERNAL 1 (FREE) -1\n21.7 101.5 .1 10.1 8.9 88\n2.5 4.9 10.9 32.1 1.1 19.1\nCONSTANT 1\n")
+      .package("WEL", "3 0 CBC AUX CONC\n3\n1 1 4 20 7\n1 2 6 -5 7\n1 2 6 5 7\n")
+      .package("PCG", "500 100 1\n1E-10 1E-9 1 2 1 1 1\n");
+  Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 2 1 6", .reactions = "1 0 0", .moves = "0", .reports = "-1 0 0 0 0 0",
+                  .concentrations = "CONSTANT 7", .zones = "1\n-1 7", .porosity = "CONSTANT .2"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  for (double C : plume.last()) EXPECT_NEAR(C, 7, 7e-6);
+}
+
+// The water table falls below cells and rises again. All water is the same, and stays so.
 TEST(Ellam, CellsGoDryAndBecomeWet) {
   Model m("dry");
   m.package("DIS", "2 1 6 3 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n"
@@ -423,7 +437,7 @@ TEST(Ellam, CellsGoDryAndBecomeWet) {
   bool dried = false;
   for (const Concentrations& c : plume.records()) dried |= c.layer == 1 && std::ranges::count(c.values, -1) == 6;
   EXPECT_TRUE(dried);
-  for (double C : plume.last()) EXPECT_NE(C, -1);
+  for (double C : plume.last()) EXPECT_NEAR(C, 5, 5e-5);
   EXPECT_LT(leak(plume), 1e-13);
 }
 

@@ -554,6 +554,29 @@ TEST(WeightedParticles, DryAndWetAgain) {
   }
 }
 
+// The water table falls through 9 of 10 meters, and rises again with clean water, three times. The rock gives back what it has kept, and no
+// more: what was there at the start hasn't changed in the end.
+TEST(WeightedParticles, RockAboveTheWaterTable) {
+  for (const std::string method : {"MOCWT", "ELLAM"}) {
+    Model m("seasons");
+    std::string periods, heads;
+    for (int year = 0; year < 3; ++year)
+      for (const std::string h : {"-9", "0"})
+        periods += "30 3 1 TR\n", heads += "2\n1 1 1 " + h + " 200 0\n1 1 10 " + h + " 200 0\n";
+    m.package("DIS", "1 1 10 6 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n" + periods)
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 0\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 1E-5\nCONSTANT .1\n")
+        .package("GHB", "2 0 CBC AUX CONC\n" + heads)
+        .package("PCG", "400 50 1\n1E-9 1E-7 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 10", .moves = method == "ELLAM" ? ".5" : ".5 .05 1", .weights = "0 0 5 1",
+                    .reports = method == "ELLAM" ? "-1 0 0 0 0 0" : "-1 0 0 0 0 0 0",
+                    .concentrations = "INTERNAL 1 (FREE) -1\n0 0 0 20 20 20 0 0 0 0", .retardation = "CONSTANT 5", .porosity = "CONSTANT .1"});
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    EXPECT_NEAR(plume.budget("MASS SORBED").front(), 24000, 24) << method;
+    EXPECT_NEAR(plume.budget("RESIDUAL").back(), 0, 1e-7) << method;
+  }
+}
+
 // Drinking water is stored in salty ground and taken back. The part of it in what comes up is as MOC finds it on cells a quarter as
 // wide: in the end 0.04 less than by the closed form of Gelhar and Collins, which is for little dispersion.
 TEST(WeightedParticles, StoredWaterComesBack) {

@@ -186,7 +186,7 @@ def concentrations(file):
 
 
 def last(name, listing):
-    return [float(n) for n in re.findall(name + r' *= *(\S+)', listing)[-2:]]
+    return [float(re.sub(r'(\d)([-+]\d)', r'\1E\2', n)) for n in re.findall(name + r' *= *(\S+)', listing)[-2:]]
 
 
 def water(model, folder):
@@ -195,24 +195,25 @@ def water(model, folder):
     for period, (days, steps, growth, kind) in enumerate(model.periods, 1):
         first = days / sum(growth ** step for step in range(steps))
         lengths |= {(step + 1, period): first * growth ** step for step in range(steps) if kind == 'TR'}
-    before, heads = {}, {}  # those of steady flow, if there is any, and of the end
+    before, heads = {}, {}  # those of steady flow, if there is any, and of all steps
     for when, _, (_, _, layer), values in settle.records(folder / 'm.heads', 2):
-        heads[layer] = values
+        heads.setdefault(when, []).extend(values)
         if when not in lengths:
             before[layer] = values
-    gained = [0.] * (model.layers * model.rows * model.columns)
-    for when, text, _, values in settle.records(folder / 'm.flows', 0):
-        if text == 'STORAGE' and when in lengths:
-            gained = [sum - Q * lengths[when] for sum, Q in zip(gained, values)]
-    for n, i, j in model.cells():
-        if heads[n + 1][i * model.columns + j] in (-888., -999.99):
-            yield 0.
-            continue
+    volumes = []
+    for n, i, j in itertools.product(range(model.layers), range(model.rows), range(model.columns)):
         depth = model.thickness(n, i, j)
         if model.tables is None or n < model.tables:
             table = (before[n + 1][i * model.columns + j] if before else model.start[n][i][j]) - model.bottom[n][i][j]
             depth = max(table if model.kind == 'bcf' and n == 0 else min(table, depth), 0)  # that one can rise above the top
-        yield depth * model.width ** 2 * model.sy + gained[(n * model.rows + i) * model.columns + j]
+        volumes.append(depth * model.width ** 2 * model.sy)
+    # The flow model forgets the water of cells that go dry.
+    kept = lambda volumes, when: [0. if h in (-888., -999.99) else V for V, h in zip(volumes, heads[when])]
+    for when, text, _, values in settle.records(folder / 'm.flows', 0):
+        if text == 'STORAGE' and when in lengths:
+            volumes = kept([V - Q * lengths[when] for V, Q in zip(volumes, values)], when)
+    volumes = kept(volumes, max(heads, key=lambda when: when[::-1]))
+    return [volumes[(n * model.rows + i) * model.columns + j] for n, i, j in model.cells()]
 
 
 def drained(model, moves, file):

@@ -8,9 +8,6 @@ struct Bounds {
   double least, most;
 };
 
-// What is there, and 0. Particles can leave traces below it, which shall not grow.
-inline Bounds boundsOf(double least, double most) { return {least < -0.05 * most ? least : 0, most}; }
-
 // Beside a sharp front fluxes can take more out of a cell than it has, and bring it more than there is anywhere. Then those
 // that do so count in part. `C` has the concentrations with all fluxes, and follows; `change` is what a unit of flux changes in
 // a cell. Its neighbours miss what they no longer get, so they are looked at again.

@@ -46,14 +46,38 @@ void Levelling::solve(const NodeValues& surplus, MGVECTOR& x, Units& units) {
       [&](MGVECTOR& z, const MGVECTOR& r) { MGCYCLEAPPLY(z, r, hierarchy); }, units);
 }
 
+std::vector<double> Levelling::concentrations(const Subgrid& s, const std::vector<double>& water, const std::vector<double>& solute) const {
+  const MGMATRIX& A = hierarchy.finest().A;
+  std::vector<double> C(static_cast<std::size_t>(s.nodes()));
+  std::vector<char> known(C.size());
+  std::vector<int> missed;
+  for (int n = 0; n < s.nodes(); ++n)
+    if (water[n] > 0) C[n] = solute[n] / water[n], known[n] = 1;
+    else if (A.active[n]) missed.push_back(n);
+  for (std::size_t before = 0; missed.size() != before;) {
+    before = missed.size();
+    std::erase_if(missed, [&](int n) {
+      double volume = 0, mass = 0;
+      for (Side side : SIDES) {
+        const int next = n + s.step(side);
+        if (!s.has(n, side) || !known[next]) continue;
+        const Cells<Real>& links = axisOf(side) == COLUMN ? A.toColumn : axisOf(side) == ROW ? A.toRow : A.toLayer;
+        const double comes = links[std::min(n, next)] * std::max(pressure[next] - pressure[n], 0.0);
+        volume += comes, mass += comes * C[next];
+      }
+      if (volume > 0) C[n] = mass / volume, known[n] = 1;
+      return volume > 0;
+    });
+  }
+  return C;
+}
+
 void Levelling::moveOn(const Subgrid& s, const std::vector<double>& water, std::vector<double>& solute) const {
   const int N = s.nodes();
   const MGMATRIX& A = hierarchy.finest().A;
-  const std::vector<double> brought(solute.begin(), solute.begin() + N);
+  const std::vector<double> C = concentrations(s, water, solute);
   const auto carry = [&](int from, int to, double volume) {
-    const int source = volume > 0 || to == N ? from : to;
-    if (volume == 0 || !(water[source] > 0)) return;
-    const double mass = volume * brought[source] / water[source];
+    const double mass = volume * C[volume > 0 || to == N ? from : to];
     solute[from] -= mass;
     solute[to] += mass;
   };

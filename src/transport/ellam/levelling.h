@@ -23,6 +23,8 @@ class Levelling {
   void toNextMove() { MGVECADD(pressure, rises); }
 
  private:
+  // Of what has arrived. In a long move points can miss a cell: it passes on what the cells around give it.
+  std::vector<double> concentrations(const Subgrid& subgrid, const std::vector<double>& water, const std::vector<double>& solute) const;
   void solve(const NodeValues& surplus, MGVECTOR& x, Units& units);
 
   MGHIERARCHY hierarchy;

@@ -39,7 +39,17 @@ void findWhatStays(Transport& t) {
     if (t.water.IBOUND[face.cell] != 0) stays[face.cell] += face.flow * t.moves.TIMV;
 }
 
-// Cells without room have never held water.
+// The flow model forgets the water of cells that go dry, and fills them anew when they get wet again. So their solute stays behind.
+void leaveDriedCells(Transport& t) {
+  Ellam& e = *t.ellam;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] != 0 || e.room[n] == 0) continue;
+    t.budget.leaveOnRock(n, e.room[n], e.room[n] * e.C[n]);
+    e.room[n] = e.C[n] = 0;
+  }
+}
+
+// Cells without room have no water yet.
 void startNewCells(Transport& t) {
   Ellam& e = *t.ellam;
   std::vector<int> cells;
@@ -60,8 +70,9 @@ void shiftWaterTable(const Time& time, Transport& t, Units& units) {
     if (t.water.IBOUND[n] == 0) continue;
     const double RF = t.solute.RF[n], room = ELLNODEMASS(t, n), change = room - e.room[n];
     if (!time.steady()) {
-      const double rock = change * (1 - 1 / RF);
-      t.budget.takeFromRock(n, rock * e.C[n]);
+      const double rock = change * (1 - 1 / RF), mass = e.room[n] * e.C[n];
+      if (rock < 0) t.budget.leaveOnRock(n, -rock, -rock * e.C[n]);
+      else if (rock > 0) e.C[n] = (mass + t.budget.takeFromRock(n, rock, e.C[n])) / (e.room[n] + rock);
       e.room[n] += rock;
     } else if (e.room[n] == 0) {
       t.budget.find(room * e.C[n], RF);
@@ -167,6 +178,7 @@ void levelWater(Transport& t, Units& units) {
 
 void prepareEllam(const Time& time, Transport& t, Units& units) {
   Ellam& e = *t.ellam;
+  leaveDriedCells(t);
   startNewCells(t);
   shiftWaterTable(time, t, units);
   findWhatStays(t);

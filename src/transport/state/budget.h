@@ -41,14 +41,27 @@ struct SoluteBudget {
   Stored dissolved, sorbed, immobile;
 
   // Rock that a falling water table leaves keeps what clings to it: that counts as sorbed, too. A rising one takes it along
-  // again. What comes beyond that has been there from the start, though no water had reached it yet.
-  Cells<double> leftOnRock;
-  double aboveWater = 0;                      // the sum of it
-  void takeFromRock(int cell, double mass) {  // below 0 it is left there
-    const double found = std::max(mass - leftOnRock[cell], 0.0);
+  // again. What comes beyond that has been there from the start, though no water had reached it yet. `room` is what is filled by a
+  // concentration of 1.
+  struct Left {
+    double room = 0, mass = 0;
+    bool operator==(const Left&) const = default;
+  };
+  Cells<Left> leftOnRock;
+  double aboveWater = 0;  // the sum of all mass there
+  void leaveOnRock(int cell, double room, double mass) {
+    leftOnRock[cell].room += room;
+    leftOnRock[cell].mass += mass;
+    aboveWater += mass;
+  }
+  double takeFromRock(int cell, double room, double C) {  // C where no water has been
+    Left& left = leftOnRock[cell];
+    const double known = std::min(room, left.room), mass = known > 0 ? known / left.room * left.mass : 0, found = (room - known) * C;
+    left.room -= known;
+    left.mass -= mass;
+    aboveWater -= mass;
     sorbed.initial += found;
-    leftOnRock[cell] -= mass - found;
-    aboveWater -= mass - found;
+    return mass + found;
   }
   // Likewise what a new steady state finds in cells that had no water before.
   void find(double mass, double RF) {

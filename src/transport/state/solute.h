@@ -15,6 +15,8 @@ struct Solute {
   Cells<Real> RF;       // retardation factor: all solute of a cell over the dissolved part, 1 or above
   bool RFFLAG = false;  // some cell has one above 1
 
+  double least = 0;  // the lowest concentration at the start, when that is below 0: dispersion brings no cell below it
+
   Solute() = default;
   explicit Solute(const Subgrid& subgrid)
       : CONC(subgrid.cells<Real>()), CONCOLD(subgrid.cells<Real>()), CAVG(subgrid.cells<Real>()),

@@ -124,7 +124,8 @@ void mixOverlap(Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     w.dues[n] = w.due(n, ahead);
     if (t.water.IBOUND[n] == 0) continue;
-    if (w.lowest[n] < 0 && !w.isHeld(n)) w.lowest[n] = std::min<Real>(t.solute.CONC[n], 0);  // cross terms take a bit too much from some
+    const Real least = std::min(t.solute.CONC[n], static_cast<Real>(t.solute.least));
+    if (w.lowest[n] < least && !w.isHeld(n)) w.lowest[n] = least;  // cross terms take a bit too much from some particles
     const double unknown = w.SUMWT[n] - w.dues[n] - w.late.lateOut(n);
     if (!w.late.passOn(n, unknown)) w.WTDEFIC[n] -= unknown, w.dues[n] += unknown;  // sinks take it
   }

@@ -29,8 +29,8 @@ void WeightedMove::run() {
 
   balanceStrongSources();
   placeReturned();
-  leaveBehind();
   addSourceWater();
+  leaveBehind();
   removeLightParticles();
   fillBehind();
   replaceOutflow();
@@ -85,7 +85,7 @@ void WeightedMove::placeStranded() {
     units.writeFree(units.IOUTQSL, "***WARNING***");
     units.writeFree(units.IOUTQSL, "NO NEIGHTBOR CELL FOUND FOR PARTICLES TRAPPED IN DRY CELL AT JS,IS,KS=", p.column,
                     p.row, p.layer);
-    t.budget.takeFromRock(n, -c.DRYMASS);
+    t.budget.leaveOnRock(n, c.DRYWT, c.DRYMASS);
   }
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (received[n].first > 0) addOne(n, received[n].first, received[n].second);
@@ -93,8 +93,10 @@ void WeightedMove::placeStranded() {
 
 // The flow model has forgotten their water, and no flow brings it. So as much stays behind, with the solute that is in it now.
 void WeightedMove::leaveBehind() {
-  for (const auto& [dry, to] : strandedWays)
-    t.budget.takeFromRock(dry, -cells[to].take(std::min(cells[dry].DRYWT, 0.9 * cells[to].SUMWT), cells[to].share));
+  for (const auto& [dry, to] : strandedWays) {
+    const double weight = std::min(cells[dry].DRYWT, 0.9 * cells[to].SUMWT);
+    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].share));
+  }
 }
 
 // ---- Too many light particles ----
@@ -140,7 +142,7 @@ void WeightedMove::lump() {
   });
   for (std::size_t i = 0; i < lumps.size(); ++i) {
     const Lump& lump = lumps[i];
-    if (lump.number == 0) continue;
+    if (lump.weight <= 0) continue;  // none, or some that no water has come to
     Particle merged{crowded[i], Particle::AWAY, static_cast<Real>(lump.mass / lump.weight), {}, lump.weight};
     for (Axis axis : AXES) merged.at[axis] = lump.sum[axis] / lump.number;
     append(merged, options, particles, units);

@@ -1,6 +1,7 @@
 #include "transport/weighted/volumes.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "transport/flowstep/newwater.h"
 #include "transport/weighted/seeding.h"
@@ -86,7 +87,7 @@ void settleDriedCells(Transport& t, Units& units) {
   std::vector<CellBalance> cells;
   for (int dry = 0; dry < t.subgrid.nodes(); ++dry) {
     if (t.water.IBOUND[dry] != 0 || w.IBOUNDOLD[dry] == 0) continue;
-    w.WTDEFIC[dry] = w.MNWDEFIC[dry] = 0;
+    w.WTDEFIC[dry] = w.MNWDEFIC[dry] = w.rockLacks[dry] = 0;
     if (cells.empty()) {
       cells.resize(static_cast<std::size_t>(t.subgrid.nodes()));
       for (int n = 0; n < t.subgrid.nodes(); ++n) cells[n].SUMWT = w.SUMWT[n], cells[n].SUMMASS = particles.SUMMASS[n];
@@ -116,17 +117,29 @@ void settleDriedCells(Transport& t, Units& units) {
 void shiftRock(const Cells<double>& before, Transport& t) {
   if (!t.solute.RFFLAG) return;
   WeightedParticles& w = *t.weighted;
-  Cells<double> grows = t.subgrid.cells<double>(1);
+  std::vector<Share> shares(static_cast<std::size_t>(t.subgrid.nodes()));
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (w.IBOUNDOLD[n] == 0 || w.SUMWT[n] <= 0) continue;
-    const double rock = (w.CELVOL[n] - before[n]) * (1 - 1 / double{t.solute.RF[n]});
-    grows[n] = std::max(1 + rock / w.SUMWT[n], 1 / double{t.solute.RF[n]});
-    t.budget.takeFromRock(n, (grows[n] - 1) * t.particles.SUMMASS[n]);
-    w.SUMWT[n] *= grows[n];
-    t.particles.SUMMASS[n] *= grows[n];
+    const double RF = t.solute.RF[n], C = t.particles.SUMMASS[n] / w.SUMWT[n];
+    double rock = (w.CELVOL[n] - before[n]) * (1 - 1 / RF) - std::exchange(w.rockLacks[n], 0);
+    double mass = 0;
+    if (rock < 0) {
+      const double most = w.SUMWT[n] * (1 - 1 / RF), kept = std::min(-rock, most);
+      if (t.water.IBOUND[n] != 0) w.rockLacks[n] = -rock - kept;
+      rock = -kept, mass = -kept * C;
+      t.budget.leaveOnRock(n, kept, -mass);
+    } else if (rock > 0) {
+      mass = t.budget.takeFromRock(n, rock, C);
+    }
+    Share& share = shares[n];
+    share.keepsWT = 1 + rock / w.SUMWT[n];
+    if (rock < 0) share.keepsMASS = share.keepsWT;
+    else share.each = mass / w.SUMWT[n];
+    w.SUMWT[n] += rock;
+    t.particles.SUMMASS[n] += mass;
   }
   for (Particle& particle : t.particles.table)
-    if (!particle.vacant()) particle.PTWT *= grows[particle.cell];
+    if (!particle.vacant() && !shares[particle.cell].changesNothing()) shares[particle.cell].applyTo(particle);
 }
 
 void PTWT1IPD(const Time& time, Transport& t, Units& units) {
@@ -159,14 +172,14 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
       taken += weight;
     }
     const double RF = t.solute.RF[n], rock = w.CELVOL[n] * (1 - 1 / RF), weight = time.steady() ? w.CELVOL[n] : taken + rock;
-    const double CONC = taken > 0 ? mass / taken : double{t.solute.CONC[n]};
+    double CONC = taken > 0 ? mass / taken : double{t.solute.CONC[n]};
+    if (time.steady()) t.budget.find((weight - taken) * CONC, RF);
+    else if (weight > 0) CONC = (taken * CONC + t.budget.takeFromRock(n, rock, CONC)) / weight;
     t.solute.CONC[n] = t.solute.CAVG[n] = CONC;
     if (weight <= 0) continue;
     ADDPTS(n, CONC, weight, t.options, t.particles, units);
     w.SUMWT[n] = weight;
     t.particles.SUMMASS[n] = weight * CONC;
-    if (time.steady()) t.budget.find((weight - taken) * CONC, RF);
-    else t.budget.takeFromRock(n, (weight - taken) * CONC);
   }
   donors.handOver();
 }
@@ -218,9 +231,13 @@ void PTWT1CREATE(Transport& t, Units& units) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0 || t.particles.NPCELL[n] != 0) continue;
     EmptyCell e = describe(n, t.water);
+    double comes = t.moves.TIMV * e.Qmax;
+    if (comes <= 0)  // it drains, and its particles have left too early: most lies there
+      for (Side side : SIDES)
+        if (t.subgrid.has(n, side) && -w.late.at(n, side) > comes) comes = -w.late.at(n, side), e.most = side, e.Qmax = 1;
     const int donor = n + t.subgrid.step(e.most);
-    if (e.Qmax <= 0 || !t.subgrid.has(n, e.most) || !(w.SUMWT[donor] > 0)) continue;
-    e.weight = std::min({w.CELVOL[n] / 2, t.moves.TIMV * e.Qmax, w.SUMWT[donor] / 2});
+    if (comes <= 0 || !t.subgrid.has(n, e.most) || !(w.SUMWT[donor] > 0)) continue;
+    e.weight = std::min({w.CELVOL[n] / 2, comes, w.SUMWT[donor] / 2});
     asked[donor] += e.weight;
     empty.push_back(e);
   }

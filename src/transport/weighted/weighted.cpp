@@ -2,7 +2,7 @@
 
 WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL)
     : IVBAL(IVBAL), late(subgrid), overlap(subgrid) {
-  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &stored, &dues, &SSDEFIC, &waiting,
+  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &rockLacks, &stored, &dues, &SSDEFIC, &waiting,
                                &BDYSRC, &BDYSNK, &BDYMAS, &SNKMNW, &SNKMASBDY, &SNKMASINT, &SNKMASMNW})
     *array = subgrid.cells<double>();
   born = subgrid.cells<double>(0.5);

@@ -40,6 +40,7 @@ struct WeightedParticles {
   Cells<double> SUMWT;     // what they weigh. Their solute is Particles::SUMMASS
   Cells<double> WTDEFIC;   // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
+  Cells<double> rockLacks;  // what more the rock above the water table should have kept: the particles had too little then
   Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
   Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
   Cells<double> born;      // weak sources: particles that the water through outer faces was enough for
@@ -111,7 +112,7 @@ struct WeightedParticles {
   // What the particles of a cell should weigh, with the water that it owes. `ahead` is the part of the flow time step that is
   // left.
   double due(int cell, double ahead) const {
-    return CELVOL[cell] - ahead * stored[cell] - WTDEFIC[cell] - MNWDEFIC[cell];
+    return CELVOL[cell] - ahead * stored[cell] - WTDEFIC[cell] - MNWDEFIC[cell] + rockLacks[cell];
   }
 
   WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL);
