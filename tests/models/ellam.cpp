@@ -421,6 +421,24 @@ TEST(Ellam, PointsMissACell) {
   for (double C : plume.last()) EXPECT_NEAR(C, 7, 7e-6);
 }
 
+// Rivers, drains and the heads at both ends change all water of a strip many times in a single move. Nothing gets out of the range of what comes.
+TEST(Ellam, RiversAndDrainsSideBySide) {
+  Model m("in-and-out");
+  m.package("DIS", "1 3 6 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n50 1 1 TR\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT -1\n")
+      .package("LPF", "0 -888 0\n1\n0\n1\n0\n0\nCONSTANT 50\nCONSTANT 5\nCONSTANT 1E-5\nCONSTANT .25\n")
+      .package("RIV", "3 0 CBC AUX CONC\n3\n1 1 2 0 50 -2 0\n1 2 2 0 500 -2 20\n1 3 2 0 50 -2 0\n")
+      .package("DRN", "3 0 CBC\n3\n1 1 2 -1 500\n1 2 2 -5 500\n1 3 2 -1 500\n")
+      .package("GHB", "6 0 CBC AUX CONC\n6\n1 1 1 -10.25 1000 0\n1 1 6 -8.25 1000 0\n1 2 1 -10.25 1000 0\n1 2 6 -8.25 1000 0\n"
+                      "1 3 1 -10.25 1000 0\n1 3 6 -8.25 1000 0\n")
+      .package("PCG", "400 50 1\n1E-9 1E-7 1 2 1 1 1\n");
+  Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 3 1 6", .moves = "0", .reports = "-1 0 0 0 0 0", .inactive = "0",
+                  .concentrations = "CONSTANT 10"});
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  for (double C : plume.last()) EXPECT_TRUE(C > -0.01 && C < 20.01) << C;
+  EXPECT_LT(leak(plume), 1e-12);
+}
+
 // The water table falls below cells and rises again. All water is the same, and stays so.
 TEST(Ellam, CellsGoDryAndBecomeWet) {
   Model m("dry");

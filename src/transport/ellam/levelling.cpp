@@ -1,5 +1,6 @@
 #include "transport/ellam/levelling.h"
 
+#include <algorithm>
 #include <cmath>
 
 Levelling::Levelling(const Subgrid& s) {
@@ -37,6 +38,20 @@ void Levelling::plan(const Subgrid& s, const Water& water, double TIMV, const No
   MGVECZERO(rises);
   solve(surplus, pressure, units);
   solve(more, rises, units);
+  downhill.clear();
+  for (int n = 0; n < s.nodes(); ++n)
+    if (A.active[n]) downhill.push_back(n);
+  order();
+}
+
+void Levelling::order() {
+  std::ranges::sort(downhill, [&](int a, int b) { return pressure[a] > pressure[b]; });
+}
+
+void Levelling::toNextMove() {
+  if (std::ranges::all_of(rises.values.all(), [](double p) { return p == 0; })) return;
+  MGVECADD(pressure, rises);
+  order();
 }
 
 void Levelling::solve(const NodeValues& surplus, MGVECTOR& x, Units& units) {
@@ -46,48 +61,21 @@ void Levelling::solve(const NodeValues& surplus, MGVECTOR& x, Units& units) {
       [&](MGVECTOR& z, const MGVECTOR& r) { MGCYCLEAPPLY(z, r, hierarchy); }, units);
 }
 
-std::vector<double> Levelling::concentrations(const Subgrid& s, const std::vector<double>& water, const std::vector<double>& solute) const {
-  const MGMATRIX& A = hierarchy.finest().A;
-  std::vector<double> C(static_cast<std::size_t>(s.nodes()));
-  std::vector<char> known(C.size());
-  std::vector<int> missed;
-  for (int n = 0; n < s.nodes(); ++n)
-    if (water[n] > 0) C[n] = solute[n] / water[n], known[n] = 1;
-    else if (A.active[n]) missed.push_back(n);
-  for (std::size_t before = 0; missed.size() != before;) {
-    before = missed.size();
-    std::erase_if(missed, [&](int n) {
-      double volume = 0, mass = 0;
-      for (Side side : SIDES) {
-        const int next = n + s.step(side);
-        if (!s.has(n, side) || !known[next]) continue;
-        const Cells<Real>& links = axisOf(side) == COLUMN ? A.toColumn : axisOf(side) == ROW ? A.toRow : A.toLayer;
-        const double comes = links[std::min(n, next)] * std::max(pressure[next] - pressure[n], 0.0);
-        volume += comes, mass += comes * C[next];
-      }
-      if (volume > 0) C[n] = mass / volume, known[n] = 1;
-      return volume > 0;
-    });
-  }
-  return C;
-}
-
-void Levelling::moveOn(const Subgrid& s, const std::vector<double>& water, std::vector<double>& solute) const {
+void Levelling::moveOn(const Subgrid& s, std::vector<double> water, std::vector<double>& solute) const {
   const int N = s.nodes();
   const MGMATRIX& A = hierarchy.finest().A;
-  const std::vector<double> C = concentrations(s, water, solute);
-  const auto carry = [&](int from, int to, double volume) {
-    const double mass = volume * C[volume > 0 || to == N ? from : to];
-    solute[from] -= mass;
-    solute[to] += mass;
-  };
-  const auto across = [&](int n, Side side, double link) {
-    if (link > 0) carry(n, n + s.step(side), link * (pressure[n] - pressure[n + s.step(side)]));
-  };
-  for (int n = 0; n < N; ++n) {
-    carry(n, N, out[n] * pressure[n]);
-    across(n, Side::Right, A.toColumn[n]);
-    across(n, Side::Front, A.toRow[n]);
-    across(n, Side::Lower, A.toLayer[n]);
+  for (int n : downhill) {
+    const double C = water[n] > 0 ? solute[n] / water[n] : 0;
+    const auto carry = [&](int to, double volume) {
+      water[n] -= volume, water[to] += volume;
+      solute[n] -= volume * C, solute[to] += volume * C;
+    };
+    carry(N, out[n] * pressure[n]);
+    for (Side side : SIDES) {
+      if (!s.has(n, side)) continue;
+      const int next = n + s.step(side);
+      const Cells<Real>& links = axisOf(side) == COLUMN ? A.toColumn : axisOf(side) == ROW ? A.toRow : A.toLayer;
+      if (pressure[n] > pressure[next]) carry(next, links[std::min(n, next)] * (pressure[n] - pressure[next]));
+    }
   }
 }

@@ -18,17 +18,18 @@ class Levelling {
   void plan(const Subgrid& subgrid, const Water& water, double TIMV, const NodeValues& room, const NodeValues& surplus,
             const NodeValues& more, Units& units);
 
-  // What has arrived at the nodes and beyond the subgrid, solute and the water that brought it.
-  void moveOn(const Subgrid& subgrid, const std::vector<double>& water, std::vector<double>& solute) const;
-  void toNextMove() { MGVECADD(pressure, rises); }
+  // What has arrived at the nodes and beyond the subgrid, solute and the water that brought it. A cell passes on what has come to it from
+  // those of higher pressure, too: in a long move that can be all that it gets.
+  void moveOn(const Subgrid& subgrid, std::vector<double> water, std::vector<double>& solute) const;
+  void toNextMove();
 
  private:
-  // Of what has arrived. In a long move points can miss a cell: it passes on what the cells around give it.
-  std::vector<double> concentrations(const Subgrid& subgrid, const std::vector<double>& water, const std::vector<double>& solute) const;
+  void order();
   void solve(const NodeValues& surplus, MGVECTOR& x, Units& units);
 
   MGHIERARCHY hierarchy;
   MGPCG gradients;
   MGVECTOR pressure, rises, b;
+  std::vector<int> downhill;  // active cells, those of high pressure first
   std::vector<double> out;  // how easily water leaves the subgrid, where the pressure is 0
 };

@@ -165,7 +165,7 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);
-  if (!time.steady()) shiftRock(before, t);
+  if (!time.steady()) shiftRock(before, t, units);
   w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, time);
   w.overlap.connect(w.late, w.CELVOL);
   if (!firstPeriod || time.KSTP > 1) PTWT1IPD(time, t, units);

@@ -114,15 +114,25 @@ void settleDriedCells(Transport& t, Units& units) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.SUMWT[n] = cells[n].SUMWT, particles.SUMMASS[n] = cells[n].SUMMASS;
 }
 
-void shiftRock(const Cells<double>& before, Transport& t) {
+void shiftRock(const Cells<double>& before, Transport& t, Units& units) {
   if (!t.solute.RFFLAG) return;
   WeightedParticles& w = *t.weighted;
   std::vector<Share> shares(static_cast<std::size_t>(t.subgrid.nodes()));
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (w.IBOUNDOLD[n] == 0 || w.SUMWT[n] <= 0) continue;
-    const double RF = t.solute.RF[n], C = t.particles.SUMMASS[n] / w.SUMWT[n];
+    if (w.IBOUNDOLD[n] == 0) continue;
+    const double RF = t.solute.RF[n], C = w.SUMWT[n] > 0 ? t.particles.SUMMASS[n] / w.SUMWT[n] : double{t.solute.CONC[n]};
     double rock = (w.CELVOL[n] - before[n]) * (1 - 1 / RF) - std::exchange(w.rockLacks[n], 0);
     double mass = 0;
+    if (w.SUMWT[n] <= 0 && rock > 0) {
+      mass = t.budget.takeFromRock(n, rock, C);
+      addParticle(n, mass / rock, rock, t.options, t.particles, units);
+      w.SUMWT[n] = rock, t.particles.SUMMASS[n] = mass;
+      continue;
+    }
+    if (w.SUMWT[n] <= 0) {
+      w.rockLacks[n] = -rock;
+      continue;
+    }
     if (rock < 0) {
       const double most = w.SUMWT[n] * (1 - 1 / RF), kept = std::min(-rock, most);
       if (t.water.IBOUND[n] != 0) w.rockLacks[n] = -rock - kept;

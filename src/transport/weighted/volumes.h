@@ -15,7 +15,7 @@ void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Tran
 void settleDriedCells(Transport& transport, Units& units);
 
 // In transient steps rock comes into the water, or leaves it, with all that clings to it.
-void shiftRock(const Cells<double>& before, Transport& transport);
+void shiftRock(const Cells<double>& before, Transport& transport, Units& units);
 
 // Dry cells that have become wet get particles, with water and solute of the cells that have wetted them. With new
 // steady stresses they are full at once, and what is there besides has the same concentration; in transient steps more
