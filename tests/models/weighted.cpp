@@ -577,6 +577,24 @@ TEST(WeightedParticles, RockAboveTheWaterTable) {
   }
 }
 
+// All water is the same, also that in immobile pores. In a thin layer a cell has no particles at times: its pores see no clean water then.
+TEST(WeightedParticles, ImmobilePoresOfAnEmptyCell) {
+  for (const std::string method : {"MOCWT", "MOCWTI"}) {
+    Model m("immobile");
+    m.package("DIS", "2 1 4 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -.3\nCONSTANT -4\n50 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 1 1 -2\nCONSTANT 1\n-999\nINTERNAL 1 (FREE) -1\n100.3 3*100\n"
+                         "INTERNAL 1 (FREE) -1\n100.3 3*100\n")
+        .package("BCF6", "0 -777 0 1 1 0\n0 0\nCONSTANT 1\nCONSTANT 3\nCONSTANT 1\nCONSTANT 37\n")
+        .package("PCG", "200 200 1\n1E-10 1E-9 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 2 1 1 1 4", .reactions = "0 0 0", .particles = "0 9", .moves = ".5 .05 1",
+                    .weights = "0 0 5 1", .concentrations = "CONSTANT 7\nCONSTANT 7", .zones = "2\n-1 7\n-2 7",
+                    .dispersivities = "CONSTANT 1\nCONSTANT .1\nCONSTANT .1", .porosity = "CONSTANT .2\nCONSTANT .2"});
+    plume.file("DP", "0 0 0 0\nCONSTANT 7\nCONSTANT .1\nCONSTANT 7\nCONSTANT .1\nCONSTANT .004\nCONSTANT .004\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    for (double C : plume.last()) EXPECT_NEAR(C, 7, 1e-9) << method;
+  }
+}
+
 // Drinking water is stored in salty ground and taken back. The part of it in what comes up is as MOC finds it on cells a quarter as
 // wide: in the end 0.04 less than by the closed form of Gelhar and Collins, which is for little dispersion.
 TEST(WeightedParticles, StoredWaterComesBack) {

@@ -204,7 +204,7 @@ void WeightedMove::averageCells() {
     const int NPCELL = particles.NPCELL[n];
     if (NPCELL == 0) {
       ++w.emptyCells;
-      s.CONC[n] = 0;
+      s.CONC[n] = s.CONCOLD[n];
     } else if (SUMWT > 0) {
       s.CONC[n] = particles.SUMMASS[n] / SUMWT;
     } else {
