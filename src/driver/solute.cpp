@@ -45,9 +45,6 @@ void fillCells(Run& r, Pass& p, Transport& t) {
   QSL1THCKAD(*p.flowPackage, p.time, p.flow, t.subgrid, t.water);
   if (p.time.KSTP == 1 && (first || p.time.steady())) {
     startThickness(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
-    if (first)
-      for (int n = 0; n < t.subgrid.nodes(); ++n)
-        if (t.water.IBOUND[n] != 0) t.solute.least = std::min<double>(t.solute.least, t.solute.CONC[n]);
     QSL1PTSTART(p.time, t, r.units);
     if (first && t.ellam) startEllam(t);
     if (first && t.weighted) PTWT1INIT(t, r.units);

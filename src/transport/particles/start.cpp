@@ -20,9 +20,10 @@ void placeInCell(int cell, double volume, Real CONC, const TransportOptions& opt
     particles.table.push_back({cell, i, CONC, particles.startingPlace(cell, i), volume / n});
 }
 
-void noteInitialMass(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {
+void noteWhatIsThere(const Subgrid& subgrid, const Water& water, Solute& solute, SoluteBudget& budget) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
+    solute.least = std::min<double>(solute.least, solute.CONC[n]);
     const double mass = solute.CONC[n] * water.poreVolume(n, subgrid);
     budget.dissolved.initial += mass;
     if (solute.RFFLAG) budget.sorbed.initial += (solute.RF[n] - 1) * mass;
@@ -75,7 +76,7 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
     return;
   }
   if (time.KPER != options.IPERQSL) return;
-  noteInitialMass(transport.subgrid, transport.water, transport.solute, transport.budget);
+  noteWhatIsThere(transport.subgrid, transport.water, transport.solute, transport.budget);
   SMOC5GEN(transport.subgrid, options, transport.water, transport.solute, transport.particles, units);
   writeParticles(time, transport, units);
 }

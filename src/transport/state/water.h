@@ -48,14 +48,6 @@ struct Water {
     for (const Through& q : flows[cell]) sum += std::abs(q.low) + std::abs(q.high);
     return sum / 2;
   }
-  // Between a cell and the one at that side, whichever way it flows; 0 when it is but a trickle: that part of what passes through
-  // one of the two, or less.
-  double exchange(const Subgrid& subgrid, int cell, Side side, double trickle) const {
-    const int next = cell + subgrid.step(side);
-    if (!subgrid.has(cell, side) || IBOUND[cell] == 0 || IBOUND[next] == 0) return 0;
-    const double Q = std::abs(inflow(cell, side));
-    return Q > trickle * std::max(passing(cell), passing(next)) ? Q : 0;
-  }
   void addInflow(int cell, Side side, double Q) {
     Through& q = flows[cell][axisOf(side)];
     isHigh(side) ? q.high -= Q : q.low += Q;

@@ -19,8 +19,7 @@ void WeightedMove::catchUp() {
       if (W <= 0) continue;
       const double C = cells[upstream].SUMWT > 0 ? cells[upstream].meanConcentration() : double{t.solute.CONC[upstream]};
       const double mass = gives.take(W, C, gives.lateShare);
-      if (particles.NPCELL[to] > 0) giveTo(to, W, mass, cells[to].lateShare);
-      else addOne(to, W, mass);
+      giveTo(to, W, mass, cells[to].lateShare);
       late -= std::copysign(W, late);
     }
 }

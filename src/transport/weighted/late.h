@@ -41,8 +41,8 @@ class LateWater {
     for (Axis axis : AXES) sum += late[axis][cell] - late[axis][cell - step[axis]];
     return sum;
   }
-  // A cell has so much that nothing tells of: flows never add up to the last digits. That goes on with the
-  // water. Returns false where it can't.
+  // A cell has so much that nothing tells of: flows never add up to the last digits. That goes on with the water. Returns false
+  // where it can't.
   bool passOn(int cell, double weight) {
     if (!onward[cell]) return false;
     carry(cell, *onward[cell], -weight);

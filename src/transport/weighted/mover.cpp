@@ -101,7 +101,8 @@ void WeightedMove::leaveBehind() {
 
 // ---- Too many light particles ----
 
-// Beside a strong source they get more and more. Every second of the light ones goes, and one takes the place of all.
+// Beside a strong source they get more and more, and at times elsewhere. Every second of the light ones goes, and one takes the place of
+// all.
 void WeightedMove::lump() {
   std::vector<int>& crowded = besideStrong;
   std::erase_if(crowded, [&](int n) { return !isCrowded(n); });

@@ -25,8 +25,7 @@ void WeightedMove::takeFrom(int n) {
     const double back = std::min(-wanted, c.WTLEFT), mass = back > 0 ? back / c.WTLEFT * c.MASLEFT : 0;
     c.WTLEFT -= back;
     c.MASLEFT -= mass;
-    if (particles.NPCELL[n] > 0) giveTo(n, back, mass, c.lateShare);
-    else if (back > 0) addOne(n, back, mass);
+    giveTo(n, back, mass, c.lateShare);
     wanted = 0;
   }
   const double taken = std::min(wanted, c.SUMWT), mass = c.take(taken, c.lateShare);

@@ -92,8 +92,10 @@ class WeightedMove {
   void bookDecay();
   void averageCells();
 
+  // To all particles of a cell, or to a new one.
   void giveTo(int cell, double weight, double mass, Share& share) {
-    cells[cell].give(weight, mass, particles.NPCELL[cell], share);
+    if (particles.NPCELL[cell] > 0) cells[cell].give(weight, mass, particles.NPCELL[cell], share);
+    else if (weight > 0) addOne(cell, weight, mass);
   }
   void addOne(int cell, double weight, double mass);  // one particle
   bool isNetSink(int cell) const;
