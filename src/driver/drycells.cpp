@@ -96,7 +96,7 @@ class DryCells {
     if (cells.empty()) return;
     const Place p = grid.place(cells.front());
     std::ranges::sort(cells);
-    cells.erase(std::ranges::unique(cells).begin(), cells.end());
+    cells.erase(std::unique(cells.begin(), cells.end()), cells.end());
     const auto& water = pass.budget.water;
     const auto same = std::ranges::find(water, type, &OutsideWater::type);
     const double all = missing.rate + (same == water.end() ? 0 : same->rates().in), part = all > 0 ? missing.rate / all : 0;

@@ -125,12 +125,15 @@ void takeOut(const std::vector<Region>& sealed, std::set<int>& told, const Grid&
 bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
                 Units& units) {
   const Grid& grid = package.grid;
-  const auto active = static_cast<int>(std::ranges::count_if(flow.IBOUND.all(), [](int status) { return status > 0; }));
+  int active = 0;
+  std::uint64_t which = 1;  // as many can fall dry as become wet
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0) ++active, which += (n + 1ULL) * (n + 1ULL) * 0x9E3779B97F4A7C15ULL;
   const bool held = std::ranges::all_of(regions.holders, [&](int n) { return n >= 0 && flow.HCOEF[n] < 0; });
-  const bool same = active == regions.active && flow.levels.size() == regions.levels && regions.above == 0;
+  const bool same = which == regions.active && flow.levels.size() == regions.levels && regions.above == 0;
   if (held && same) return false;
   const bool mayFill = solved || !same;
-  regions.active = active;
+  regions.active = which;
   regions.levels = flow.levels.size();
   regions.holders.clear();
   const int above = std::exchange(regions.above, 0);
@@ -155,7 +158,7 @@ bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& l
     const bool rises = mayFill && above == 0 && region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
     const bool fills = outOfTouch || rises, overdrawn = region.outlets == 0 && region.inflow < -error;
     if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);
-    if (overdrawn || (rises && !outOfTouch)) regions.active = -1;  // what answers now shows next time
+    if (overdrawn || (rises && !outOfTouch)) regions.active = 0;  // what answers now shows next time
     moved |= fills || overdrawn;
     if (overdrawn && lowerToLimits(region, limits, grid, flow)) continue;
     for (const int n : region.cells) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <set>
 #include <vector>
 
@@ -11,7 +12,7 @@
 // the heads that the iterations begin with, or since cells that have gone dry cut a region off. Its equations have no solution
 // then, or one far above the land, and what comes back from there ends in any state.
 struct Regions {
-  int active = -1;           // cells with variable heads when regions were looked at last: they stay as long as that does,
+  std::uint64_t active = 0;  // tells the cells with variable heads when regions were looked at last: they stay as long as that does,
   std::size_t levels = 0;    // and so many levels follow the heads. They are held
   std::vector<int> holders;  // as long as something answers in these cells: one of each region, or -1 when none tells
   int above = 0;             // how far above the land water is to rise next, in depths of the region

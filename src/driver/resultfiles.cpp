@@ -120,6 +120,5 @@ void startResults(const OutputControl& oc, const Grid& grid, const Time& time, U
     for (const auto& [unit, entry] : faults.entries) units.write(units.LIST, "(1X,A)"_f, entry);
     USTOP();
   }
-  units.replaceFiles();
-  units.flush();
+  units.flush(units.LIST);
 }

@@ -166,7 +166,7 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
     newton = std::make_unique<Newton>(r.grid, std::numeric_limits<int>::max());
     for (int n = 0; n < r.grid.nodes(); ++n)
       if (p.flow.IBOUND[n] > 0) s.SNEW[n] = 0;
-    KITER = 0, MXITER = std::max(MXITER, 20);
+    KITER = 0, MXITER = 20;
   }
   return {};
 }

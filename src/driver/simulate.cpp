@@ -53,6 +53,7 @@ void runStep(Run& r) {
   advance(r);
   announceStep(r);
   StepResult result = solveHeads(r);
+  if (p.time.KPER == 1 && p.time.KSTP == 1) r.units.replaceFiles(), r.units.flush();  // what the solver finds wrong in the input costs nothing, either
   if (!result.converged) result.converged = goesOnUnconverged(r);
   tellWhenAllIsDry(r);
 

@@ -8,9 +8,9 @@
 #include "flow/wetting.h"
 
 SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
-  if (!p.time.steady() || !UnsymmetricEquations::canEliminate(grid)) return;
+  isLarge = !UnsymmetricEquations::canEliminate(grid);
   constexpr long HALF_A_MINUTE = 400'000'000;  // cells in steps that solve equations
-  left = std::min(20'000L, HALF_A_MINUTE / grid.nodes());
+  left = isLarge ? 0 : std::min(20'000L, HALF_A_MINUTE / grid.nodes());
   IBOUND = p.flow.IBOUND;
   tried.resize(static_cast<std::size_t>(grid.nodes()));
   emptied = tried;
@@ -19,8 +19,14 @@ SteadyHeads::SteadyHeads(Run& r) : r(r), p(*r.pass), grid(r.grid) {
 bool SteadyHeads::waterRisesInto(int n, double part) const {
   const int below = n + grid.plane();
   if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || p.flow.IBOUND[below] == 0) return false;
-  const double BOT = grid.bottomOf(n);
-  return p.flow.HNEW[below] > BOT + part * (grid.topOf(n) - BOT);
+  const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
+  if (p.flow.HNEW[below] > BOT + part * (TOP - BOT)) return true;
+  const auto standsBeside = [&](int m) {  // so high that it can't leave, since the cell is dry
+    return p.flow.IBOUND[m] > 0 && p.flow.HNEW[m] > std::max<double>(TOP, grid.topOf(m)) + 5 * (TOP - BOT);
+  };
+  const int column = n % grid.NCOL, t = n % grid.plane();
+  return (column > 0 && standsBeside(n - 1)) || (column + 1 < grid.NCOL && standsBeside(n + 1)) ||
+         (t >= grid.NCOL && standsBeside(n - grid.NCOL)) || (t + grid.NCOL < grid.plane() && standsBeside(n + grid.NCOL));
 }
 
 bool SteadyHeads::isDryColumn(int n) const {
@@ -42,7 +48,9 @@ bool SteadyHeads::isAllDry(int k) const {
 }
 
 bool SteadyHeads::leavesOut() {
-  if (!canBeFound()) return false;
+  constexpr int ROUNDS = 3;
+  if (!p.time.steady()) return false;
+  if (!canBeFound() && (!isLarge || rounds == ROUNDS || 2 * p.flow.KOUTER > p.flow.MXITER)) return false;
   bool any = false;
   for (int k = 1; k < grid.NLAY && !hasLetIn; ++k) any |= isAllDry(k);
   for (int n = 0; n < grid.nodes(); ++n) {
@@ -54,9 +62,40 @@ bool SteadyHeads::leavesOut() {
   return any;
 }
 
+bool SteadyHeads::takesBack() {
+  if (atRest.IBOUND.empty()) return false;
+  p.flow.IBOUND = std::exchange(atRest.IBOUND, {});
+  p.flow.HNEW = std::move(atRest.HNEW);
+  return true;
+}
+
+bool SteadyHeads::startsFromLand() {
+  Flow& flow = p.flow;
+  int many = 0;
+  for (int n = 0; n + grid.plane() < grid.nodes(); ++n) many += waterRisesInto(n, 0.01) && !p.flowPackage->canBecomeWet(n);
+  if (many < grid.nodes() / 100) return false;
+  for (int t = 0; t < grid.plane(); ++t) {
+    bool anyDry = false;
+    for (int n = t; n < grid.nodes(); n += grid.plane()) anyDry |= flow.IBOUND[n] == 0 && IBOUND[n] > 0;
+    for (int n = t; anyDry && n < grid.nodes(); n += grid.plane())
+      if (IBOUND[n] > 0) flow.IBOUND[n] = 1, flow.HNEW[n] = grid.topOf(t);
+  }
+  return true;
+}
+
+bool SteadyHeads::startsAnew() {
+  if (!p.time.steady() || !isLarge || hasLetIn) return false;
+  const Cells<int> before = p.flow.IBOUND;
+  hasLetIn = startsFromLand();
+  if (hasLetIn) tellConversions(before);
+  return hasLetIn;
+}
+
 // Most models need no search: a few cells fell dry on the way, and stay wet now. That is tried once.
 bool SteadyHeads::letsWaterIn() {
-  if (std::exchange(hasLetIn, true)) return false;
+  if (atRest.IBOUND.empty()) atRest = {p.flow.IBOUND, p.flow.HNEW};
+  if (std::exchange(hasLetIn, true) && !isLarge) return false;
+  ++rounds;
   const Cells<int> before = p.flow.IBOUND;
   for (int k = grid.NLAY - 1; k >= 1; --k) {
     const bool wasLost = isAllDry(k);
@@ -64,7 +103,7 @@ bool SteadyHeads::letsWaterIn() {
       if (wasLost ? IBOUND[n] > 0 : waterRisesInto(n, 0.01) && !p.flowPackage->canBecomeWet(n)) wetAgain(n, wasLost ? 0.25 : 0.01);
   }
   tellConversions(before);
-  std::ranges::fill(tried, false);
+  if (!isLarge) std::ranges::fill(tried, false);
   return true;
 }
 
@@ -231,6 +270,9 @@ void SteadyHeads::find(const std::function<void()>& makeEquations) {
     leavesOut();  // cells that are still dry would be dry again
   } else {
     flow.IBOUND = before, flow.HNEW = HNEW;
+    isLarge = true, hasLetIn = false;  // the search has led nowhere: water is let in without it
+    std::ranges::fill(tried, false);
+    startsAnew();
   }
   makeEquations();
 }

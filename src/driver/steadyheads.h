@@ -6,7 +6,7 @@
 #include "driver/run.h"
 #include "solvers/newton.h"
 
-// Finds the heads of a steady time step whose outer iterations don't get there, or end where they can't be: in layered ground on
+// Finds the heads of a time step whose outer iterations don't get there, or end where they can't be: in layered ground on
 // slopes, upper cells fall dry on the way though water belongs into them, and as they can't become wet again, the water below them
 // ends far above the land.
 //
@@ -20,9 +20,12 @@ class SteadyHeads {
   // It takes turns with Newton steps from where the iterations are: some heads are found by the one, some by the other.
   bool isNext() { return std::exchange(next, !next) && canBeFound(); }
 
-  // The heads are at rest, but there are dry cells into which water from below rises, and these haven't been tried to be wet.
+  // The heads of a steady step are at rest, but there are dry cells into which water from below rises, and these haven't been tried to be wet.
   bool leavesOut();
+  bool startsAnew();  // on large grids, when starting heads have left a good part of the cells dry though water rises into them
   bool letsWaterIn();  // into these, for the iterations to go on with. False when that didn't help
+  // When no iterations are left for that: the heads that were at rest before. False when there are none.
+  bool takesBack();
 
   // `makeEquations` makes them for the heads as they are.
   void find(const std::function<void()>& makeEquations);
@@ -31,10 +34,14 @@ class SteadyHeads {
   static constexpr int MOST = 4;
   // The grid is small enough, and it hasn't been tried in vain too often.
   bool canBeFound() const { return left > 0 && attempts < MOST; }
+  // On larger ones water is let into cells as long as there are any that haven't been tried.
+  bool isLarge = false;
+  int rounds = 0;
   bool waterRisesInto(int cell, double part) const;  // a dry one, higher than so much of its height
   bool isDryColumn(int lowestCell) const;
   bool isAllDry(int layer) const;
   void wetAgain(int cell, double atLeast);
+  bool startsFromLand();
   void fillUp();
   bool wetWhereWaterRises();
   void findConductancesOfFullCells();
@@ -51,6 +58,10 @@ class SteadyHeads {
   Pass& p;
   const Grid& grid;
   Cells<int> IBOUND;            // as the time step began
+  struct {
+    Cells<int> IBOUND;
+    Cells<double> HNEW;
+  } atRest;                     // with these cells dry
   std::vector<char> tried;      // cells that were dry above rising water when heads were at rest
   std::vector<char> returned;   // and while they were approached
   std::vector<char> emptied;    // and those from which more is taken than comes in

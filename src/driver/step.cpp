@@ -5,8 +5,8 @@
 #include "driver/regions.h"
 #include "driver/rescue.h"
 #include "driver/steadyheads.h"
-#include "flow/backwater.h"
 #include "flow/swings.h"
+#include "flow/thinwater.h"
 #include "links/brq.h"
 #include "solvers/levelfollower.h"
 #include "stress/chd.h"
@@ -37,8 +37,10 @@ void advance(Run& r) {
   p.flowPackage->advance(p.time, p.flow);
   if (p.fhb) GWF1FHB1AD(*p.fhb, p.time, p.flow);
   if (p.res) GWF1RES1AD(*p.res, r.grid, p.time, r.units);
+  if (p.evt) forgetCourses(*p.evt);
   if (p.str) GWF1STR6AD(*p.str);
   if (p.sfr) GWF1SFR2AD(*p.sfr);
+  if (p.ets) forgetCourses(*p.ets);
   if (p.brq) GWF1BRQ1AD(*p.brq, p.time, r.units);
   if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, p.flow);
   if (p.mnw2) GWF1MNW2AD(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
@@ -133,12 +135,12 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
   return closed;
 }
 
-// On slopes the flows are needed: a solver that approaches them step by step gets the same equations until its changes are small.
-bool findFlows(Run& r, Pass& p, LevelFollower& follower) {
+// Where thin water sinks, a solver that approaches heads step by step gets the same equations until its changes are small.
+bool findFlows(Run& r, Pass& p, LevelFollower& follower, const Cells<double>& before) {
   const bool closed = improveHeads(r, p, follower);
   const Solver& s = *r.solvers.front();
   int left = std::min(s.iterationsToSolve() - 1, p.flow.MXITER - 1 - p.flow.KOUTER);
-  if (closed || left <= 0 || !hasSlopes(*p.flowPackage, p.flow)) return closed;
+  if (closed || left <= 0 || !sinksTooFast(*p.flowPackage, before, p.flow)) return closed;
   double largest = 0;
   for (; left > 0; --left) {
     const double change = std::abs(s.lastChange().value);
@@ -182,7 +184,6 @@ StepResult solveHeads(Run& r) {
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  Slopes slopes;
   Swings swings(r.solvers.front()->patience());
   LevelFollower follower;
   Regions regions;
@@ -192,15 +193,17 @@ StepResult solveHeads(Run& r) {
   const auto remake = [&] { learnLevels(r, p), makeEquations(r, p, regions); };
   bool closed = false;
   if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
-  for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
+  const auto takesBack = [&] { return steady.takesBack() && (KOUTER = MXITER, true); };
+  for (KOUTER = 1; KOUTER <= MXITER || takesBack(); ++KOUTER) {
     makeEquations(r, p, regions);
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
+    if (KOUTER == 15 && steady.startsAnew()) remake();
     if (KOUTER > 1 && patience.ends(KOUTER)) steady.isNext() ? steady.find(remake) : approachHeads(r, remake);
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
-    closed = findFlows(r, p, follower);
+    closed = findFlows(r, p, follower, before);
     const bool goesOn = !closed && KOUTER < MXITER;
-    if (goesOn) slopes.findHeads(*p.flowPackage, before, p.flow);
+    if (goesOn) sinkSlowly(*p.flowPackage, before, p.flow);
     learn(r, p, before);
     if (goesOn) swings.calm(before, p.flow);
     if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
@@ -210,6 +213,10 @@ StepResult solveHeads(Run& r) {
       }
       reportSolution(r, closed);
       return {.converged = true};
+    }
+    if (closed && !lakesRest && KOUTER < MXITER && isBeyondBounds(*p.lak) && steady.leavesOut()) {
+      if (!steady.letsWaterIn()) steady.find(remake);
+      continue;
     }
     if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
     if (closed && !lakesRest) requireBounds(*p.lak, r.units);

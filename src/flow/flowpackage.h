@@ -102,6 +102,15 @@ class FlowPackage {
   double saturatedThickness(int cell, const Flow& flow) const;  // of the full cell where the layer isn't LAYFLOWTYPE
   virtual Horizontal transmissivity(int cell, const Flow& flow) const = 0;         // length²/time
   virtual std::optional<Horizontal> conductivity(int cell) const = 0;              // length/time
+  // Where bodies of rock lie one above the other in a cell, its conductivity follows the water table: transmissivity along rows for one
+  // of that height, and what that changes with it.
+  struct AtWaterTable {
+    double T, byHead;
+  };
+  virtual bool conductsByBodies() const { return false; }
+  virtual AtWaterTable transmissivityAt(int /*cell*/, double /*height*/) const { return {}; }
+  // Where a water table that moves meets the next body on its way, and a little beyond.
+  virtual double stopAtBody(int /*cell*/, double /*from*/, double to) const { return to; }
   virtual std::optional<double> verticalConductivity(int cell) const = 0;          // length/time
   // Between the middle of a cell and what lies on it, with the confining bed above it, where there is one: length²/time.
   virtual std::optional<double> conductanceFromAbove(int cell) const;

@@ -106,6 +106,9 @@ struct Huf final : FlowPackage {
   double flowThrough(Face face, int cell, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
   std::optional<Horizontal> conductivity(int cell) const override;
+  bool conductsByBodies() const override { return true; }
+  AtWaterTable transmissivityAt(int cell, double height) const override;
+  double stopAtBody(int cell, double from, double to) const override;
   std::optional<double> verticalConductivity(int cell) const override;
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int) const override { return {}; }  // each unit has its own

@@ -363,7 +363,7 @@ void build(Huf& huf, Changed changed, Flow& flow, Units& units) {
   }
   int eliminated = 0;
   for (int k = 1; k <= NLAY; ++k)
-    if (changed(k) || touched(k)) eliminated += SGWF1HUF2ELIM(huf, k, flow, units);
+    if (!flow.easing && (changed(k) || touched(k))) eliminated += SGWF1HUF2ELIM(huf, k, flow, units);
   explainElimination(eliminated, units);
   for (int k = 1; k <= NLAY; ++k) {
     if (changed(k)) conductHorizontally(huf, k, flow);
@@ -513,6 +513,26 @@ Horizontal Huf::transmissivity(int cell, const Flow& flow) const {
 }
 
 std::optional<Horizontal> Huf::conductivity(int cell) const { return Horizontal{HK[cell], HKCOL[cell]}; }
+
+FlowPackage::AtWaterTable Huf::transmissivityAt(int cell, double height) const {
+  AtWaterTable w{};
+  const int t = cell % grid.plane();
+  forSaturatedParts(*this, cell, height, [&](const Part& p, double A) {
+    w.T += (A - p.bottom) * decayOf(*this, p, t, A, p.bottom) * p.HK;
+    if (height <= p.top) w.byHead += decayAt(*this, p, t, height) * p.HK;
+  });
+  return w;
+}
+
+double Huf::stopAtBody(int cell, double from, double to) const {
+  const double little = 1e-6 * (double{grid.topOf(cell)} - grid.bottomOf(cell));
+  for (const Part& p : partsOf(cell)) {
+    if (p.bottom <= grid.bottomOf(cell)) continue;
+    if (from > p.bottom && to < p.bottom - little) to = p.bottom - little;
+    if (from <= p.bottom && to > p.bottom + little) to = p.bottom + little;
+  }
+  return to;
+}
 
 std::optional<double> Huf::verticalConductivity(int cell) const {
   double R = 0;

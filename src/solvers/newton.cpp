@@ -22,7 +22,7 @@ double Newton::step(const FlowPackage& package, const ConductanceChanges& change
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW) {
   differentiate(package, changes, flow, SNEW);
-  equations.solve(1e-6, 1000, flow);
+  equations.solve(1e-6, UnsymmetricEquations::canEliminate(grid) ? 50 : 1000, flow);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
@@ -116,6 +116,7 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
         const int below = flow.IBOUND[n + grid.plane()];
         h = std::max(h, BOT[t] + std::max(0.2 * b, below == 0 && !flow.easing ? 2 * thinnestWater(height, below) : 0));
         if (old < TOP[t]) h = std::min({h, TOP[t] + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
+        h = package.stopAtBody(n, old, h);
         if (flow.easing) h = stopAtTurns(h, n, k, flow);
       }
       if (flow.easing) {

@@ -65,6 +65,18 @@ class Cells {
     values.resize(static_cast<std::size_t>(count) + 2 * static_cast<std::size_t>(plane));
     if (value != T{}) fill(value);
   }
+  // Copies leave these planes alone.
+  Cells(const Cells& other) : plane(other.plane), count(other.count) {
+    values.resize(other.values.size());
+    std::copy_n(other.data(), count, data());
+  }
+  Cells& operator=(const Cells& other) {
+    if (values.size() != other.values.size() || plane != other.plane) return *this = Cells(other);
+    std::copy_n(other.data(), count, data());
+    return *this;
+  }
+  Cells(Cells&&) = default;
+  Cells& operator=(Cells&&) = default;
   T& operator[](int cell) { return data()[cell]; }
   const T& operator[](int cell) const { return data()[cell]; }
   T* data() { return values.data() + plane; }  // the first cell

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <cmath>
 #include <initializer_list>
 #include <span>
@@ -105,11 +106,14 @@ struct ArealRates : ArealPackage {
     double slope = 0;      // of the last equation
     float way = 0;         // how far it came in the last one
     bool settled = false;  // that is on the piece of the curve that it stands on
+    unsigned char wrong = 0;  // how often it wasn't, in this time step
   };
   std::vector<Course> courses;
 };
 
 void announceSaving(const ArealRates& package, Units& units);
+// When a time step begins.
+inline void forgetCourses(ArealRates& package) { std::ranges::fill(package.courses, ArealRates::Course{}); }
 void countSpace(const ArealRates& package, long realArrays, const Grid& grid, Space& space, Units& units);
 void defineParameters(const ArealRates& package, const Grid& grid, int ITERP, Parameters& parameters, Units& units);
 
@@ -177,10 +181,12 @@ void learnUptake(Package& package, const Cells<double>& before, const Grid& grid
     const auto isThere = [&](double head) { return pieceOf(package, spot, head) == piece; };
     const bool wasSettled = flow.KOUTER > 1 && course.settled, stayed = isThere(before[cell]);
     if (wasSettled && stayed) return;
+    if (flow.KOUTER == 1) course.wrong = 0;
+    if (wasSettled && course.wrong < 100) ++course.wrong;
     const double part = flow.KOUTER == 1 ? NAN : way / lastWay;
     const double aim = part > 0 && part < 1 ? h + way * part / (1 - part) : NAN;
     const double unsure = std::abs(aim - std::exchange(course.aim, aim));
-    course.settled = stayed && (way > 0 || (std::isfinite(unsure) && isThere(aim - 5 * unsure)));
+    course.settled = stayed && (way > 0 || (std::isfinite(unsure) && isThere(aim - std::ldexp(5, 2 * course.wrong) * unsure)));
   });
 }
 

@@ -340,6 +340,8 @@ void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& ti
 
   const double RATE = 1.0 / time.DELT;
   const Cells<double>* change = solver.lastHeadChange();  // SIP's alone
+  // On slopes it changes heads several times for the same equation, and the last change doesn't tell how far they came.
+  const bool isNext = flow.KOUTER == std::exchange(sub.KOUTER, flow.KOUTER) + 1;
   std::vector<double> h(static_cast<std::size_t>(sub.NN)), diagonal(h.size());
   std::vector<char> crushed(h.size());
   for (const Sub::Delay& d : sub.delay)
@@ -349,7 +351,7 @@ void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& ti
       const Bed bed(sub, d, t, first);
       Real* heads = &sub.DBHEAD[first];
       const double V = change && !change->empty() ? (*change)[n] : 0;
-      const bool rests = change && flow.KOUTER > std::max(1, sub.DBMINITER) && solver.HCLOSE > std::abs(V);
+      const bool rests = isNext && change && flow.KOUTER > std::max(1, sub.DBMINITER) && solver.HCLOSE > std::abs(V);
       const double HA = flow.HNEW[n] + sub.HEADACCEL * V, factor = grid.areaOf(t) * RATE;
       double slope = 0;
       if (!rests) {

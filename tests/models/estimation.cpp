@@ -173,7 +173,7 @@ TEST(Estimation, TellsWhatDryCellsLeaveOut) {
   m.package("ZONE", "1\nWET\nINTERNAL 1 (FREE) -1\n5*1 0 5*1\n");
   m.file("rch.txt", "PARAMETER 1\n1 0\nRCHP RCH 1.0E-3 1\nNONE WET 1\n1\nRCHP\n");
   m.file("bas6.txt", "FREE\nINTERNAL 1 (FREE) -1\n-1 9*1 -1\n999.\nINTERNAL 1. (FREE) -1\n50. 9*55. 50.\n");
-  m.file("dis.txt", "1 1 11 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 60.\nINTERNAL 1. (FREE) -1\n5*40. 51.1 5*40.\n1. 1 1. SS\n");
+  m.file("dis.txt", "1 1 11 1 4 2\n0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 60.\nINTERNAL 1. (FREE) -1\n5*40. 51.6 5*40.\n1. 1 1. SS\n");
   ASSERT_EQ(m.run(), 0) << m.screen;
   const std::string omitted = "OBSERVATIONS THAT DON'T COUNT, SINCE THEIR CELLS ARE DRY: 1 OF 3\n";
   const std::size_t first = m.screen.find("WEIGHTED RESIDUALS:"), told = m.screen.find("\n   " + omitted);

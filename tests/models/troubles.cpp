@@ -138,18 +138,17 @@ Model hillside(const std::string& LAYAVG, const std::string& DAMPFAC, bool wetta
   return m;
 }
 
-TEST(Troubles, HillsideThatGoesDryByMistake) {
+TEST(Troubles, HillsideKeepsItsRain) {
   const struct {
     const char *LAYAVG, *DAMPFAC;
     bool wettable;
-    long dry;
-  } ways[] = {{"2", "1", false, 9}, {"0", "1", false, 0}, {"2", "0.5", false, 0}, {"2", "1", true, 0}};
+  } ways[] = {{"2", "1", false}, {"0", "1", false}, {"2", "0.5", false}, {"2", "1", true}};
   for (const auto& way : ways) {
     Model m = hillside(way.LAYAVG, way.DAMPFAC, way.wettable);
     ASSERT_EQ(m.run(), 0) << m.screen;
     const std::vector<double> heads = m.heads();
-    EXPECT_EQ(std::count(heads.begin(), heads.end(), -888), way.dry);
-    EXPECT_NEAR(numbers(m.listing(), " RECHARGE").at(1), 2.5 * static_cast<double>(19 - way.dry), 1e-3);
+    EXPECT_EQ(std::count(heads.begin(), heads.end(), -888), 0);
+    EXPECT_NEAR(numbers(m.listing(), " RECHARGE").at(1), 2.5 * 19, 1e-3);
   }
 }
 

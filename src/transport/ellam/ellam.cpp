@@ -187,7 +187,8 @@ void moveEllam(Transport& t, Units& units) {
   for (std::size_t i = 0; i < e.sinks.size(); ++i) {
     Ellam::Sink& sink = e.sinks[i];
     const double mass = e.takenOnTheWay(e.ELLRHS)[i] + sink.after * e.C[sink.cell];
-    sink.CONC = mass / (-t.sources.SNKFLO[sink.cell] * t.moves.TIMV);
+    const double taken = -t.sources.SNKFLO[sink.cell] * t.moves.TIMV;  // 0 in a steady state that takes no time
+    sink.CONC = taken > 0 ? mass / taken : e.C[sink.cell];
   }
 
   for (int n = 0; n < e.room.size(); ++n) e.room[n] += e.grows[n];

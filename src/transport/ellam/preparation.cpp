@@ -108,7 +108,7 @@ bool flowsAsBefore(const Transport& t) {
   constexpr double little = 1e-4;
   const Ellam::Tracked& then = t.ellam->tracked;
   const double TIMV = t.moves.TIMV;
-  if (std::abs(then.TIMV - TIMV) > 1e-9 * TIMV) return false;
+  if (then.water.IBOUND.empty() || std::abs(then.TIMV - TIMV) > 1e-9 * TIMV) return false;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (then.water.IBOUND[n] != t.water.IBOUND[n]) return false;
     if (t.water.IBOUND[n] == 0) continue;

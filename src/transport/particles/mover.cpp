@@ -323,7 +323,9 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const W
 }
 
 void SMOC5CONC(const Water& water, const Sources& sources, Solute& solute, Particles& particles) {
-  double most = 0;  // of the concentrations in cells and sources
+  double most = 0;  // of the concentrations in particles, cells and sources
+  for (const Particle& particle : particles.table)
+    if (!particle.vacant()) most = std::max<double>(most, particle.PCONC);
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     most = std::max({most, double{solute.CONC[n]}, double{solute.CONC[n]} + solute.DCONC[n]});

@@ -48,7 +48,8 @@ double takenFromParticles(int n, Leaves leaves, const Transport& t) {
   const WeightedParticles& w = *t.weighted;
   const bool ahead = leaves == Leaves::AsBefore;
   const double Q = ahead ? w.SNKMNW[n] : w.carryingSinks(n, t.sources, t.options);
-  return Q < 0 ? (ahead ? w.SNKMASMNW : w.SNKMASINT)[n] / (Q * t.moves.TIMV) : 0;
+  const double taken = Q * t.moves.TIMV;  // 0 in a steady state that takes no time
+  return taken < 0 ? (ahead ? w.SNKMASMNW : w.SNKMASINT)[n] / taken : 0;
 }
 
 // With weighted particles the account is of what they have brought, carried away and lost.

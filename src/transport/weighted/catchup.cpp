@@ -10,9 +10,13 @@ void WeightedMove::catchUp() {
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
       double& late = w.late.late[axis][n];
-      const double limit = w.late.limit[axis][n], excess = limit > 0 ? (std::abs(late) - limit) / 2 : std::abs(late);
+      const double limit = w.late.limit[axis][n];
+      double excess = limit > 0 ? (std::abs(late) - limit) / 2 : std::abs(late);
       if (excess <= 0) continue;
       const int next = n + w.late.step[axis], from = late > 0 ? n : next, to = late > 0 ? next : n;
+      // Rows that are late all along the way make no cell too full: to mix their water would only blur it.
+      if (limit > 0) excess = std::min(excess, w.late.lateOut(from) - w.late.lateOut(to));
+      if (excess <= 0) continue;
       CellBalance& gives = cells[from];
       const int upstream = w.late.flows[axis][n] > 0 ? n : next;
       const double W = std::min(excess, 0.9 * gives.SUMWT);

@@ -113,7 +113,7 @@ void WeightedMove::lump() {
   }
   if (crowded.empty()) return;
   std::ranges::sort(crowded);
-  crowded.erase(std::ranges::unique(crowded).begin(), crowded.end());
+  crowded.erase(std::unique(crowded.begin(), crowded.end()), crowded.end());
   struct Lump {
     int candidates = 0, number = 0;
     double weight = 0, mass = 0;

@@ -197,7 +197,7 @@ void WeightedMove::replaceOutflow() {
     const StrongSource& s = w.strong[i];
     CellBalance& c = cells[s.cell];
     const double wanted = std::max(crossed[i].out - crossed[i].WTOUT, 0.0);
-    const double missing = wanted > 5e-8 * w.CELVOL[s.cell] ? std::min(wanted, c.SUMWT) : 0;
+    const double missing = wanted > 0.05 * w.CELVOL[s.cell] ? std::min(wanted, c.SUMWT) : 0;  // no particle for next to nothing
     w.SSDEFIC[s.cell] -= wanted - missing;
     if (missing <= 0) continue;
     const double mass = c.take(missing, c.share), C = mass / missing;
