@@ -50,6 +50,7 @@ struct Pes {
   // The normal equations, scaled, and their solution. The next ones need what changed last.
   SquareMatrix LSQMAT;
   std::vector<double> GRADVEC, SCLVEC, PARCHG;
+  std::vector<int> untold;      // estimated parameters of which the fit tells nothing now: they keep their values
   double AMP = 0;               // Marquardt parameter
   double DAMP = 1, OSCCHG = 0;  // part of the last change that was made, and the change before damping
   SquareMatrix RMAT;            // second derivatives

@@ -2,7 +2,7 @@
 """Do estimations come to the best fit beside lakes, streams, wells and clay?
 
 Builds the models of sensitivities.py, simulates what would be measured in them, begins with values that are wrong by up to a factor
-of 2, and estimates. The data are exact, so the best fit has no residuals. Two kinds are added:
+of 3, and estimates. The data are exact, so the best fit has no residuals. Two kinds are added:
 
   paths  tracers tell the porosity of the ground, and not every parameter is estimated by its logarithm
   dry    heads are said to be measured in cells that are dry, too
@@ -110,7 +110,7 @@ def estimate(program, kind, seed):
                 return 'no model'
         logarithm = {name: int(kind != 'paths' or r.random() < 0.5) for name in model.values}
         sen = [[len(model.values), 0, 0, len(model.values)], [0, 0, 0, 0]]
-        sen += [[name, 1, logarithm[name], f'{value * 2 ** r.uniform(-1, 1):.9g}', value / 100, value * 100, 1e-20] for name, value in model.values.items()]
+        sen += [[name, 1, logarithm[name], f'{value * 3 ** r.uniform(-1, 1):.9g}', value / 100, value * 100, 1e-20] for name, value in model.values.items()]
         (folder / 'm.sen').write_text('\n'.join(map(models.text, sen)) + '\n')
         (folder / 'm.obs').write_text('m 0\n')
         (folder / 'm.hob').write_text(hob(model, measured(model, heads, kind == 'dry')))
