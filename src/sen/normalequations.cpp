@@ -59,7 +59,7 @@ std::vector<int> untoldParameters(const Pes& pes, const Sen& sen, const Observat
   for (int k = 0; k < sen.NPE(); ++k) {
     const int p = sen.IESTLIST[k];
     const double open = 10 * sen.OBSSENS.open[k] * (sen.list[p].LN > 0 ? std::exp(b[p]) : 1);
-    if (pes.LSQMAT(k, k) < open * open * weights) untold.push_back(k);
+    if (pes.LSQMAT(k, k) <= open * open * weights) untold.push_back(k);
   }
   return untold;
 }
@@ -173,11 +173,10 @@ void formNormalEquations(Pes& pes, const Sen& sen, const Observations& obs, cons
   pes.PARCHG.resize(NPE);
   addObservations(obs, simulated, sen.OBSSENS, pes.LSQMAT, pes.GRADVEC);
   addPrior(pes.prior, sen, b, pes.LSQMAT, pes.GRADVEC);
-  if (pes.IFO == 0) pes.untold = untoldParameters(pes, sen, obs, b);
+  pes.untold = untoldParameters(pes, sen, obs, b);
   if (pes.NOPT == 1 && pes.IFO == 0 && (pes.NFIT > 0 || pes.SOSR != 0))
     SPES1GAU1NE(pes, obs, simulated, sen.OBSSENS, ITERPE);
-  if (pes.IFO == 0)
-    for (const int k : pes.untold) leaveOut(k, pes);
+  for (const int k : pes.untold) leaveOut(k, pes);
 }
 
 void solveNormalEquations(Pes& pes, Units& units) {

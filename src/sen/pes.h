@@ -75,6 +75,9 @@ void PES1BAS6CK(Pes& pes, Sen& sen, const Parameters& parameters, bool convertib
 // A set of values in the data set "._b".
 void writeParameterValues(const Sen& sen, const Parameters& parameters, int unit, Units& units);
 
+// For estimations that go astray among dry cells.
+constexpr std::string_view WETTERGUESS = "WHERE CELLS ARE DRY, A WETTER FIRST GUESS HELPS: SMALLER CONDUCTIVITIES, OR MORE RECHARGE";
+
 double SPES1BAS6FSTAT(int NU1, int NU2);
 
 // Which values can be found for a type of parameter. Rates, heads, angles and the like can be 0 or less. What else there is,
