@@ -35,7 +35,7 @@ void requireObservations(const Run& r) {
     return;
   r.units.write(r.units.LIST,
                 "(' THE NUMBER OF PARAMETERS TO BE ESTIMATED EQUALS OR',' EXCEEDS THE NUMBER OF OBSERVATIONS',"
-                "' -- STOP EXECUTION')"_f);
+                "' -- STOP EXECUTION',/,1X,A)"_f, WETTERGUESS);
   USTOP();
 }
 

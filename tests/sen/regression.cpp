@@ -160,7 +160,7 @@ TEST(Regression, InverseOfAMatrix) {
   SquareMatrix A(3);
   A.values = {1, .5, .2, .5, 1, .7, .2, .7, 1};
   SquareMatrix factors = A;
-  ASSERT_TRUE(factor(factors));
+  ASSERT_EQ(factor(factors), 3);
   const SquareMatrix I = inverse(factors);
   for (int i = 0; i < 3; ++i)
     for (int j = 0; j < 3; ++j) {
