@@ -147,8 +147,11 @@ void SPES1BAS6SOSR(Run& r) {
     if (r.pes->IFO == 2) showResiduals(r);
   }
   const int ITERPE = estimating ? r.pes->ITERPE : 1;
-  if (ITERPE == 1 || r.pes->IFO != 0 || r.pes->IPRINT != 0)
-    checkComposite(showObservationSensitivities(r, ITERPE), *r.sen, r.parameters, estimating, r.units);
+  if (ITERPE == 1 || r.pes->IFO != 0 || r.pes->IPRINT != 0) {
+    const std::vector<double> composite = showObservationSensitivities(r, ITERPE);
+    const bool mayTellLater = estimating && r.pass->residuals->SSWR.omitted > 0;  // with other values cells can be wet
+    if (!mayTellLater) checkComposite(composite, *r.sen, r.parameters, estimating, r.units);
+  }
   if (estimating) printSums(*r.pes, *r.sen, r.parameters, ITERPE, r.units);
 }
 

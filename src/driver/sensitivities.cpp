@@ -139,12 +139,14 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
   const bool followsHeads = s.followsHeads() || p.drt || p.answers->any();
   const std::vector<Solver*> solvers = solversFor(r);
   const int MXITER = solvers.front()->MXITER;
-  const int tried = !p.answers->any() && UnsymmetricEquations::canEliminate(r.grid) ? std::min(MXITER, 20) : MXITER;
+  const bool isExact = !p.answers->any() && UnsymmetricEquations::canEliminate(r.grid);  // a Newton step leaves nothing to do
+  const int patience = isExact ? std::min(MXITER, 20) : MXITER;
   const double leastResidual = solvers.front() == r.solvers.front() ? 0 : INFINITY;  // the chosen solver may know of none
   const double relaxed = r.sen->SENSCONVMULT;
   std::unique_ptr<Newton> newton;  // where conductances follow the heads so steeply that iterations creep, or lead away
-  double least = INFINITY;         // change
-  for (int KITER = 1, falls = 1; KITER <= MXITER; ++KITER) {
+  double least = INFINITY;         // change so far,
+  int fell = 1;                    // and the iteration that had it
+  for (int KITER = 1; KITER <= MXITER; ++KITER) {
     if (KITER == 1 || followsHeads) p.flow.RIGHTSIDE = fixed;
     if (followsHeads) addHeadChanges(s, *p.flowPackage, p.flow, p.flow.RIGHTSIDE);
     if (p.drt) returnWithHeads(*p.drt, s.SNEW, p.flow, p.flow.RIGHTSIDE);
@@ -165,14 +167,13 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
       change = std::abs(solver->lastChange().value);
     }
     if (closed && (!p.answers->any() || answersAtRest(r, 100 * HCLOSE))) return {.converged = true, .open = HCLOSE};
-    if (!s.thicknessFollows) continue;
-    if (change < least) least = change, falls = KITER;
-    if (newton && KITER - falls >= 3) break;
-    if (newton || (KITER < tried && change <= 1e6 * least)) continue;
+    if (change < least) least = change, fell = KITER;
+    if (newton && KITER - fell >= 3) break;
+    if (newton || !s.thicknessFollows || (KITER < patience && change <= 1e6 * least)) continue;
     newton = std::make_unique<Newton>(r.grid, std::numeric_limits<int>::max());
     for (int n = 0; n < r.grid.nodes(); ++n)
       if (p.flow.IBOUND[n] > 0) s.SNEW[n] = 0;
-    KITER = 0, least = INFINITY;
+    KITER = fell = 0, least = INFINITY;
   }
   return {.open = least};
 }

@@ -190,7 +190,8 @@ void PES1GAU1AP(Pes& pes, const Sen& sen, const Observations& obs, const Simulat
   if (screen) report(control, pes, parameters, ITERPE, 0, units);
   PES1GAU1CN(pes, sen, parameters, units);
   for (const int k : pes.untold)
-    units.warn(units.GLOBAL, "('WHAT WAS MEASURED TELLS NOTHING ABOUT ',A,' NOW: IT KEEPS ITS VALUE')"_f, nameOf(sen, parameters, k));
+    units.warn(units.GLOBAL, "('WHAT WAS MEASURED TELLS NOTHING ABOUT ',A,' NOW: IT KEEPS ITS VALUE')"_f,
+               parameters.table[sen.IESTLIST[k]].PARNAM);
   for (const int IOUT : {units.GLOBAL, 0}) {
     if (IOUT == 0 && !screen) continue;
     units.write(IOUT, "(' UPDATED ESTIMATES OF REGRESSION PARAMETERS :',/)"_f);
