@@ -11,6 +11,8 @@ of 3, and estimates. The data are exact, so the best fit has no residuals. Two k
   worse  the program says that the values are at rest, but it has not
   none   it says that it found none, or why it has stopped
 
+The exit status is 1 when one is worse, or takes too long.
+
 usage: estimation.py PROGRAM [--kinds NAME ...] [--first N] [--models N] [--jobs N]
 """
 import concurrent.futures
@@ -97,7 +99,7 @@ def estimate(program, kind, seed):
         folder = pathlib.Path(name)
 
         def run():
-            return subprocess.run([program, 'm.nam'], cwd=folder, stdin=subprocess.DEVNULL, capture_output=True, timeout=200)
+            return subprocess.run([program, 'm.nam'], cwd=folder, stdin=subprocess.DEVNULL, capture_output=True, timeout=60)
         settle.write(folder, model)
         (folder / 'm.sen').write_text(model.sen('none'))
         if run().returncode:
@@ -138,6 +140,7 @@ def main():
     parser.add_argument('--kinds', nargs='+', default=list(KINDS))
     o = parser.parse_args()
     program = pathlib.Path(o.program).resolve()
+    failed = False
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
         for kind in o.kinds:
             seeds = range(o.first, o.first + o.models)
@@ -147,6 +150,8 @@ def main():
             for seed, result in results.items():
                 if result[:5] in ('worse', 'none:'):
                     print(f'    {seed}: {result}', flush=True)
+                failed |= result.startswith('worse') or result == 'none: too long'
+    return failed
 
 
 if __name__ == '__main__':
