@@ -150,8 +150,9 @@ void SPES1GAU1SV(Pes& pes) {
   for (int tries = 0; tries < MAXTRIES; ++tries) {
     SquareMatrix factors = pes.LSQMAT;
     for (int i = 0; i < factors.size; ++i) factors(i, i) = 1 + pes.AMP;
-    pes.mixed = factor(factors);
-    pes.singular = pes.mixed < factors.size;
+    const int told = factor(factors);
+    pes.singular = told < factors.size;
+    pes.mixed = pes.singular ? told : 0;
     if (pes.IFO >= 1) return;
     if (!pes.singular) {
       pes.PARCHG = solve(factors, pes.GRADVEC);

@@ -33,7 +33,7 @@ struct Pes {
   int ITERPE = 1;         // iteration: a simulation for each, and one more with the final values
   int IFO = 0;            // 0 iterating, 1 converged by TOL, 2 by SOSC
   bool singular = false;  // the parameters can't be told apart
-  int mixed = 0;          // then the estimated one that others can stand for
+  int mixed = 0;          // then the estimated one that those before it can stand for, by position; 0 when it has another reason
 
   // What each simulation had and gave, and what changed after it.
   std::vector<std::vector<Real>> PARVALIT;  // values of all listed parameters

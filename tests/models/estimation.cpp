@@ -151,6 +151,16 @@ TEST(Estimation, EndsWithTheLastIteration) {
   EXPECT_NE(m.read("xout._b").find("FINAL PARAMETER ESTIMATES:\nHKP           1    1    9.82645"), std::string::npos);
 }
 
+// K becomes K (2 - K/10): nearly nothing.
+TEST(Estimation, TellsWhatMadeItWorse) {
+  Deck d = conductivity(19.99, 0);
+  d.iterations = "3 2.0 0.01 0.0";
+  Model m = d.model("worse");
+  EXPECT_EQ(m.run(), 1);
+  EXPECT_NE(m.screen.find(" in iteration 1, which changed HKP from 20 to 0.02.\n Where cells went dry a wetter first guess helps"),
+            std::string::npos) << m.screen;
+}
+
 // Tables that this run would have written, had it found a result.
 TEST(Estimation, LeavesNoTablesOfAnotherRun) {
   Model m = withWell().model("stale");
@@ -232,7 +242,7 @@ TEST(Estimation, StopsWhenObservationsSayTooLittle) {
   same.method = "0 -1 0 0 0 0.0 1E-9 0 0";
   Model s = same.model("same");
   EXPECT_EQ(s.run(), 1);
-  expectLines(s, {"LEAST SQUARES COEFFICIENT MATRIX SINGULAR"});
+  expectLines(s, {"LEAST SQUARES COEFFICIENT MATRIX SINGULAR", "DOES NOT TELL WELP FROM PARAMETERS THAT ARE LISTED BEFORE IT"});
 }
 
 // Heads that don't converge end no estimation: the next values may be better ones. Those of the last simulation tell how good
