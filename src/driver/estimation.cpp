@@ -35,7 +35,7 @@ void requireObservations(const Run& r) {
     return;
   r.units.write(r.units.LIST,
                 "(' THE NUMBER OF PARAMETERS TO BE ESTIMATED EQUALS OR',' EXCEEDS THE NUMBER OF OBSERVATIONS',"
-                "' -- STOP EXECUTION')"_f);
+                "' -- STOP EXECUTION',/,1X,A)"_f, WETTERGUESS);
   USTOP();
 }
 
@@ -73,13 +73,35 @@ std::string rounded(double x) {
   return text.str();
 }
 
+std::string brief(double x) {
+  std::ostringstream text;
+  text << std::setprecision(3) << x;
+  return text.str();
+}
+
+// The first change of the values that made the fit worse by far, in lines for the screen; empty without any.
+std::string whatMadeItWorse(const Run& r) {
+  const Pes& pes = *r.pes;
+  const auto last = pes.SSWRPASS.end() - 1;  // its values have made room for those that would be next
+  const auto grows = [](const SumsOfSquares& before, const SumsOfSquares& after) { return after.withPrior > 1000 * before.withPrior; };
+  const auto before = std::adjacent_find(pes.SSWRPASS.begin(), last, grows);
+  if (before == last) return "";
+  const auto pass = before - pes.SSWRPASS.begin();
+  const std::vector<Real>&old = pes.PARVALIT[pass], &changed = pes.PARVALIT[pass + 1];
+  const auto size = [&](int i) { return std::abs(std::log(std::abs(double{changed[i]} / old[i]))); };
+  const int i = *std::ranges::max_element(r.sen->IESTLIST, {}, size);
+  return " The sum of squares grew from " + brief(before->withPrior) + " to " + brief((before + 1)->withPrior) + " in iteration " +
+         std::to_string(pass + 1) + ", which changed " + r.parameters.table[i].PARNAM + " from " + brief(old[i]) + " to " +
+         brief(changed[i]) + ".\n Where cells went dry a wetter first guess helps: smaller conductivities, or more recharge.\n";
+}
+
 // Why there are no best values, in lines for the screen; empty when there are.
 std::string whatIsMissing(const Run& r) {
   const Pes& pes = *r.pes;
   if (pes.IFO >= 1)
     return lastPassConverged(*r.pass) ? "" : " The last simulation did not converge: the estimated values are unreliable.\n";
   const Pes::Update& last = pes.updates.back();
-  std::string text = " The parameter estimation did not converge in " + std::to_string(pes.MAXITER) + " iterations.\n";
+  std::string text = " The parameter estimation did not converge in " + std::to_string(pes.MAXITER) + " iterations.\n" + whatMadeItWorse(r);
   if (last.DAMPIT < 0.01 && last.swings)
     return text + " Its damping parameter has fallen to " + rounded(last.DAMPIT) +
            ": the values hardly move any more, wherever the best ones are.\n"
@@ -125,8 +147,11 @@ void SPES1BAS6SOSR(Run& r) {
     if (r.pes->IFO == 2) showResiduals(r);
   }
   const int ITERPE = estimating ? r.pes->ITERPE : 1;
-  if (ITERPE == 1 || r.pes->IFO != 0 || r.pes->IPRINT != 0)
-    checkComposite(showObservationSensitivities(r, ITERPE), *r.sen, r.parameters, estimating, r.units);
+  if (ITERPE == 1 || r.pes->IFO != 0 || r.pes->IPRINT != 0) {
+    const std::vector<double> composite = showObservationSensitivities(r, ITERPE);
+    const bool mayTellLater = estimating && r.pass->residuals->SSWR.omitted > 0;  // with other values cells can be wet
+    if (!mayTellLater) checkComposite(composite, *r.sen, r.parameters, estimating, r.units);
+  }
   if (estimating) printSums(*r.pes, *r.sen, r.parameters, ITERPE, r.units);
 }
 

@@ -58,7 +58,9 @@ Region regionOf(int first, Levels& levels, Cells<char>& seen, const Grid& grid, 
     region.cells.push_back(m);
   };
   const auto addThoseThatShare = [&](int n) {
-    for (const auto& [cell, level] : std::ranges::equal_range(levels.ofCells, n, {}, &std::pair<int, std::size_t>::first)) {
+    auto of = std::ranges::lower_bound(levels.ofCells, n, {}, &std::pair<int, std::size_t>::first);
+    for (; of != levels.ofCells.end() && of->first == n; ++of) {
+      const std::size_t level = of->second;
       if (std::exchange(levels.seen[level], true)) continue;
       for (std::size_t m = level == 0 ? 0 : flow.levels[level - 1].end; m < flow.levels[level].end; ++m) add(flow.members[m].cell);
     }

@@ -84,7 +84,7 @@ void check(const Results& r, std::string why, Faults& faults, Units& units) {
 
 }  // namespace
 
-void startResults(const OutputControl& oc, const Grid& grid, const Time& time, Units& units, const Sen* sen) {
+void requireResultFiles(const OutputControl& oc, const Grid& grid, const Time& time, Units& units, const Sen* sen) {
   const SavedLater saved = savedLater(oc, time);
   Faults faults;
   const auto checkLayers = [&](const char* what, const char* ending, int unit, const std::string& format, bool wanted,

@@ -7,6 +7,6 @@
 struct Sen;
 
 // Before the first time step, which may take hours: stops the run when a file is missing for results that output control
-// asks for, or can't take them, and tells what to add to the name file. Where nothing is asked for that is a warning. Then
-// the files that the name file replaces are emptied, and all that the listing says so far can be read.
-void startResults(const OutputControl& oc, const Grid& grid, const Time& time, Units& units, const Sen* sen = nullptr);
+// asks for, or can't take them, and tells what to add to the name file. Where nothing is asked for that is a warning. Then all
+// that the listing says so far can be read.
+void requireResultFiles(const OutputControl& oc, const Grid& grid, const Time& time, Units& units, const Sen* sen = nullptr);

@@ -108,6 +108,7 @@ void forgetDryCells(const Flow& flow, Cells<double>& SNEW) {
 struct Solution {
   bool converged = false;
   bool equationPresent = true;  // false when there is nothing that could change the heads
+  double open = 0;              // so much the solution can still be off
 };
 
 // By so much numbers can change that are rounded anew in every iteration. Nobody can ask them to come closer.
@@ -137,11 +138,14 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
   HeadSensitivities& s = *p.sensitivities;
   const bool followsHeads = s.followsHeads() || p.drt || p.answers->any();
   const std::vector<Solver*> solvers = solversFor(r);
-  int MXITER = solvers.front()->MXITER;
+  const int MXITER = solvers.front()->MXITER;
+  const bool isExact = !p.answers->any() && UnsymmetricEquations::canEliminate(r.grid);  // a Newton step leaves nothing to do
+  const int patience = isExact ? std::min(MXITER, 20) : MXITER;
   const double leastResidual = solvers.front() == r.solvers.front() ? 0 : INFINITY;  // the chosen solver may know of none
   const double relaxed = r.sen->SENSCONVMULT;
-  std::unique_ptr<Newton> newton;  // where conductances follow the heads so steeply that iterations lead away
-  double least = INFINITY;         // change
+  std::unique_ptr<Newton> newton;  // where conductances follow the heads so steeply that iterations creep, or lead away
+  double least = INFINITY;         // change so far,
+  int fell = 1;                    // and the iteration that had it
   for (int KITER = 1; KITER <= MXITER; ++KITER) {
     if (KITER == 1 || followsHeads) p.flow.RIGHTSIDE = fixed;
     if (followsHeads) addHeadChanges(s, *p.flowPackage, p.flow, p.flow.RIGHTSIDE);
@@ -150,25 +154,28 @@ Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
     if (!UZEROCHECK(p.flow.RIGHTSIDE, s.SNEW)) return {.converged = true, .equationPresent = false};
     const double HCLOSE = std::max(listed.HCLOSES * relaxed, rounding(s.SNEW)),
                  RCLOSE = std::max({listed.RCLOSES * relaxed, rounding(p.flow.RIGHTSIDE), leastResidual});
+    double change = 0;
     bool closed = false;
-    if (newton) closed = newton->step(*p.flowPackage, s.changes, p.flow, s.SNEW) <= HCLOSE;
-    else for (Solver* solver : solvers) {
+    if (newton) {
+      change = newton->step(*p.flowPackage, s.changes, p.flow, s.SNEW);
+      closed = change <= HCLOSE;
+    } else for (Solver* solver : solvers) {
       const SolveRequest request{s.SNEW, p.flow.RIGHTSIDE, KITER, HCLOSE, RCLOSE, 3};
       const Solved solved = solver->solve(request, r.grid, p.time, p.flow, r.units);
       if (solved == Solved::Failed || r.units.ERRFLAG > 0) UERRSTOP(r.units);
       closed = solved == Solved::Closed;
+      change = std::abs(solver->lastChange().value);
     }
-    if (closed && (!p.answers->any() || answersAtRest(r, 100 * HCLOSE))) return {.converged = true};
-    if (newton || !s.thicknessFollows) continue;
-    const double change = std::abs(solvers.front()->lastChange().value);
-    least = std::min(least, change);
-    if (KITER < MXITER && change <= 1e6 * least) continue;
+    if (closed && (!p.answers->any() || answersAtRest(r, 100 * HCLOSE))) return {.converged = true, .open = HCLOSE};
+    if (change < least) least = change, fell = KITER;
+    if (newton && KITER - fell >= 3) break;
+    if (newton || !s.thicknessFollows || (KITER < patience && change <= 1e6 * least)) continue;
     newton = std::make_unique<Newton>(r.grid, std::numeric_limits<int>::max());
     for (int n = 0; n < r.grid.nodes(); ++n)
       if (p.flow.IBOUND[n] > 0) s.SNEW[n] = 0;
-    KITER = 0, MXITER = 20;
+    KITER = fell = 0, least = INFINITY;
   }
-  return {};
+  return {.open = least};
 }
 
 void announce(const Run& r, const Parameter& parameter) {
@@ -243,6 +250,8 @@ void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
       UERRSTOP(r.units, "The sensitivities to parameter " + parameter.PARNAM + " did not converge.\n"
                         "They have to close a hundred times tighter than the heads: the solver needs more iterations.\n");
   }
+  double& open = r.sen->OBSSENS.open[IP];
+  open = std::max(open, solution.open);
   keepAnswers(r, IP);
   SEN1BAS6BD(sen, IP, r.grid, p.time, p.flow, s, r.units);
   if (!sen.estimates) SEN1BAS6OT(r, IP, solution.equationPresent);

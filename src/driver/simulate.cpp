@@ -48,12 +48,19 @@ void tellWhenAllIsDry(Run& r) {
   r.units.write(0, "(1X,'No cell with a variable head is left: all went dry, or nothing conducts water to them')"_f);
 }
 
+// Those of an earlier run stay until this one has its first heads: much that is wrong with the input is found by solving for them.
+void replaceResults(Run& r) {
+  if (r.pass->ITERP > 1 || r.pass->time.stepCount > 1) return;
+  r.units.replaceFiles();
+  startDataSets(r);
+}
+
 void runStep(Run& r) {
   Pass& p = *r.pass;
   advance(r);
   announceStep(r);
   StepResult result = solveHeads(r);
-  if (p.time.KPER == 1 && p.time.KSTP == 1) r.units.replaceFiles(), r.units.flush();  // what the solver finds wrong in the input costs nothing, either
+  replaceResults(r);
   if (!result.converged) result.converged = goesOnUnconverged(r);
   tellWhenAllIsDry(r);
 
@@ -80,8 +87,7 @@ void runPass(Run& r, int ITERP) {
   ToldCells told;
   for (time.KPER = 1; time.KPER <= time.NPER; ++time.KPER) {
     preparePeriod(r);
-    if (time.KPER == 1) startResults(r.pass->output, r.grid, time, r.units, r.sen.get());
-    if (time.KPER == 1 && ITERP == 1) startDataSets(r);
+    if (time.KPER == 1) requireResultFiles(r.pass->output, r.grid, time, r.units, r.sen.get());
     for (time.KSTP = 1; time.KSTP <= time.NSTEP[time.KPER]; ++time.KSTP) runStep(r);
     tellDryCells(r, told);
   }

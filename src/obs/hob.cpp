@@ -133,6 +133,8 @@ class HobReader {
     const bool inMap = grid.has(at.column, at.row, 1);
     if (!inMap)
       errors.add("(' FOR OBS',I5,' ROW OR COLUMN NUMBER INVALID -- ','STOP EXECUTION (OBS1BAS6HRP)',/)"_f, number());
+    if (!(std::abs(at.ROFF) <= 1 && std::abs(at.COFF) <= 1))  // beyond the middle of the next cell no head is interpolated
+      errors.add("(' FOR OBS',I5,' AN OFFSET IS NOT BETWEEN -0.5 AND 0.5 -- ','STOP EXECUTION (OBS1BAS6HRP)',/)"_f, number());
     bool inLayers = true;
     double sum = 0;
     for (const HeadObservation::Part& part : at.layers) {

@@ -147,9 +147,10 @@ struct SimulatedValues {
 struct ObservationSensitivities {
   int NPE = 0;                 // parameters
   std::vector<double> values;  // observation after observation
+  std::vector<double> open;    // by parameter: so much can be wrong of what a head changes with its value
   ObservationSensitivities() = default;
   ObservationSensitivities(int NPE, int ND)
-      : NPE(NPE), values(static_cast<std::size_t>(NPE) * static_cast<std::size_t>(ND)) {}
+      : NPE(NPE), values(static_cast<std::size_t>(NPE) * static_cast<std::size_t>(ND)), open(static_cast<std::size_t>(NPE)) {}
   double& operator()(int parameter, int observation) { return values[static_cast<std::size_t>(observation) * NPE + parameter]; }
   double operator()(int parameter, int observation) const {
     return values[static_cast<std::size_t>(observation) * NPE + parameter];

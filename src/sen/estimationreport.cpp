@@ -346,6 +346,13 @@ void PES1BAS6OT(Pes& pes, const Sen& sen, const FinalPass& f, int SSUNIT, const 
   if (pes.IFO >= 1 || ended) SPES1GAU1PR(pes, sen, f.obs, parameters, units);
   if (pes.singular) {
     units.write(IOUT, "(/,/,' LEAST SQUARES COEFFICIENT MATRIX SINGULAR -- ','STOP EXECUTION (PES1BAS6OT)')"_f);
+    for (const int k : pes.untold)
+      units.write(IOUT, "(' WHAT WAS MEASURED TELLS NOTHING ABOUT ',A,': IT HAS KEPT A VALUE OF',G12.5)"_f,
+                  parameters.table[sen.IESTLIST[k]].PARNAM, parameters.table[sen.IESTLIST[k]].B);
+    if (pes.untold.empty() && pes.mixed > 0)
+      units.write(IOUT, "(' WHAT WAS MEASURED DOES NOT TELL ',A,' FROM PARAMETERS THAT ARE LISTED BEFORE IT')"_f,
+                  parameters.table[sen.IESTLIST[pes.mixed]].PARNAM);
+    if (!pes.untold.empty() && f.residuals.SSWR.omitted > 0) units.write(IOUT, "(1X,A)"_f, WETTERGUESS);
     USTOP();
   }
   if (pes.IFO == 0) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "sen/normalequations.h"
 #include "sen/parametertables.h"
@@ -143,19 +144,16 @@ void report(const Control& c, const Pes& pes, const Parameters& parameters, int 
 void PES1GAU1CN(const Pes& pes, const Sen& sen, Parameters& parameters, Units& units) {
   for (const int i : sen.IESTLIST) {
     Parameters::Parameter& p = parameters.table[i];
-    const Sen::Listed& listed = sen.list[i];
-    const Real before = p.B;
-    if (listed.LN > 0) {
-      if (!(p.B < 1e-14)) continue;
-      p.B = static_cast<Real>(1e-14);
+    const bool isLogarithm = sen.list[i].LN > 0;
+    const double BSTART = sen.list[i].BSTART, first = isLogarithm ? std::exp(BSTART) : BSTART;
+    const bool mayBeNegative = canBeNegative(p.PARTYP) || std::ranges::find(pes.IPNG, i) != pes.IPNG.end();
+    if (p.B > first / 1e6 || (mayBeNegative && !isLogarithm)) continue;
+    const Real before = std::exchange(p.B, static_cast<Real>(first / 100));
+    if (isLogarithm)
       units.write(units.GLOBAL, "('  LN PARAMETER \"',A,'\" <= 0 : NOT ','PHYSICALLY OR MATHEMATICALLY REASONABLE.')"_f,
                   nameColumns(p.PARNAM));
-    } else {
-      if (p.B > listed.BSTART / 1e6 || canBeNegative(p.PARTYP) || std::ranges::find(pes.IPNG, i) != pes.IPNG.end())
-        continue;
-      p.B = static_cast<Real>(listed.BSTART / 100);
+    else
       units.write(units.GLOBAL, "('  PARAMETER \"',A,'\" < 0 : NOT PHYSICALLY REASONABLE.')"_f, nameColumns(p.PARNAM));
-    }
     units.write(units.GLOBAL, "('  ESTIMATED VALUE OF ',G13.6,' CHANGED TO ',G13.6,' (PES1GAU1CN)',/)"_f, before, p.B);
   }
 }
@@ -181,6 +179,7 @@ void PES1GAU1AP(Pes& pes, const Sen& sen, const Observations& obs, const Simulat
   std::vector<double> b = regressionValues(sen, parameters);
   formNormalEquations(pes, sen, obs, simulated, b, ITERPE);
   solveNormalEquations(pes, units);
+  if (pes.IFO >= 1 && !pes.untold.empty()) pes.singular = true;  // their variances have no end
   if (pes.singular || pes.IFO >= 1) return;
 
   Control control = controlOf(changes(pes, sen, b, parameters, units), pes.MAXCHANGE);
@@ -190,6 +189,9 @@ void PES1GAU1AP(Pes& pes, const Sen& sen, const Observations& obs, const Simulat
   report(control, pes, parameters, ITERPE, units.GLOBAL, units);
   if (screen) report(control, pes, parameters, ITERPE, 0, units);
   PES1GAU1CN(pes, sen, parameters, units);
+  for (const int k : pes.untold)
+    units.warn(units.GLOBAL, "('WHAT WAS MEASURED TELLS NOTHING ABOUT ',A,' NOW: IT KEEPS ITS VALUE')"_f,
+               parameters.table[sen.IESTLIST[k]].PARNAM);
   for (const int IOUT : {units.GLOBAL, 0}) {
     if (IOUT == 0 && !screen) continue;
     units.write(IOUT, "(' UPDATED ESTIMATES OF REGRESSION PARAMETERS :',/)"_f);

@@ -1,16 +1,16 @@
 #include "sen/leastsquares.h"
 
-bool factor(SquareMatrix& A) {
+int factor(SquareMatrix& A) {
   constexpr double smallestPivot = 1e-13;
   for (int j = 0; j < A.size; ++j) {
     for (int k = 0; k < j; ++k) A(j, j) -= A(j, k) * A(j, k) * A(k, k);
-    if (!(A(j, j) > smallestPivot)) return false;
+    if (!(A(j, j) > smallestPivot)) return j;
     for (int i = j + 1; i < A.size; ++i) {
       for (int k = 0; k < j; ++k) A(i, j) -= A(i, k) * A(j, k) * A(k, k);
       A(i, j) /= A(j, j);
     }
   }
-  return true;
+  return A.size;
 }
 
 std::vector<double> solve(const SquareMatrix& L, std::vector<double> x) {

@@ -50,6 +50,25 @@ void addPrior(const PriorInformation& prior, const Sen& sen, const std::vector<d
               [&](int p) { return p == prior.values[j].IPLPTR ? 1. : 0.; });
 }
 
+// Where all measurements that a parameter matters for lie in dry cells, nothing is left of its sensitivities but what solvers leave open.
+// That can ask for any change, and no other parameter would move beside it.
+std::vector<int> untoldParameters(const Pes& pes, const Sen& sen, const Observations& obs, const std::vector<double>& b) {
+  double weights = 0;
+  for (const HeadObservation& head : obs.heads) weights += head.OBSWT;
+  std::vector<int> untold;
+  for (int k = 0; k < sen.NPE(); ++k) {
+    const int p = sen.IESTLIST[k];
+    const double open = 10 * sen.OBSSENS.open[k] * (sen.list[p].LN > 0 ? std::exp(b[p]) : 1);
+    if (pes.LSQMAT(k, k) <= open * open * weights) untold.push_back(k);
+  }
+  return untold;
+}
+
+void leaveOut(int k, Pes& pes) {
+  for (int i = 0; i < pes.LSQMAT.size; ++i) pes.LSQMAT(i, k) = pes.LSQMAT(k, i) = 0;
+  pes.GRADVEC[k] = 0;
+}
+
 // ---- Second derivatives ----
 
 double dot(const std::vector<double>& a, const std::vector<double>& b) {
@@ -131,7 +150,9 @@ void SPES1GAU1SV(Pes& pes) {
   for (int tries = 0; tries < MAXTRIES; ++tries) {
     SquareMatrix factors = pes.LSQMAT;
     for (int i = 0; i < factors.size; ++i) factors(i, i) = 1 + pes.AMP;
-    pes.singular = !factor(factors);
+    const int told = factor(factors);
+    pes.singular = told < factors.size;
+    pes.mixed = pes.singular ? told : 0;
     if (pes.IFO >= 1) return;
     if (!pes.singular) {
       pes.PARCHG = solve(factors, pes.GRADVEC);
@@ -154,8 +175,10 @@ void formNormalEquations(Pes& pes, const Sen& sen, const Observations& obs, cons
   pes.PARCHG.resize(NPE);
   addObservations(obs, simulated, sen.OBSSENS, pes.LSQMAT, pes.GRADVEC);
   addPrior(pes.prior, sen, b, pes.LSQMAT, pes.GRADVEC);
+  pes.untold = untoldParameters(pes, sen, obs, b);
   if (pes.NOPT == 1 && pes.IFO == 0 && (pes.NFIT > 0 || pes.SOSR != 0))
     SPES1GAU1NE(pes, obs, simulated, sen.OBSSENS, ITERPE);
+  for (const int k : pes.untold) leaveOut(k, pes);
 }
 
 void solveNormalEquations(Pes& pes, Units& units) {

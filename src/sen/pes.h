@@ -33,6 +33,7 @@ struct Pes {
   int ITERPE = 1;         // iteration: a simulation for each, and one more with the final values
   int IFO = 0;            // 0 iterating, 1 converged by TOL, 2 by SOSC
   bool singular = false;  // the parameters can't be told apart
+  int mixed = 0;          // then the estimated one that those before it can stand for, by position; 0 when it has another reason
 
   // What each simulation had and gave, and what changed after it.
   std::vector<std::vector<Real>> PARVALIT;  // values of all listed parameters
@@ -50,6 +51,7 @@ struct Pes {
   // The normal equations, scaled, and their solution. The next ones need what changed last.
   SquareMatrix LSQMAT;
   std::vector<double> GRADVEC, SCLVEC, PARCHG;
+  std::vector<int> untold;      // estimated parameters of which the fit tells nothing now: they keep their values
   double AMP = 0;               // Marquardt parameter
   double DAMP = 1, OSCCHG = 0;  // part of the last change that was made, and the change before damping
   SquareMatrix RMAT;            // second derivatives
@@ -73,6 +75,9 @@ void PES1BAS6CK(Pes& pes, Sen& sen, const Parameters& parameters, bool convertib
                 Units& units);
 // A set of values in the data set "._b".
 void writeParameterValues(const Sen& sen, const Parameters& parameters, int unit, Units& units);
+
+// For estimations that go astray among dry cells.
+constexpr std::string_view WETTERGUESS = "WHERE CELLS ARE DRY, A WETTER FIRST GUESS HELPS: SMALLER CONDUCTIVITIES, OR MORE RECHARGE";
 
 double SPES1BAS6FSTAT(int NU1, int NU2);
 

@@ -22,7 +22,9 @@ double Newton::step(const FlowPackage& package, const ConductanceChanges& change
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW) {
   differentiate(package, changes, flow, SNEW);
-  equations.solve(1e-6, UnsymmetricEquations::canEliminate(grid) ? 50 : 1000, flow);
+  // Elimination leaves nothing but lost digits and the levels that cells share: a step for each is enough, or more don't help.
+  const int exact = 5 + static_cast<int>(flow.levels.size());
+  equations.solve(1e-6, UnsymmetricEquations::canEliminate(grid) ? exact : 1000, flow);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;

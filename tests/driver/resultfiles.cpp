@@ -57,8 +57,8 @@ TEST(ResultFiles, MissingOnesAreToldAtOnce) {
     if (c.always > 0) units.resultUnits[c.always] = c.result;
     const OutputControl oc = SGWF1BAS6OCAL(files.input(12, c.OC), 1, time, false, true, units);
     const std::string before = files.listing();
-    if (c.stops) EXPECT_THROW(startResults(oc, grid, time, units), Stop);
-    else startResults(oc, grid, time, units);
+    if (c.stops) EXPECT_THROW(requireResultFiles(oc, grid, time, units), Stop);
+    else requireResultFiles(oc, grid, time, units);
     const std::string told = files.listing().substr(before.size());
     if (c.listing.empty()) EXPECT_EQ(told, "");
     else EXPECT_NE(told.find(c.listing), std::string::npos) << told;

@@ -39,7 +39,7 @@ TEST(Easing, ChangesWithHeads) {
         moved->formulate(2);
       }
       for (const Face face : FACES) {
-        const auto expect = [&](int first, double change) {
+        const auto expect = [&, part = part, upstream = upstream](int first, double change) {
           const double slope = (conductances(face, above.flow)[first] - conductances(face, below.flow)[first]) / (2 * STEP);
           EXPECT_NEAR(change, slope, 1e-4 * std::abs(slope) + 1e-6) << part << ' ' << upstream << " cell " << cell << " face " << int(face);
           sum += std::abs(slope);

@@ -151,6 +151,16 @@ TEST(Estimation, EndsWithTheLastIteration) {
   EXPECT_NE(m.read("xout._b").find("FINAL PARAMETER ESTIMATES:\nHKP           1    1    9.82645"), std::string::npos);
 }
 
+// K becomes K (2 - K/10): nearly nothing.
+TEST(Estimation, TellsWhatMadeItWorse) {
+  Deck d = conductivity(19.99, 0);
+  d.iterations = "3 2.0 0.01 0.0";
+  Model m = d.model("worse");
+  EXPECT_EQ(m.run(), 1);
+  EXPECT_NE(m.screen.find(" in iteration 1, which changed HKP from 20 to 0.02.\n Where cells went dry a wetter first guess helps"),
+            std::string::npos) << m.screen;
+}
+
 // Tables that this run would have written, had it found a result.
 TEST(Estimation, LeavesNoTablesOfAnotherRun) {
   Model m = withWell().model("stale");
@@ -182,6 +192,37 @@ TEST(Estimation, TellsWhatDryCellsLeaveOut) {
   expectLines(m, {("***WARNING***  " + omitted).c_str()});
 }
 
+// The upper layer rises from a valley to a hill. With the first values the hill is dry where its wells are, and nothing tells how well it
+// conducts. It does once the rest of the model has come nearer.
+TEST(Estimation, OfAHillThatIsDryAtFirst) {
+  const auto model = [](const std::string& ISENALL, double K, double HILL) {
+    const std::string start = "INTERNAL 1. (FREE) -1\n15. 9*50.\n";
+    Model m("estimation-hill");
+    m.package("DIS", "2 1 10 1 4 2\n0 0\nCONSTANT 100.\nCONSTANT 100.\nCONSTANT 60.\nINTERNAL 1. (FREE) -1\n5*10. 5*25.\nCONSTANT 0.\n1. 1 1. SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 9*1\nINTERNAL 1 (FREE) -1\n-1 9*1\n-999.\n" + start + start)
+        .package("LPF", "0 -888. 2\n1 1\n0 0\n1. 1.\n0 0\n0 0\nK HK 1. 2\n1 NONE LAND 1\n2 NONE LAND 1\n"
+                        "HILL HK 1. 2\n1 NONE LAND 2\n2 NONE LAND 2\n0\nCONSTANT 1.\n0\nCONSTANT 1.\n")
+        .package("ZONE", "1\nLAND\nINTERNAL 1 (FREE) -1\n5*1 5*2\n")
+        .package("RCH", "1 0\n1\nCONSTANT 2E-3\n")
+        .package("PCG", "100 50 1\n1E-6 1E-3 1. 2 0 0 1.\n")
+        .saveAll();
+    const std::string values = "HILL 1 1 " + std::to_string(HILL) + " .1 100 1E-9\nK 1 1 " + std::to_string(K) + " .1 100 1E-9\n";
+    return m.package("SEN", "2 " + ISENALL + " 0 2\n0 0 0 0\n" + values);
+  };
+  Model right = model("-1", 2, .7);
+  ASSERT_EQ(right.run(), 0) << right.screen;
+  const std::vector<double> heads = right.heads();
+  std::string HOB = "7 0 0\n1. 1.\n";
+  for (const int column : {2, 3, 4, 5, 7, 8, 10})
+    HOB += "H 1 1 " + std::to_string(column) + " 1 0. 0. 0. " + std::to_string(heads.at(column - 1)) + " .1 1 1\n";
+  Model m = model("0", 6, 2.1);
+  m.package("OBS", "xout 0\n").package("HOB", HOB).package("PES", "20 2. .01 0.\n0 -1 0 0 0 0. .001 1.5 0\n1 0 0\n.08 0. 0\n0 0 0\n");
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  expectLines(m, {"OBSERVATIONS THAT DON'T COUNT, SINCE THEIR CELLS ARE DRY: 3 OF 7",
+                  "WHAT WAS MEASURED TELLS NOTHING ABOUT HILL NOW: IT KEEPS ITS VALUE"});
+  EXPECT_NEAR(path(m).back(), .7, 1e-3) << m.read("xout._pa");
+}
+
 TEST(Estimation, NeedsAValueThatHasALogarithm) {
   Model m = conductivity(0, 1).model("no-logarithm");
   EXPECT_EQ(m.run(), 1);
@@ -201,7 +242,7 @@ TEST(Estimation, StopsWhenObservationsSayTooLittle) {
   same.method = "0 -1 0 0 0 0.0 1E-9 0 0";
   Model s = same.model("same");
   EXPECT_EQ(s.run(), 1);
-  expectLines(s, {"LEAST SQUARES COEFFICIENT MATRIX SINGULAR"});
+  expectLines(s, {"LEAST SQUARES COEFFICIENT MATRIX SINGULAR", "DOES NOT TELL WELP FROM PARAMETERS THAT ARE LISTED BEFORE IT"});
 }
 
 // Heads that don't converge end no estimation: the next values may be better ones. Those of the last simulation tell how good

@@ -48,6 +48,7 @@ TEST(ObservationErrors, StopWithWords) {
       {"HOB", "4 1 2", "4 1 1", "MAXM CAN NOT EQUAL 1"},
       {"HOB", "H1 1 1 1", "H1 1 1 4", "ROW OR COLUMN NUMBER INVALID"},
       {"HOB", "H1 1 1 1", "H1 3 1 1", "LAYER INVALID"},
+      {"HOB", "0. .25 -.25", "0. 25. -.25", "AN OFFSET IS NOT BETWEEN -0.5 AND 0.5"},
       {"HOB", "9 .1 1 1\nH2", "9 .1 3 1\nH2", "STAT-FLAG MUST BE 0, 1 OR 2"},
       {"HOB", "9 .1 1 1\nH2", "9 0. 1 1\nH2", "STATISTIC RELATED TO WEIGHT"},
       {"HOB", "1 .6 2 .4", "1 .5 2 .4", "DO NOT SUM TO 1.0"},

@@ -241,6 +241,7 @@ TEST(Start, AFileThatCannotGrowEndsTheRunInWords) {
 TEST(Start, AMistakeInTheInputKeepsTheLastResults) {
   Model m("start-keeps");
   writeDeck(m);
+  replace(m, "lpf.txt", "0\n0\n1\n", "1\n0\n1\n");  // a water table
   m.file("oc.txt", "HEAD SAVE UNIT 50\nPERIOD 1 STEP 1\nSAVE HEAD\n");
   m.file("m.nam", m.read("m.nam") + "OC 15 oc.txt\nDATA(BINARY) 50 heads.bin REPLACE\n");
   ASSERT_EQ(m.command("m.nam"), 0) << m.screen;
@@ -251,6 +252,8 @@ TEST(Start, AMistakeInTheInputKeepsTheLastResults) {
                              "OPEN/CLOSE heads.bin 1 (BINARY) 0", "ANOTHER UNIT USES THE FILE", ""},
                             {"the same by unit", "bas.txt", "INTERNAL 1 (FREE) 0\n10 5 0", "EXTERNAL 50 1 (BINARY) 0",
                              "THE FILE IS OPEN TO BE REPLACED, NOT TO BE READ", ""},
+                            {"a bottom above its top", "dis.txt", "-10", "10", "Negative cell thickness", ""},
+                            {"a given head below its cell", "bas.txt", "10 5 0", "10 5 -20", "CONSTANT-HEAD", ""},
                             {"results without a file", "oc.txt", "50", "51", " DATA(BINARY)  51  m.heads  REPLACE\n", ""}};
   for (const Fault& c : mistakes) {
     SCOPED_TRACE(c.what);
@@ -263,6 +266,27 @@ TEST(Start, AMistakeInTheInputKeepsTheLastResults) {
   }
   EXPECT_EQ(m.command("m.nam"), 0);
   EXPECT_TRUE(m.read("heads.bin") == heads);
+
+  // In a batch each model has results of its own to lose.
+  m.file("low.txt", std::regex_replace(m.read("dis.txt"), std::regex("-10"), "10")).file("low.bin", "old");
+  m.file("low.nam", std::regex_replace(std::regex_replace(m.read("m.nam"), std::regex("dis"), "low"), std::regex("heads.bin"), "low.bin"));
+  m.file("heads.bin", "old").file("aquilex.bf", "m.nam\nlow.nam\n");
+  EXPECT_EQ(m.command(""), 1);
+  EXPECT_TRUE(m.read("heads.bin") == heads);
+  EXPECT_EQ(m.read("low.bin"), "old");
+}
+
+// Where no water moves there is no equation to solve, but a result.
+TEST(Start, HeadsOfZeroReplaceOlderOnes) {
+  Model m("start-zero");
+  writeDeck(m);
+  replace(m, "bas.txt", "10 5 0", "0 0 0");
+  m.file("oc.txt", "HEAD SAVE UNIT 50\nPERIOD 1 STEP 1\nSAVE HEAD\n").file("heads.bin", "old").file("flows.bin", "old");
+  m.file("m.nam", m.read("m.nam") + "OC 15 oc.txt\nDATA(BINARY) 50 heads.bin REPLACE\nDATA(BINARY) 51 flows.bin REPLACE\n");
+  ASSERT_EQ(m.command("m.nam"), 0) << m.screen;
+  EXPECT_NE(m.read("m.lst").find("NO FLOW EQUATION TO SOLVE"), std::string::npos);
+  EXPECT_EQ(m.headRecords()[0].values, std::vector<double>(3));
+  EXPECT_EQ(m.read("flows.bin"), "");
 }
 
 TEST(Start, NameFileListsTwoListingsCommentsAndData) {

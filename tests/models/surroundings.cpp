@@ -78,13 +78,14 @@ TEST(Surroundings, TwoRunsDoNotWriteOneFile) {
 }
 
 // The files of wells, brooks and parameter values get their headings before all input is read. Transport asks for files and flows
-// that only a later time step needs.
+// that only a later time step needs. And some slips show only when the first heads are sought.
 TEST(Surroundings, ASlipInTheInputCostsNoResults) {
   const struct { std::string name, file, from, to; } slips[] = {{"fields", "fields.rch", "0.0005", "0.OOO5"},
                                                                 {"freshet", "freshet.hyd", "500.", "5OO."},
                                                                 {"dale", "dale.rch", "\nRAIN\n", "\nRAIM\n"},
                                                                 {"lagoon", "lagoon.qsl", "DATA   48", "#      48"},
-                                                                {"nitrate", "nitrate.wel", "31 CBC", "31"}};
+                                                                {"nitrate", "nitrate.wel", "31 CBC", "31"},
+                                                                {"dale", "dale.lpf", "\n1.\n", "\n1E308\n"}};
   for (const auto& [name, file, from, to] : slips) {
     Model m = Model::example(name);
     ASSERT_EQ(m.command(name), 0) << m.screen;

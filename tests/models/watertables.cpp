@@ -362,7 +362,7 @@ TEST(WaterTables, AWellThatDriesItsCellOnly) {
                          row(first - 2 * height, step) + "1 1 1 SS\n")
         .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\n" + row(first, step) + row(first, step))
         .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + k + "\n" + k + "E-2\n" + k + "E-1\n" + k + "E-2\n")
-        .package("DRN", "4 51\n4\n" + [&] {
+        .package("DRN", "4 51\n4\n" + [first = first, step = step] {
           std::string drains;
           for (int j = 0; j < 4; ++j)
             drains += "1 1 " + std::to_string(j + 1) + " " + std::to_string(first - step * j) + " 500\n";

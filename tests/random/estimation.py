@@ -2,7 +2,7 @@
 """Do estimations come to the best fit beside lakes, streams, wells and clay?
 
 Builds the models of sensitivities.py, simulates what would be measured in them, begins with values that are wrong by up to a factor
-of 2, and estimates. The data are exact, so the best fit has no residuals. Two kinds are added:
+of 3, and estimates. The data are exact, so the best fit has no residuals. Two kinds are added:
 
   paths  tracers tell the porosity of the ground, and not every parameter is estimated by its logarithm
   dry    heads are said to be measured in cells that are dry, too
@@ -10,6 +10,8 @@ of 2, and estimates. The data are exact, so the best fit has no residuals. Two k
   best   the sum of squares has fallen below a millionth of what it was
   worse  the program says that the values are at rest, but it has not
   none   it says that it found none, or why it has stopped
+
+The exit status is 1 when one is worse, or takes too long.
 
 usage: estimation.py PROGRAM [--kinds NAME ...] [--first N] [--models N] [--jobs N]
 """
@@ -97,7 +99,7 @@ def estimate(program, kind, seed):
         folder = pathlib.Path(name)
 
         def run():
-            return subprocess.run([program, 'm.nam'], cwd=folder, stdin=subprocess.DEVNULL, capture_output=True, timeout=200)
+            return subprocess.run([program, 'm.nam'], cwd=folder, stdin=subprocess.DEVNULL, capture_output=True, timeout=60)
         settle.write(folder, model)
         (folder / 'm.sen').write_text(model.sen('none'))
         if run().returncode:
@@ -110,7 +112,7 @@ def estimate(program, kind, seed):
                 return 'no model'
         logarithm = {name: int(kind != 'paths' or r.random() < 0.5) for name in model.values}
         sen = [[len(model.values), 0, 0, len(model.values)], [0, 0, 0, 0]]
-        sen += [[name, 1, logarithm[name], f'{value * 2 ** r.uniform(-1, 1):.9g}', value / 100, value * 100, 1e-20] for name, value in model.values.items()]
+        sen += [[name, 1, logarithm[name], f'{value * 3 ** r.uniform(-1, 1):.9g}', value / 100, value * 100, 1e-20] for name, value in model.values.items()]
         (folder / 'm.sen').write_text('\n'.join(map(models.text, sen)) + '\n')
         (folder / 'm.obs').write_text('m 0\n')
         (folder / 'm.hob').write_text(hob(model, measured(model, heads, kind == 'dry')))
@@ -138,6 +140,7 @@ def main():
     parser.add_argument('--kinds', nargs='+', default=list(KINDS))
     o = parser.parse_args()
     program = pathlib.Path(o.program).resolve()
+    failed = False
     with concurrent.futures.ThreadPoolExecutor(o.jobs) as pool:
         for kind in o.kinds:
             seeds = range(o.first, o.first + o.models)
@@ -147,6 +150,8 @@ def main():
             for seed, result in results.items():
                 if result[:5] in ('worse', 'none:'):
                     print(f'    {seed}: {result}', flush=True)
+                failed |= result.startswith('worse') or result == 'none: too long'
+    return failed
 
 
 if __name__ == '__main__':

@@ -74,12 +74,38 @@ TEST(Regression, KeepsConductivitiesPositive) {
     EXPECT_NEAR(r.B(), 0.21, 1e-7);
     EXPECT_TRUE(r.files.lists("  PARAMETER \"HKP       \" < 0 : NOT PHYSICALLY REASONABLE.")) << r.files.listing();
   }
+  Canals logarithm(210, 1);  // the full step ends at 4e-7
+  logarithm.pes.MAXCHANGE = 2;
+  logarithm.run(1);
+  EXPECT_NEAR(logarithm.B(), 2.1, 1e-6);
   Canals listed(21, 0), rain(21, 0, "RCH");
   listed.pes.IPNG = {0};
   for (Canals* may : {&listed, &rain}) {
     may->pes.MAXCHANGE = 2;
     may->run(1);
     EXPECT_NEAR(may->B(), -2.1, 1e-5);
+  }
+}
+
+// Of the second parameter there is only what the solver leaves open: it would ask for a change of any size, and hold up the first.
+TEST(Regression, NothingWaitsForAParameterThatNothingTells) {
+  for (const int LN : {0, 1}) {
+    Regression r({10, 20, 30}, 1);
+    r.parameter("RATE", "Q", 1, 0);
+    r.parameter("FAR", "HK", 5, LN);
+    r.pes.MAXCHANGE = 20;
+    r.pes.TOL = 0.01;
+    const auto model = [&](std::vector<double>& h, ObservationSensitivities& X) {
+      for (int i = 0; i < 3; ++i) h[i] = r.B() * (i + 1), X(0, i) = i + 1, X(1, i) = i == 1 ? 3e-9 : -1e-9;
+      X.open[1] = 1e-9;
+    };
+    EXPECT_EQ(r.run(10, model).size(), 2);
+    EXPECT_NEAR(r.B(0), 10, 1e-5);
+    EXPECT_NEAR(r.B(1), 5, 1e-6);
+    EXPECT_TRUE(r.files.lists("***WARNING***  WHAT WAS MEASURED TELLS NOTHING ABOUT FAR NOW")) << r.files.listing();
+    EXPECT_FALSE(r.pes.singular);
+    PES1GAU1AP(r.pes, r.sen, r.obs, *r.simulated, 2, r.parameters, r.files.units);  // with the final values
+    EXPECT_TRUE(r.pes.singular);
   }
 }
 
@@ -160,7 +186,7 @@ TEST(Regression, InverseOfAMatrix) {
   SquareMatrix A(3);
   A.values = {1, .5, .2, .5, 1, .7, .2, .7, 1};
   SquareMatrix factors = A;
-  ASSERT_TRUE(factor(factors));
+  ASSERT_EQ(factor(factors), 3);
   const SquareMatrix I = inverse(factors);
   for (int i = 0; i < 3; ++i)
     for (int j = 0; j < 3; ++j) {
