@@ -253,9 +253,7 @@ void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, U
 
 }  // namespace
 
-void GWF1BCF6AD(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow) {
-  startFromBottom(bcf.wetting, bcf.WETDRY, grid, time, flow);
-}
+void GWF1BCF6AD(Bcf& bcf, Flow& flow) { startFromBottom(bcf.wetting, bcf.grid, flow); }
 
 // ---- What others may ask ----
 
@@ -354,6 +352,7 @@ void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
   for (int k = 1; k < grid.NLAY; ++k)
     if (bcf.LAYFLOWTYPE(k) || bcf.LAYFLOWTYPE(k + 1)) conductDownwards(bcf, k, grid, flow);
   addStorage([&](int k) { return storageOf(bcf, k, time, flow); }, grid, time, flow);
+  dropStoredWater(bcf, time, flow);
   if (flow.easing) easeConductances(bcf, flow);
   limitLeakage(bcf, flow);
 }
@@ -363,5 +362,5 @@ void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
 void Bcf::prepare(const Time& time, const Parameters&, int, Flow& flow, Units& units) {
   GWF1BCF6RP(*this, grid, time, flow, units);
 }
-void Bcf::advance(const Time& time, Flow& flow) { GWF1BCF6AD(*this, grid, time, flow); }
+void Bcf::advance(const Time&, Flow& flow) { GWF1BCF6AD(*this, flow); }
 void Bcf::formulate(const Time& time, Flow& flow, Units& units) { GWF1BCF6FM(*this, grid, time, flow, units); }

@@ -64,5 +64,5 @@ struct Bcf final : FlowPackage {
 
 std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Space& space, Units& units);
 void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units);
-void GWF1BCF6AD(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow);
+void GWF1BCF6AD(Bcf& bcf, Flow& flow);
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units);

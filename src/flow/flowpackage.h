@@ -95,6 +95,8 @@ class FlowPackage {
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.
   virtual Inflow storage(int cell, const Time& time, const Flow& flow) const = 0;
+  // The same at the heads of the step, as a rate. Cells that fell dry have released all that they had.
+  double fromStorage(int cell, const Time& time, const Flow& flow) const;
   // What flows from the cell through one of its faces to the next column, row or layer, length³/time. Both heads count as
   // the equation of the cells has them: one below the top of its cell draws no more water from above.
   virtual double flowThrough(Face face, int cell, const Flow& flow) const;

@@ -1,5 +1,33 @@
 #include "flow/flowterms.h"
 
+#include <utility>
+
+void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
+  const Grid& grid = package.grid;
+  const int plane = grid.plane();
+  flow.falling = {};
+  flow.strandedWater = 0;
+  if (time.steady()) return;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (!package.LAYFLOWTYPE(k)) continue;
+    const Real* BOT = grid.bottom(k).data();
+    for (int t = 0, n = grid.cell(1, 1, k); t < plane; ++t, ++n) {
+      if (flow.IBOUND[n] != 0 || flow.HOLD[n] <= BOT[t]) continue;
+      const double head = std::exchange(flow.HNEW[n], BOT[t]), Q = package.storage(n, time, flow).at(BOT[t]);
+      flow.HNEW[n] = head;
+      int wet = n + plane;
+      while (wet < grid.nodes() && flow.IBOUND[wet] == 0) wet += plane;
+      if (wet >= grid.nodes()) {
+        flow.strandedWater += Q;
+        continue;
+      }
+      if (flow.falling.empty()) flow.falling = grid.cells<Real>();
+      for (int m = n; m < wet; m += plane) flow.falling[m] += Q;
+      if (flow.IBOUND[wet] > 0) flow.RIGHTSIDE[wet] -= Q;
+    }
+  }
+}
+
 void limitLeakage(const FlowPackage& package, Flow& flow) {
   const Grid& grid = package.grid;
   for (int k = 2; k <= grid.NLAY; ++k) {

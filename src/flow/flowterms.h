@@ -66,6 +66,11 @@ void differentiateByHead(MeanOf meanOf, const ChangingWithHead& rows, const Chan
   conductAlongColumns(changeOfOther(meanOf(columns.x), columns.dx), factor, grid, other[Face::Front].layer(k));
 }
 
+// A cell that falls dry in a transient time step leaves the equation, and would take along all water that it had when the step began.
+// That falls to the next cell below that is wet, at the same rate all the time. Nobody has to keep account of such cells: they are dry,
+// and their heads stood above their bottoms at the start.
+void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow);
+
 // A cell whose head is below its top hangs free of the layer above: the flow from there doesn't grow any more when the
 // head falls further. The matrix has this flow as if it did; the difference goes to the right-hand sides.
 void limitLeakage(const FlowPackage& package, Flow& flow);

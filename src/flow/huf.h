@@ -145,7 +145,7 @@ void GWF1HUF2LVDA1RPGD(Huf& huf, bool sensitivities, Parameters& parameters, Uni
 void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units);
 
 void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow& flow, Units& units);  // in every pass
-void GWF1HUF2AD(Huf& huf, const Time& time, Flow& flow);
+void GWF1HUF2AD(Huf& huf, Flow& flow);
 void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units);
 
 // What one unit conducts from a cell to one beside it, in the next or the last column or row.

@@ -452,7 +452,7 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
   printProperties(huf, parameters, units);
 }
 
-void GWF1HUF2AD(Huf& huf, const Time& time, Flow& flow) { startFromBottom(huf.wetting, huf.WETDRY, huf.grid, time, flow); }
+void GWF1HUF2AD(Huf& huf, Flow& flow) { startFromBottom(huf.wetting, huf.grid, flow); }
 
 namespace {
 
@@ -494,6 +494,7 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   if (huf.lvda)
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
   addStorage(huf, time, flow, units);
+  dropStoredWater(huf, time, flow);
   if (flow.easing) easeConductances(huf, flow);
   limitLeakage(huf, flow);
   huf.upperHalves.addSprings(huf, flow);
@@ -556,5 +557,5 @@ bool Huf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); 
 void Huf::prepare(const Time& time, const Parameters& parameters, int, Flow& flow, Units& units) {
   GWF1HUF2RPPA(*this, time, parameters, flow, units);
 }
-void Huf::advance(const Time& time, Flow& flow) { GWF1HUF2AD(*this, time, flow); }
+void Huf::advance(const Time&, Flow& flow) { GWF1HUF2AD(*this, flow); }
 void Huf::formulate(const Time& time, Flow& flow, Units& units) { GWF1HUF2FM(*this, time, flow, units); }

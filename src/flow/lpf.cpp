@@ -419,9 +419,7 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
 
 // ---- Time steps ----
 
-void GWF1LPF1AD(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) {
-  startFromBottom(lpf.wetting, lpf.WETDRY, grid, time, flow);
-}
+void GWF1LPF1AD(Lpf& lpf, Flow& flow) { startFromBottom(lpf.wetting, lpf.grid, flow); }
 
 // ---- What others may ask ----
 
@@ -487,6 +485,7 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
   for (int k = 1; k < grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);
+  dropStoredWater(lpf, time, flow);
   if (flow.easing) easeConductances(lpf, flow);
   limitLeakage(lpf, flow);
   lpf.upperHalves.addSprings(lpf, flow);
@@ -497,5 +496,5 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
 void Lpf::prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) {
   GWF1LPF1RPPA(*this, grid, time, parameters, ITERP, flow, units);
 }
-void Lpf::advance(const Time& time, Flow& flow) { GWF1LPF1AD(*this, grid, time, flow); }
+void Lpf::advance(const Time&, Flow& flow) { GWF1LPF1AD(*this, flow); }
 void Lpf::formulate(const Time& time, Flow& flow, Units& units) { GWF1LPF1FM(*this, grid, time, flow, units); }

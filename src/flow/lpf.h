@@ -81,7 +81,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, bool
 void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
 void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters& parameters, int ITERP, Flow& flow,
                   Units& units);  // in every pass: arrays from parameters, what depends on no head
-void GWF1LPF1AD(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow);
+void GWF1LPF1AD(Lpf& lpf, Flow& flow);
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units);
 
 // Stops the run when the sensitivities to a parameter are asked for that the package doesn't know: those of conductances by

@@ -120,16 +120,15 @@ void readWetting(Wetting& w, int layers, int IN, Units& units) {
   units.writeFree(IOUT, " IHDWET=", w.IHDWET);
 }
 
-void startFromBottom(Wetting& wetting, const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow) {
+void startFromBottom(Wetting& wetting, const Grid& grid, Flow& flow) {
   wetting.wetted.clear();
   wetting.told = false;
-  if (time.steady()) return;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const auto BOT = grid.bottom(k);
     const auto IBOUND = flow.IBOUND.layer(k);
     const auto HOLD = flow.HOLD.layer(k);
-    for (std::size_t t = 0; t < WETDRY[k].size(); ++t)
-      if (IBOUND[t] == 0 && WETDRY[k][t] != 0) HOLD[t] = BOT[t];
+    for (int t = 0; t < grid.plane(); ++t)
+      if (IBOUND[t] == 0) HOLD[t] = BOT[t];
   }
 }
 

@@ -81,8 +81,8 @@ inline bool isDry(double b, double height, int IBOUNDbelow) { return b <= thinne
 
 class Conversions;
 
-// At the start of a time step: a dry cell that becomes wet during a transient time step fills its storage from its bottom.
-void startFromBottom(Wetting& wetting, const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow);
+// At the start of a time step: the water of dry cells stands at their bottoms. One that becomes wet fills its storage from there.
+void startFromBottom(Wetting& wetting, const Grid& grid, Flow& flow);
 
 // Wets the dry cells of a layer that a neighbour's head has reached. They keep JUST_WET until the layer's pass ends.
 void wetCells(Wetting& wetting, const std::vector<Real>& WETDRY, int layer, const Grid& grid, Flow& flow,
