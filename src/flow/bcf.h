@@ -54,6 +54,8 @@ struct Bcf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
+  void refuseThickness(int cell, Units& units) const override;
+  [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
   void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;

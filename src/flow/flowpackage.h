@@ -90,6 +90,10 @@ class FlowPackage {
   // Water that comes down between layers is that of the equation, though the heads have changed since.
   virtual bool atRest(const Flow&) const { return true; }
 
+  // Why the run can't go on, in the package's own words. One that needs no bottom below the top returns from the first.
+  virtual void refuseThickness(int /*cell*/, Units&) const {}
+  [[noreturn]] virtual void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const = 0;
+
   virtual void keepDry(const std::vector<int>& /*cells*/, const Flow&) {}  // in this time step: see wetting.h
 
   // ---- Cells ----

@@ -118,6 +118,7 @@ struct Huf final : FlowPackage {
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
+  [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
   void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,

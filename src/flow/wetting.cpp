@@ -3,6 +3,8 @@
 #include <cmath>
 #include <utility>
 
+#include "flow/saturatedlayer.h"
+
 namespace {
 
 // Water around a dry cell stands so high that neither a well nor a slope explains it: it can't leave, since the cell is dry.
@@ -132,16 +134,37 @@ void startFromBottom(Wetting& wetting, const Grid& grid, Flow& flow) {
   }
 }
 
-void wetCells(Wetting& wetting, const std::vector<Real>& WETDRY, int k, const Grid& grid, Flow& flow,
-              Conversions& conversions) {
-  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-    if (flow.IBOUND[n] != 0 || WETDRY[t] == 0) continue;
-    const auto head = wetting.newHead(n, WETDRY[t], grid, flow);
-    if (!head) continue;
-    conversions.add("WET", n);
-    flow.HNEW[n] = *head;
-    flow.IBOUND[n] = Wetting::JUST_WET;
+void wetAndDry(Wetting& wetting, const Planes& WETDRY, const FlowPackage& package, int k, const Time& time, Flow& flow, Units& units) {
+  const Grid& grid = package.grid;
+  const std::vector<Real>& W = WETDRY[k];
+  const SaturatedLayer layer(package, k, flow);
+  Conversions conversions(package, k, time, flow, units);
+  const bool wets = !W.empty() && wetting.tried(flow.KOUTER);
+  const int first = grid.cell(1, 1, k);
+
+  const auto wet = [&](int t) {
+    if (layer.IBOUND[t] != 0 || W[t] == 0) return;
+    const auto head = wetting.newHead(first + t, W[t], grid, flow);
+    if (!head) return;
+    conversions.add("WET", first + t);
+    flow.putBack(first + t, *head);
+    flow.IBOUND[first + t] = Wetting::JUST_WET;
+  };
+  for (int t = 0; t < grid.plane() && wets && !wetting.inTurn; ++t) wet(t);
+
+  for (int t = 0, n = first; t < grid.plane(); ++t, ++n) {
+    if (wets && wetting.inTurn) wet(t);
+    if (layer.IBOUND[t] == 0) continue;
+    const double height = double{layer.TOP[t]} - layer.BOT[t];
+    if (height < 0) package.refuseThickness(n, units);
+    if (flow.easing || !isDry(layer.thickness(t), height, flow.IBOUND[n + grid.plane()])) continue;
+    conversions.add("DRY", n);
+    if (flow.IBOUND[n] < 0) package.refuseDryConstantHead(n, time, flow, units);
+    flow.takeOut(n, package.HDRY);
   }
+  conversions.print();
+  wetting.tellGivenUp(grid, units);
+  if (wets) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 }
 
 void Conversions::add(const char* marker, int cell) {

@@ -50,6 +50,10 @@ struct Flow {
   int KOUTER = 0;             // outer iteration of the time step, from 1
   int MXITER = 0;             // the largest number of them: with 1 these equations are the last ones
 
+  // A cell that is dry, or out of the model, shows a head that means nothing.
+  void takeOut(int cell, double shown) { IBOUND[cell] = 0, HNEW[cell] = shown; }
+  void putBack(int cell, double head) { IBOUND[cell] = 1, HNEW[cell] = head; }
+
   bool anyVariableHead() const {
     return std::ranges::any_of(IBOUND.all(), [](int status) { return status > 0; });
   }
