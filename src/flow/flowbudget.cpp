@@ -9,6 +9,12 @@ void storageBudget(const FlowPackage& package, const Time& time, const Flow& flo
   const bool saved = FlowOutput(package.CBUNIT, budget.saving).saves();
   Cells<Real> released = saved ? grid.cells<Real>() : Cells<Real>();
 
+  if (const auto& [cells, first, rate] = flow.stranded; cells > 0) {
+    const Place at = grid.place(first);
+    units.warn(units.LIST, "('CELLS THAT FELL DRY, WITH NONE BELOW THEM TO TAKE THEIR WATER:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,"
+                           "', COLUMN',I6,/,' A VOLUME OF',1P,G13.5,' IS LOST')"_f, cells, at.layer, at.row, at.column, rate * time.DELT);
+  }
+
   Rates rates;
   for (int n = 0; n < grid.nodes(); ++n) {
     const double Q = package.fromStorage(n, time, flow);

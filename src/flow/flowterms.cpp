@@ -6,7 +6,7 @@ void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
   const Grid& grid = package.grid;
   const int plane = grid.plane();
   flow.falling = {};
-  flow.strandedWater = 0;
+  flow.stranded = {};
   if (time.steady()) return;
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!package.LAYFLOWTYPE(k)) continue;
@@ -18,7 +18,8 @@ void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
       int wet = n + plane;
       while (wet < grid.nodes() && flow.IBOUND[wet] == 0) wet += plane;
       if (wet >= grid.nodes()) {
-        flow.strandedWater += Q;
+        if (flow.stranded.cells++ == 0) flow.stranded.first = n;
+        flow.stranded.rate += Q;
         continue;
       }
       if (flow.falling.empty()) flow.falling = grid.cells<Real>();

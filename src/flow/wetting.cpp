@@ -13,23 +13,36 @@ bool drowns(int n, int neighbour, const Grid& grid, const Flow& flow) {
   return flow.HNEW[neighbour] > std::max<double>(TOP, grid.topOf(neighbour)) + 5 * (TOP - grid.bottomOf(n));
 }
 
+// The first of the cells beside it in its layer from which water comes.
+template <class Comes>
+std::optional<int> beside(int n, const Grid& grid, Comes comes) {
+  const auto [layer, row, column] = grid.place(n);
+  if (column > 1 && comes(n - 1)) return n - 1;
+  if (column < grid.NCOL && comes(n + 1)) return n + 1;
+  if (row > 1 && comes(n - grid.NCOL)) return n - grid.NCOL;
+  if (row < grid.NROW && comes(n + grid.NCOL)) return n + grid.NCOL;
+  return {};
+}
+
 }  // namespace
+
+bool waterEnters(int n, const Grid& grid, const Flow& flow) {
+  constexpr double TRACE = 0.01;  // of the cell's height
+  const int below = n + grid.plane();
+  const double BOT = grid.bottomOf(n);
+  if (flow.IBOUND[below] != 0 && flow.HNEW[below] > BOT + TRACE * (grid.topOf(n) - BOT)) return true;
+  return beside(n, grid, [&](int m) { return flow.IBOUND[m] > 0 && drowns(n, m, grid, flow); }).has_value();
+}
 
 std::optional<int> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
   if (WETDRY == 0) return {};
   const double threshold = grid.bottomOf(n) + std::abs(WETDRY);
-  const auto [layer, row, column] = grid.place(n);
-  const auto wets = [&](bool exists, int neighbour) {
-    return exists && flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET &&
-           flow.HNEW[neighbour] >= threshold;
+  const auto wets = [&](int neighbour) {
+    return flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET && flow.HNEW[neighbour] >= threshold;
   };
-  if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return below;
+  if (const int below = n + grid.plane(); wets(below)) return below;
   if (WETDRY < 0) return {};
-  if (wets(column > 1, n - 1)) return n - 1;
-  if (wets(column < grid.NCOL, n + 1)) return n + 1;
-  if (wets(row > 1, n - grid.NCOL)) return n - grid.NCOL;
-  if (wets(row < grid.NROW, n + grid.NCOL)) return n + grid.NCOL;
-  return {};
+  return beside(n, grid, wets);
 }
 
 std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) {

@@ -80,6 +80,10 @@ inline double thinnestWater(double height, int IBOUNDbelow) {
 }
 inline bool isDry(double b, double height, int IBOUNDbelow) { return b <= thinnestWater(height, IBOUNDbelow); }
 
+// Whether the water around a dry cell would flow into it, were it not dry. That below it rises into it. Beside it water can stand higher,
+// since it passes by on a slope or sinks towards a well: it would come only where it is so high that it has no other way.
+bool waterEnters(int cell, const Grid& grid, const Flow& flow);
+
 class Conversions;
 
 // At the start of a time step: the water of dry cells stands at their bottoms. One that becomes wet fills its storage from there.

@@ -40,8 +40,12 @@ struct Flow {
   Cells<Real> CONDVERT;    // conductance to the next layer
   Cells<Real> HCOEF;       // factor of the cell's own head
   Cells<Real> RIGHTSIDE;
-  Cells<Real> falling;     // water of cells that fell dry in this time step, as it passes lower faces of dry cells; empty without any
-  double strandedWater = 0;  // what such cells had where none below could take it, length³/time
+  Cells<Real> falling;     // water of cells that fell dry in this time step, where it passes the lower faces of dry cells, length³/time;
+                           // empty when there is none
+  struct {
+    int cells = 0, first = 0;
+    double rate = 0;
+  } stranded;              // what such cells had where none below could take it
   std::vector<SharedLevel> levels;
   std::vector<SharedLevel::Member> members;  // cells of the levels, one level after another
   Easing* easing = nullptr;   // while heads are approached from afar: see flow/easing.h

@@ -392,7 +392,7 @@ TEST(WaterTables, DryCellsHoldDownTheWaterBelowThem) {
         .package("PCG", "100 50 1\n1e-5 1e-3 1 0 0 1 1\n")
         .saveAll();
     ASSERT_EQ(m.run(), 0) << m.screen;
-    EXPECT_EQ(m.lists("DRY CELLS INTO WHICH WATER FROM BELOW WOULD RISE:       2. THE FIRST IS IN LAYER   1, ROW     1, "
+    EXPECT_EQ(m.lists("DRY CELLS INTO WHICH THE WATER AROUND THEM WOULD FLOW:       2. THE FIRST IS IN LAYER   1, ROW     1, "
                       "COLUMN     1\n A WETTABLE LAYER LETS IT IN"), !wettable) << m.listing();
   }
 }
