@@ -39,14 +39,15 @@ void findWhatStays(Transport& t) {
     if (t.water.IBOUND[face.cell] != 0) stays[face.cell] += face.flow * t.moves.TIMV;
 }
 
-// The flow model forgets the water of cells that go dry, and fills them anew when they get wet again. So their solute stays behind.
-void leaveDriedCells(Transport& t) {
+// Cells that go dry keep what their water doesn't take along when it falls to those below.
+void leaveDriedCells(const Time& time, Transport& t) {
   Ellam& e = *t.ellam;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] != 0 || e.room[n] == 0) continue;
     t.budget.leaveOnRock(n, e.room[n], e.room[n] * e.C[n]);
     e.room[n] = e.C[n] = 0;
   }
+  takeFallenWater(t, time, [&](int n, double volume) { return t.budget.takeFromRock(n, volume, t.solute.CONC[n]); });
 }
 
 // Cells without room have no water yet.
@@ -178,7 +179,7 @@ void levelWater(Transport& t, Units& units) {
 
 void prepareEllam(const Time& time, Transport& t, Units& units) {
   Ellam& e = *t.ellam;
-  leaveDriedCells(t);
+  leaveDriedCells(time, t);
   startNewCells(t);
   shiftWaterTable(time, t, units);
   findWhatStays(t);

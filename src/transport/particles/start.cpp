@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "transport/flowstep/newwater.h"
 #include "transport/state/schedule.h"
 
 namespace {
@@ -79,6 +80,21 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
   noteWhatIsThere(transport.subgrid, transport.water, transport.solute, transport.budget);
   SMOC5GEN(transport.subgrid, options, transport.water, transport.solute, transport.particles, units);
   writeParticles(time, transport, units);
+}
+
+void emptyDriedCells(const Time& time, Transport& t) {
+  std::vector<int> emptied;
+  takeFallenWater(t, time, [&](int n, double volume) {
+    const double mass = volume * t.solute.CONC[n];
+    if (t.particles.NPCELL[n] == 0) t.budget.find(mass, 1);  // solute begins with this step
+    emptied.push_back(n);
+    return mass;
+  });
+  if (emptied.empty()) return;
+  t.particles.unlisted = 0;
+  for (int ip = 0; ip < t.particles.NP(); ++ip)
+    if (std::ranges::binary_search(emptied, t.particles.table[ip].cell)) t.particles.vacate(ip);
+  for (int n : emptied) t.solute.CONC[n] = t.options.CONCINACT;
 }
 
 void writeParticles(const Time& time, const Transport& transport, Units& units) {
