@@ -18,7 +18,9 @@ void startEllam(Transport& t) {
     e.C[n] = t.solute.CONC[n];
     e.room[n] = ELLNODEMASS(t, n);
   }
+  const Cells<Real> CONC = t.solute.CONC;
   ELLMATVEC(t);
+  t.solute.CONC = CONC;  // the water of cells that have just fallen dry has theirs
   t.budget.dissolved.initial = e.stored.dissolved;
   t.budget.sorbed.initial = e.stored.sorbed;
 }
@@ -47,7 +49,12 @@ void leaveDriedCells(const Time& time, Transport& t) {
     t.budget.leaveOnRock(n, e.room[n], e.room[n] * e.C[n]);
     e.room[n] = e.C[n] = 0;
   }
-  takeFallenWater(t, time, [&](int n, double volume) { return t.budget.takeFromRock(n, volume, t.solute.CONC[n]); });
+  takeFallenWater(t, time, [&](int n, double volume) {
+    const double C = t.solute.CONC[n];
+    if (t.budget.leftOnRock[n].room > 0) return t.budget.takeFromRock(n, volume, C);
+    t.budget.find(volume * C, 1);  // solute begins with this step
+    return volume * C;
+  });
 }
 
 // Cells without room have no water yet.
