@@ -1,6 +1,15 @@
 #include "flow/flowterms.h"
 
-#include <utility>
+namespace {
+
+// The next cell below a dry one that has water; beyond all cells when there is none.
+int nextWet(int cell, const Grid& grid, const Flow& flow) {
+  do cell += grid.plane();
+  while (cell < grid.nodes() && flow.IBOUND[cell] == 0);
+  return cell;
+}
+
+}  // namespace
 
 void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
   const Grid& grid = package.grid;
@@ -13,10 +22,8 @@ void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
     const Real* BOT = grid.bottom(k).data();
     for (int t = 0, n = grid.cell(1, 1, k); t < plane; ++t, ++n) {
       if (flow.IBOUND[n] != 0 || flow.HOLD[n] <= BOT[t]) continue;
-      const double head = std::exchange(flow.HNEW[n], BOT[t]), Q = package.storage(n, time, flow).at(BOT[t]);
-      flow.HNEW[n] = head;
-      int wet = n + plane;
-      while (wet < grid.nodes() && flow.IBOUND[wet] == 0) wet += plane;
+      const double Q = package.storage(n, time, flow).at(BOT[t]);
+      const int wet = nextWet(n, grid, flow);
       if (wet >= grid.nodes()) {
         if (flow.stranded.cells++ == 0) flow.stranded.first = n;
         flow.stranded.rate += Q;
@@ -26,6 +33,16 @@ void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
       for (int m = n; m < wet; m += plane) flow.falling[m] += Q;
       if (flow.IBOUND[wet] > 0) flow.RIGHTSIDE[wet] -= Q;
     }
+  }
+}
+
+void passDown(Cells<Real>& released, const Grid& grid, const Flow& flow) {
+  if (flow.falling.empty()) return;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] != 0 || released[n] == 0) continue;
+    const int wet = nextWet(n, grid, flow);
+    if (wet < grid.nodes() && flow.IBOUND[wet] > 0) released[wet] += released[n];
+    released[n] = 0;
   }
 }
 

@@ -161,7 +161,7 @@ Inflow operator+(const Inflow& a, const Inflow& b) {
 }  // namespace
 
 Inflow Huf::storage(int cell, const Time& time, const Flow& flow) const {
-  const double RATE = 1.0 / time.DELT, S = SCAP[cell] * RATE, HOLD = flow.HOLD[cell], HNEW = flow.HNEW[cell];
+  const double RATE = 1.0 / time.DELT, S = SCAP[cell] * RATE, HOLD = flow.HOLD[cell], HNEW = headOf(cell, grid, flow);
   if (LTHUF[grid.layerOf(cell)] == 0) return {.slope = S, .level = HOLD};
   const double TOP = grid.topOf(cell);
   Inflow total = released(S, HOLD, HNEW, TOP, std::numeric_limits<double>::infinity());
@@ -175,7 +175,7 @@ Inflow Huf::storage(int cell, const Time& time, const Flow& flow) const {
 void Huf::storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const {
   for (int n = 0; n < grid.nodes(); ++n) {
     const double HOLD = flow.HOLD[n];
-    if (flow.IBOUND[n] <= 0) continue;
+    if (flow.IBOUND[n] < 0) continue;
     double S = SCAP[n];
     if (LTHUF[grid.layerOf(n)] != 0 && HOLD <= grid.topOf(n)) {
       S = 0;
