@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "driver/phases.h"
+#include "flow/wetting.h"
 #include "stress/fhb.h"
 #include "stress/ghb.h"
 #include "stress/rch.h"
@@ -62,22 +63,21 @@ class DryCells {
   }
 
   // A dry cell conducts nothing, and only a wettable one comes back. So water that stands in the layer above it can't seep down to
-  // a water table below, as it would if one layer took the place of the two; and water below that stands higher than its bottom
-  // can't rise into it, nor reach a spring there.
+  // a water table below, as it would if one layer took the place of the two; and water around it that stands higher can't flow into it,
+  // nor reach a spring there.
   void tellCutOffWater() const {
     const int layer = grid.plane();
-    std::vector<int> above, below;
+    std::vector<int> above, around;
     for (int n = 0; n < grid.nodes(); ++n) {
       if (!isDry(n)) continue;
+      if (!pass.flowPackage->canBecomeWet(n) && waterEnters(n, grid, pass.flow)) around.push_back(n);
       int next = n;
       while (isDry(next)) next += layer;
       if (next >= grid.nodes() || pass.flow.IBOUND[next] == 0) continue;
       if (n >= layer && pass.flow.IBOUND[n - layer] != 0) above.push_back(n);
-      const double rise = pass.flow.HNEW[next] - grid.bottomOf(n), height = grid.topOf(n) - grid.bottomOf(n);
-      if (next == n + layer && !pass.flowPackage->canBecomeWet(n) && rise > height / 10) below.push_back(n);
     }
     tellMore(above, told.above, "DRY CELLS THAT CUT OFF THE WATER ABOVE THEM FROM THAT BELOW", "ONE LAYER IN PLACE OF TWO LETS IT PASS");
-    tellMore(below, told.below, "DRY CELLS INTO WHICH WATER FROM BELOW WOULD RISE", "A WETTABLE LAYER LETS IT IN");
+    tellMore(around, told.around, "DRY CELLS INTO WHICH THE WATER AROUND THEM WOULD FLOW", "A WETTABLE LAYER LETS IT IN");
   }
 
  private:

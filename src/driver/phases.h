@@ -12,7 +12,7 @@ struct ToldCells {
     double part = 0;  // of all water that the package would bring
   };
   std::map<std::string_view, Lost> lost;  // by package
-  std::size_t above = 0, below = 0;       // cells that cut off the water there
+  std::size_t above = 0, around = 0;      // cells that cut off the water there
 };
 
 // The phases of a run, in their order. Each is a list of plain calls, package after package; the order differs from phase

@@ -118,7 +118,7 @@ void takeOut(const std::vector<Region>& sealed, std::set<int>& told, const Grid&
       units.warn(units.LIST, "('CELLS FROM WHICH NO WATER CAN FLOW OUT:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,"
                              "' THEY BECOME NO-FLOW CELLS, AND A RATE OF',1P,G13.5,' FROM OUTSIDE IS LEFT OUT')"_f,
                  region.cells.size(), at.layer, at.row, at.column, region.inflow);
-    for (const int n : region.cells) flow.IBOUND[n] = 0, flow.HNEW[n] = flow.HNOFLO;
+    for (const int n : region.cells) flow.takeOut(n, flow.HNOFLO);
   }
 }
 

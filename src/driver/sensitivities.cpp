@@ -7,6 +7,7 @@
 #include "driver/answers.h"
 #include "driver/phases.h"
 #include "driver/sensitivityoutput.h"
+#include "flow/flowterms.h"
 #include "obs/observations.h"
 #include "sen/equation.h"
 #include "sen/pes.h"
@@ -96,6 +97,7 @@ void differentiate(Run& r, int i, Cells<Real>& rightSide) {
   if (p.time.steady() || !stores) return;
   Cells<Real> released = r.grid.cells<Real>();
   p.flowPackage->storageByParameter(parameter, parameters, p.time, p.flow, released);
+  passDown(released, r.grid, p.flow);
   for (int n = 0; n < r.grid.nodes(); ++n) rightSide[n] -= released[n];
 }
 
@@ -192,9 +194,9 @@ void begin(Run& r, int IP, Cells<Real>& fixed) {
   HeadSensitivities& s = *p.sensitivities;
   const int i = r.sen->IESTLIST[IP];
   SSEN1BAS6GETPAR(*r.sen, IP, s, r.units);
-  forgetDryCells(p.flow, s.SNEW);
   fixed.fill(0);
-  if (!p.time.steady()) addOldStorage(s, p.flow, fixed);
+  if (!p.time.steady()) addOldStorage(s, r.grid, p.flow, fixed);
+  forgetDryCells(p.flow, s.SNEW);
   beginAnswers(r, IP, fixed);
   if (p.chd) SEN1CHD6FM(*p.chd, r.parameters.table[i], r.grid, p.time, s.SNEW, r.units);
   differentiate(r, i, fixed);

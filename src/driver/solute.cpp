@@ -11,6 +11,7 @@
 #include "transport/flowstep/barriers.h"
 #include "transport/flowstep/coefficients.h"
 #include "transport/flowstep/faceflows.h"
+#include "transport/flowstep/newwater.h"
 #include "transport/flowstep/stability.h"
 #include "transport/flowstep/thickness.h"
 #include "transport/input/define.h"
@@ -59,6 +60,7 @@ DispersionLimit takeFlows(Run& r, Pass& p, Transport& t) {
   if (p.fhb) QSL1FHB1HD(*p.fhb, r.grid, p.time, t, units);
   QSL1SRCINIT(*p.flowPackage, t);
   QSL1SGBFLX(*p.flowPackage, p.flow, t.subgrid, t.water);
+  addFallenWater(*p.flowPackage, p.time, p.flow, t);
   const DispersionLimit limit = t.options.disperses() ? DSP1FM(p.time, t, units) : DispersionLimit{};
   if (t.files.has("BFLX")) QSL1CHBFLX(r.grid, p.flow, t, units);
   for (const OutsideWater& water : p.budget.water) takeWater(water, r.grid, p.time, p.flow, t, units);
@@ -71,6 +73,7 @@ void divideStep(Run& r, Pass& p, Transport& t, const DispersionLimit& dispersion
   if (t.implicit)
     QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
   if (t.ellam) prepareEllam(p.time, t, r.units);
+  else if (!t.weighted) emptyDriedCells(p.time, t);
   if (t.weighted) PTWT1SRC(*p.flowPackage, p.time, t, r.units);
 }
 

@@ -160,7 +160,7 @@ void SteadyHeads::dryEmptyCells() {
     const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
       if (flow.IBOUND[n] > 0 && flow.HNEW[n] - BOT[t] < 10 * THINNEST_EASED * (double{TOP[t]} - BOT[t]))
-        flow.IBOUND[n] = 0, flow.HNEW[n] = p.flowPackage->HDRY, emptied[n] = true;
+        flow.takeOut(n, p.flowPackage->HDRY), emptied[n] = true;
   }
 }
 
@@ -172,7 +172,7 @@ void SteadyHeads::dryWhatStaysEmpty(const Newton& newton) {
     const double BOT = grid.bottomOf(n);
     const bool mayStay = !returned[n] && flow.HNEW[n] - BOT > 0.01 * (grid.topOf(n) - BOT);
     if (mayStay || newton.inflow(n) > -0.05 * newton.imbalance) continue;
-    flow.IBOUND[n] = 0, flow.HNEW[n] = p.flowPackage->HDRY, emptied[n] = true;
+    flow.takeOut(n, p.flowPackage->HDRY), emptied[n] = true;
   }
 }
 

@@ -5,6 +5,7 @@
 #include "flow/easing.h"
 #include "flow/flowterms.h"
 #include "flow/interblock.h"
+#include "flow/saturatedlayer.h"
 #include "util/arrays.h"
 
 Bcf::Bcf(const Grid& grid)
@@ -12,7 +13,9 @@ Bcf::Bcf(const Grid& grid)
                          "(1X,'LAYER',I3,'   ROW',I4,'   COL',I4,'   RATE',1P,G15.6)"_f,
                          "(/1X,'CELL CONVERSIONS FOR ITER.=',I3,'  LAYER=',I3,'  STEP=',I3,'  PERIOD=',I3,'   (ROW,COL)')"_f}),
       LTBCF(grid.NLAY), LAVBCF(grid.NLAY), ANICOLROW(grid.NLAY), TRANSMIS(grid.NLAY), HYDCONDR(grid.NLAY),
-      STORCAP1(grid.NLAY), STORCAP2(grid.NLAY), WETDRY(grid.NLAY), CONDVERTSAVE(grid.NLAY) {}
+      STORCAP1(grid.NLAY), STORCAP2(grid.NLAY), WETDRY(grid.NLAY), CONDVERTSAVE(grid.NLAY) {
+  wetting.inTurn = true;
+}
 
 // ---- Definition ----
 
@@ -194,68 +197,19 @@ void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
 
 namespace {
 
-void goDry(const Bcf& bcf, int n, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  if (flow.IBOUND[n] < 0) {
-    const Place at = grid.place(n);
-    units.write(units.LIST,
-                "(/1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED',/1X,'LAYER=',I2,'   ROW=',I3,"
-                "'   COLUMN=',I3,'   ITERATION=',I3,'   TIME STEP=',I3,'   STRESS PERIOD=',I3)"_f,
-                at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
-    USTOP();
+// Finds what the cells of a layer conduct.
+void saturate(Bcf& bcf, int k, const Flow& flow) {
+  const SaturatedLayer layer(bcf, k, flow);
+  for (int t = 0; t < bcf.grid.plane(); ++t) {
+    const double K = layer.IBOUND[t] != 0 ? std::max(0.0, double{bcf.HYDCONDR[k][t]}) : 0;
+    bcf.thickness[t] = layer.thickness(t);
+    bcf.conducted[t] = bcf.LAVBCF[k] == 30 ? K : K * bcf.thickness[t];
   }
-  flow.HNEW[n] = bcf.HDRY;
-  flow.IBOUND[n] = 0;
-}
-
-// The saturated thickness of a cell with flow; 0 or less when the head is at its bottom or below.
-double saturatedThickness(const Bcf& bcf, int k, int n, int t, const Grid& grid, const Flow& flow, Units& units) {
-  const double h = flow.HNEW[n], TOP = grid.top(k)[t], BOT = grid.bottom(k)[t];
-  if (bcf.LTBCF[k] == 1) return h - BOT;
-  if (TOP < BOT) {
-    const Place at = grid.place(n);
-    units.write(units.LIST, "(1X,'Negative cell thickness at (Layer,row,col)',I4,',',I4,',',I4)"_f, at.layer, at.row,
-                at.column);
-    USTOP();
-  }
-  return std::min(h, TOP) - BOT;
-}
-
-// Wets and dries the cells of a layer in one sweep, and finds what they conduct.
-void saturate(Bcf& bcf, int k, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  Conversions conversions(bcf, k, time, flow, units);
-  const bool wetting = bcf.IWETFLAG != 0 && bcf.wetting.tried(flow.KOUTER);
-  const bool unconfinedMean = bcf.LAVBCF[k] == 30;
-
-  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-    bcf.thickness[t] = bcf.conducted[t] = 0;
-    if (flow.IBOUND[n] == 0) {
-      if (!wetting || bcf.WETDRY[k][t] == 0) continue;
-      const auto head = bcf.wetting.newHead(n, bcf.WETDRY[k][t], grid, flow);
-      if (!head) continue;
-      flow.HNEW[n] = *head;
-      flow.IBOUND[n] = Wetting::JUST_WET;
-      conversions.add("WET", n);
-    }
-    const double b = saturatedThickness(bcf, k, n, t, grid, flow, units);
-    if (flow.easing || !isDry(b, double{grid.top(k)[t]} - grid.bottom(k)[t], flow.IBOUND[n + grid.plane()])) {
-      const double K = std::max(0.0, double{bcf.HYDCONDR[k][t]});
-      bcf.thickness[t] = b;
-      bcf.conducted[t] = unconfinedMean ? K : K * b;
-      continue;
-    }
-    conversions.add("DRY", n);
-    goDry(bcf, n, grid, time, flow, units);
-  }
-  conversions.print();
-  bcf.wetting.tellGivenUp(grid, units);
-  if (wetting) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 }
 
 }  // namespace
 
-void GWF1BCF6AD(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow) {
-  startFromBottom(bcf.wetting, bcf.WETDRY, grid, time, flow);
-}
+void GWF1BCF6AD(Bcf& bcf, Flow& flow) { startFromBottom(bcf.wetting, bcf.grid, flow); }
 
 // ---- What others may ask ----
 
@@ -278,13 +232,13 @@ void Bcf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& ot
     ChangingWithHead layer(grid.plane());
     Plane b(static_cast<std::size_t>(grid.plane()));
     const bool ownMean = LAVBCF[k] == 30;  // thickness has a mean of its own
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      if (flow.IBOUND[n] == 0) continue;
-      const double h = flow.HNEW[n], K = std::max(0.0, double{HYDCONDR[k][t]}), TOP = grid.top(k)[t];
-      const bool hasWaterTable = LTBCF[k] == 1 || h < TOP;
-      b[t] = (hasWaterTable ? h : TOP) - grid.bottom(k)[t];
+    const SaturatedLayer water(*this, k, flow);
+    for (int t = 0; t < grid.plane(); ++t) {
+      if (water.IBOUND[t] == 0) continue;
+      const double K = std::max(0.0, double{HYDCONDR[k][t]});
+      b[t] = water.thickness(t);
       layer.x[t] = ownMean ? K : K * b[t];
-      if (hasWaterTable) layer.dx[t] = ownMean ? 1 : K;
+      if (water.hasWaterTable(t)) layer.dx[t] = ownMean ? 1 : K;
     }
     const auto by = [&](auto meanOf) {
       differentiateByHead(meanOf, layer, layer, std::max(0.0, double{ANICOLROW[k]}), k, grid, first, other);
@@ -342,18 +296,36 @@ std::optional<double> Bcf::specificYield(int cell) const {
   return S[cell % grid.plane()] / grid.areaOf(cell);
 }
 
+void Bcf::refuseThickness(int cell, Units& units) const {
+  const Place at = grid.place(cell);
+  if (LTBCF[at.layer] == 1) return;
+  units.write(units.LIST, "(1X,'Negative cell thickness at (Layer,row,col)',I4,',',I4,',',I4)"_f, at.layer, at.row, at.column);
+  USTOP();
+}
+
+void Bcf::refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const {
+  const Place at = grid.place(cell);
+  units.write(units.LIST,
+              "(/1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED',/1X,'LAYER=',I2,'   ROW=',I3,"
+              "'   COLUMN=',I3,'   ITERATION=',I3,'   TIME STEP=',I3,'   STRESS PERIOD=',I3)"_f,
+              at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
+  USTOP();
+}
+
 bool Bcf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   bcf.wetting.keepWater(grid, flow);
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!bcf.LAYFLOWTYPE(k)) continue;
-    saturate(bcf, k, grid, time, flow, units);
+    wetAndDry(bcf.wetting, bcf.WETDRY, bcf, k, time, flow, units);
+    saturate(bcf, k, flow);
     conduct(bcf, k, grid, flow);
   }
   for (int k = 1; k < grid.NLAY; ++k)
     if (bcf.LAYFLOWTYPE(k) || bcf.LAYFLOWTYPE(k + 1)) conductDownwards(bcf, k, grid, flow);
   addStorage([&](int k) { return storageOf(bcf, k, time, flow); }, grid, time, flow);
+  dropStoredWater(bcf, time, flow);
   if (flow.easing) easeConductances(bcf, flow);
   limitLeakage(bcf, flow);
 }
@@ -363,5 +335,5 @@ void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units&
 void Bcf::prepare(const Time& time, const Parameters&, int, Flow& flow, Units& units) {
   GWF1BCF6RP(*this, grid, time, flow, units);
 }
-void Bcf::advance(const Time& time, Flow& flow) { GWF1BCF6AD(*this, grid, time, flow); }
+void Bcf::advance(const Time&, Flow& flow) { GWF1BCF6AD(*this, flow); }
 void Bcf::formulate(const Time& time, Flow& flow, Units& units) { GWF1BCF6FM(*this, grid, time, flow, units); }

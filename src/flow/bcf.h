@@ -54,6 +54,8 @@ struct Bcf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
+  void refuseThickness(int cell, Units& units) const override;
+  [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
   void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
@@ -64,5 +66,5 @@ struct Bcf final : FlowPackage {
 
 std::unique_ptr<Bcf> GWF1BCF6AL(int IN, bool FREEFLAG, const Grid& grid, const Time& time, Space& space, Units& units);
 void GWF1BCF6RP(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units);
-void GWF1BCF6AD(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow);
+void GWF1BCF6AD(Bcf& bcf, Flow& flow);
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units);

@@ -114,8 +114,7 @@ bool dryFilms(const FlowPackage& package, const std::vector<char>& spared, Flow&
     const bool isEased = s.half > 0 ? 1 / double{flow.CONDVERT[n]} < 2 * flow.easing->part * s.half : s.film < 1;
     const bool isFilm = isEased || isDry(flow.HNEW[n] - BOT, grid.topOf(n) - BOT, flow.IBOUND[n + grid.plane()]);
     if (!isFilm || flow.HNEW[n + grid.plane()] >= BOT) return;
-    flow.IBOUND[n] = 0;
-    flow.HNEW[n] = package.HDRY;
+    flow.takeOut(n, package.HDRY);
     any = true;
   });
   return any;

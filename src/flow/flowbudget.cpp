@@ -9,10 +9,16 @@ void storageBudget(const FlowPackage& package, const Time& time, const Flow& flo
   const bool saved = FlowOutput(package.CBUNIT, budget.saving).saves();
   Cells<Real> released = saved ? grid.cells<Real>() : Cells<Real>();
 
+  if (const auto& [cells, first, rate] = flow.stranded; cells > 0) {
+    const Place at = grid.place(first);
+    units.warn(units.LIST, "('CELLS THAT FELL DRY, WITH NONE BELOW THEM TO TAKE THEIR WATER:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,"
+                           "', COLUMN',I6,/,' A VOLUME OF',1P,G13.5,' IS LOST')"_f, cells, at.layer, at.row, at.column, rate * time.DELT);
+  }
+
   Rates rates;
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (flow.IBOUND[n] <= 0) continue;
-    const double Q = package.storage(n, time, flow).at(flow.HNEW[n]);
+    const double Q = package.fromStorage(n, time, flow);
+    if (Q == 0) continue;
     if (saved) released[n] = Q;
     rates.add(Q);
   }
@@ -27,7 +33,9 @@ constexpr auto CONSTANTHEAD = "   CONSTANT HEAD";
 // What a constant-head cell gives to its neighbours; the budget of the model has nothing of what passes between two of them.
 double flowOut(int n, const FlowPackage& package, const Flow& flow, Rates& rates) {
   const auto through = [&](Face face, int cell) { return package.flowThrough(face, cell, flow); };
-  return sumOut(n, package, flow, through, [&](int neighbour, double Q) {
+  const double falls = flow.falling.empty() ? 0 : flow.falling[n - package.grid.plane()];
+  if (falls != 0) rates.add(-falls);
+  return -falls + sumOut(n, package, flow, through, [&](int neighbour, double Q) {
     if (flow.IBOUND[neighbour] > 0) rates.add(Q);
   });
 }

@@ -14,7 +14,7 @@ void constantHeadBudget(FlowPackage& package, const Time& time, const Flow& flow
 // What flows through a face as budgets have it: nothing between two constant-head cells unless the user wants that.
 inline double accountedFlow(const FlowPackage& package, Face face, int cell, const Flow& flow) {
   const int next = cell + stepTo(face, package.grid);
-  const bool counts = flow.CHTOCHFLAG || flow.IBOUND[cell] > 0 || flow.IBOUND[next] > 0;
+  const bool counts = flow.CHTOCHFLAG || flow.IBOUND[cell] >= 0 || flow.IBOUND[next] >= 0;
   return counts ? package.flowThrough(face, cell, flow) : 0;
 }
 

@@ -2,9 +2,15 @@
 
 #include <algorithm>
 
+double FlowPackage::fromStorage(int cell, const Time& time, const Flow& flow) const {
+  if (time.steady() || flow.IBOUND[cell] < 0) return 0;
+  if (flow.IBOUND[cell] > 0) return storage(cell, time, flow).at(flow.HNEW[cell]);
+  return flow.falling.empty() ? 0 : double{flow.falling[cell]} - flow.falling[cell - grid.plane()];
+}
+
 double FlowPackage::flowThrough(Face face, int cell, const Flow& flow) const {
   const double conductance = conductances(face, flow)[cell];
-  if (conductance == 0) return 0;  // a neighbour may be missing
+  if (conductance == 0) return face == Face::Lower && !flow.falling.empty() ? flow.falling[cell] : 0;  // a neighbour may be missing
   const int next = cell + stepTo(face, grid);
   double h = flow.HNEW[next];
   if (face == Face::Lower && headLimitedByTop(grid.layerOf(next))) h = std::max(h, double{grid.topOf(next)});

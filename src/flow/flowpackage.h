@@ -90,11 +90,17 @@ class FlowPackage {
   // Water that comes down between layers is that of the equation, though the heads have changed since.
   virtual bool atRest(const Flow&) const { return true; }
 
+  // Why the run can't go on, in the package's own words. One that needs no bottom below the top returns from the first.
+  virtual void refuseThickness(int /*cell*/, Units&) const {}
+  [[noreturn]] virtual void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const = 0;
+
   virtual void keepDry(const std::vector<int>& /*cells*/, const Flow&) {}  // in this time step: see wetting.h
 
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.
   virtual Inflow storage(int cell, const Time& time, const Flow& flow) const = 0;
+  // The same at the heads of the step, as a rate. Cells that fell dry have released all that they had.
+  double fromStorage(int cell, const Time& time, const Flow& flow) const;
   // What flows from the cell through one of its faces to the next column, row or layer, length³/time. Both heads count as
   // the equation of the cells has them: one below the top of its cell draws no more water from above.
   virtual double flowThrough(Face face, int cell, const Flow& flow) const;

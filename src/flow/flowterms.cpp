@@ -1,5 +1,51 @@
 #include "flow/flowterms.h"
 
+namespace {
+
+// The next cell below a dry one that has water; beyond all cells when there is none.
+int nextWet(int cell, const Grid& grid, const Flow& flow) {
+  do cell += grid.plane();
+  while (cell < grid.nodes() && flow.IBOUND[cell] == 0);
+  return cell;
+}
+
+}  // namespace
+
+void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
+  const Grid& grid = package.grid;
+  const int plane = grid.plane();
+  flow.falling = {};
+  flow.stranded = {};
+  if (time.steady()) return;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (!package.LAYFLOWTYPE(k)) continue;
+    const Real* BOT = grid.bottom(k).data();
+    for (int t = 0, n = grid.cell(1, 1, k); t < plane; ++t, ++n) {
+      if (flow.IBOUND[n] != 0 || flow.HOLD[n] <= BOT[t]) continue;
+      const double Q = package.storage(n, time, flow).at(BOT[t]);
+      const int wet = nextWet(n, grid, flow);
+      if (wet >= grid.nodes()) {
+        if (flow.stranded.cells++ == 0) flow.stranded.first = n;
+        flow.stranded.rate += Q;
+        continue;
+      }
+      if (flow.falling.empty()) flow.falling = grid.cells<Real>();
+      for (int m = n; m < wet; m += plane) flow.falling[m] += Q;
+      if (flow.IBOUND[wet] > 0) flow.RIGHTSIDE[wet] -= Q;
+    }
+  }
+}
+
+void passDown(Cells<Real>& released, const Grid& grid, const Flow& flow) {
+  if (flow.falling.empty()) return;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] != 0 || released[n] == 0) continue;
+    const int wet = nextWet(n, grid, flow);
+    if (wet < grid.nodes() && flow.IBOUND[wet] > 0) released[wet] += released[n];
+    released[n] = 0;
+  }
+}
+
 void limitLeakage(const FlowPackage& package, Flow& flow) {
   const Grid& grid = package.grid;
   for (int k = 2; k <= grid.NLAY; ++k) {

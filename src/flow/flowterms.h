@@ -13,19 +13,22 @@ class LayerStorage {
   LayerStorage(std::span<const Real> S1, std::span<const Real> S2, bool limited, int layer, const Grid& grid,
                const Time& time, const Flow& flow)
       : RATE(1.0 / time.DELT), S1(S1.data()), S2(S2.data()), TOP(limited ? grid.top(layer).data() : nullptr),
-        HOLD(flow.HOLD.layer(layer).data()), HNEW(flow.HNEW.layer(layer).data()) {}
+        BOT(grid.bottom(layer).data()), HOLD(flow.HOLD.layer(layer).data()), HNEW(flow.HNEW.layer(layer).data()),
+        IBOUND(flow.IBOUND.layer(layer).data()) {}
   Inflow operator()(int t) const {  // cell t of the layer
     if (!TOP) return {.slope = S1[t] * RATE, .level = HOLD[t]};
     const double SOLD = RATE * (HOLD[t] > TOP[t] ? S1[t] : S2[t]);
-    const double SNEW = RATE * (HNEW[t] > TOP[t] ? S1[t] : S2[t]);
+    const double SNEW = RATE * (head(t) > TOP[t] ? S1[t] : S2[t]);
     return {SOLD * (HOLD[t] - TOP[t]), SNEW, TOP[t]};
   }
+  double head(int t) const { return IBOUND[t] != 0 ? HNEW[t] : BOT[t]; }  // that of a dry cell means nothing
   double byOldHead(int t) const { return RATE * (!TOP || HOLD[t] > TOP[t] ? S1[t] : S2[t]); }
 
  private:
   double RATE;
-  const Real *S1, *S2, *TOP, *HOLD;
+  const Real *S1, *S2, *TOP, *BOT, *HOLD;
   const double* HNEW;
+  const int* IBOUND;
 };
 
 // Adds what the cells of layer k give from storage; storage(t) knows it.
@@ -47,7 +50,7 @@ void differentiateStorage(StorageOf storageOf, const Grid& grid, const Flow& flo
   for (int k = 1; k <= grid.NLAY; ++k) {
     const LayerStorage storage = storageOf(k);
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0) change[n] = storage.byOldHead(t);
+      if (flow.IBOUND[n] >= 0) change[n] = storage.byOldHead(t);
   }
 }
 
@@ -65,6 +68,13 @@ void differentiateByHead(MeanOf meanOf, const ChangingWithHead& rows, const Chan
   conductAlongColumns(changeOfFirst(meanOf(columns.x), columns.dx), factor, grid, first[Face::Front].layer(k));
   conductAlongColumns(changeOfOther(meanOf(columns.x), columns.dx), factor, grid, other[Face::Front].layer(k));
 }
+
+// A cell that falls dry in a transient time step leaves the equation, and would take along all water that it had when the step began.
+// That falls to the next cell below that is wet, at the same rate all the time. Nobody has to keep account of such cells: they are dry,
+// and their heads stood above their bottoms at the start.
+void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow);
+// Does so with what changes of it.
+void passDown(Cells<Real>& released, const Grid& grid, const Flow& flow);
 
 // A cell whose head is below its top hangs free of the layer above: the flow from there doesn't grow any more when the
 // head falls further. The matrix has this flow as if it did; the difference goes to the right-hand sides.

@@ -118,6 +118,7 @@ struct Huf final : FlowPackage {
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
+  [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
   void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,
@@ -145,7 +146,7 @@ void GWF1HUF2LVDA1RPGD(Huf& huf, bool sensitivities, Parameters& parameters, Uni
 void GWF1HUF2KDEP1RPGD(Huf& huf, Parameters& parameters, Units& units);
 
 void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow& flow, Units& units);  // in every pass
-void GWF1HUF2AD(Huf& huf, const Time& time, Flow& flow);
+void GWF1HUF2AD(Huf& huf, Flow& flow);
 void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units);
 
 // What one unit conducts from a cell to one beside it, in the next or the last column or row.

@@ -161,7 +161,7 @@ Inflow operator+(const Inflow& a, const Inflow& b) {
 }  // namespace
 
 Inflow Huf::storage(int cell, const Time& time, const Flow& flow) const {
-  const double RATE = 1.0 / time.DELT, S = SCAP[cell] * RATE, HOLD = flow.HOLD[cell], HNEW = flow.HNEW[cell];
+  const double RATE = 1.0 / time.DELT, S = SCAP[cell] * RATE, HOLD = flow.HOLD[cell], HNEW = headOf(cell, grid, flow);
   if (LTHUF[grid.layerOf(cell)] == 0) return {.slope = S, .level = HOLD};
   const double TOP = grid.topOf(cell);
   Inflow total = released(S, HOLD, HNEW, TOP, std::numeric_limits<double>::infinity());
@@ -175,7 +175,7 @@ Inflow Huf::storage(int cell, const Time& time, const Flow& flow) const {
 void Huf::storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const {
   for (int n = 0; n < grid.nodes(); ++n) {
     const double HOLD = flow.HOLD[n];
-    if (flow.IBOUND[n] <= 0) continue;
+    if (flow.IBOUND[n] < 0) continue;
     double S = SCAP[n];
     if (LTHUF[grid.layerOf(n)] != 0 && HOLD <= grid.topOf(n)) {
       S = 0;
@@ -189,33 +189,6 @@ void Huf::storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& chan
 // ---- Conductances ----
 
 namespace {
-
-void wetAndDry(Huf& huf, int k, const Time& time, Flow& flow, Units& units) {
-  const Grid& grid = huf.grid;
-  Conversions conversions(huf, k, time, flow, units);
-  if (huf.LAYWT[k] != 0 && huf.wetting.tried(flow.KOUTER)) wetCells(huf.wetting, huf.WETDRY[k], k, grid, flow, conversions);
-  const SaturatedLayer layer(huf, k, flow);
-  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-    if (flow.IBOUND[n] == 0) continue;
-    const double top = layer.top(t), b = layer.thickness(t);
-    if (flow.easing || !isDry(b, double{layer.TOP[t]} - layer.BOT[t], flow.IBOUND[n + grid.plane()])) continue;
-    conversions.add("DRY", n);
-    if (flow.IBOUND[n] < 0) {
-      const Place at = grid.place(n);
-      units.write(units.LIST, "(1X,/,1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED')"_f);
-      units.writeFree(units.LIST, top, layer.BOT[t], b);
-      units.write(units.LIST, "(1X,'LAYER=',I2,'   ROW=',I3,'   COLUMN=',I3,'   ITERATION=',I3,'   TIME STEP=',I3,"
-                              "'   STRESS PERIOD=',I3)"_f,
-                  at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
-      USTOP();
-    }
-    flow.HNEW[n] = huf.HDRY;
-    flow.IBOUND[n] = 0;
-  }
-  conversions.print();
-  huf.wetting.tellGivenUp(grid, units);
-  if (huf.LAYWT[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
-}
 
 // HK and HKCOL of a layer: the mean over the saturated part of each cell.
 void findConductivities(Huf& huf, int k, const Flow& flow) {
@@ -295,8 +268,7 @@ int SGWF1HUF2ELIM(Huf& huf, int k, Flow& flow, Units& units) {
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     if (flow.IBOUND[n] == 0 || huf.HK[n] != 0) continue;
     if (huf.LAYWT[k] == 0 && huf.VRES[n] != 0) continue;
-    flow.IBOUND[n] = 0;
-    flow.HNEW[n] = flow.HNOFLO;
+    flow.takeOut(n, flow.HNOFLO);
     flow.CONDVERT[n] = flow.CONDVERT[n - grid.plane()] = 0;
     if (huf.LAYWT[k] != 0) huf.WETDRY[k][t] = 0;
     const Place at = grid.place(n);
@@ -446,13 +418,13 @@ void GWF1HUF2RPPA(Huf& huf, const Time& time, const Parameters& parameters, Flow
   }
   findParts(huf, flow);
   for (int k = 1; k <= grid.NLAY; ++k)
-    if (huf.LTHUF[k] == 0) wetAndDry(huf, k, time, flow, units);
+    if (huf.LTHUF[k] == 0) wetAndDry(huf.wetting, huf.WETDRY, huf, k, time, flow, units);
   buildFull(huf, flow, units);
   if (huf.ISIMTYPE != 0) findStorage(huf, parameters, flow);
   printProperties(huf, parameters, units);
 }
 
-void GWF1HUF2AD(Huf& huf, const Time& time, Flow& flow) { startFromBottom(huf.wetting, huf.WETDRY, huf.grid, time, flow); }
+void GWF1HUF2AD(Huf& huf, Flow& flow) { startFromBottom(huf.wetting, huf.grid, flow); }
 
 namespace {
 
@@ -489,11 +461,12 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
   huf.wetting.keepWater(grid, flow);
   for (int k = 1; k <= grid.NLAY; ++k)
-    if (huf.LTHUF[k] != 0) wetAndDry(huf, k, time, flow, units);
+    if (huf.LTHUF[k] != 0) wetAndDry(huf.wetting, huf.WETDRY, huf, k, time, flow, units);
   build(huf, [&](int k) { return huf.LTHUF[k] != 0; }, flow, units);
   if (huf.lvda)
     for (int k = 1; k <= grid.NLAY; ++k) SGWF1HUF2FMH(*huf.lvda, k, grid, flow);
   addStorage(huf, time, flow, units);
+  dropStoredWater(huf, time, flow);
   if (flow.easing) easeConductances(huf, flow);
   limitLeakage(huf, flow);
   huf.upperHalves.addSprings(huf, flow);
@@ -549,6 +522,17 @@ std::optional<double> Huf::primaryStorage(int cell) const {
   return SCAP[cell];
 }
 
+void Huf::refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const {
+  const Place at = grid.place(cell);
+  const double top = SaturatedLayer(*this, at.layer, flow).top(cell % grid.plane()), bottom = grid.bottomOf(cell);
+  units.write(units.LIST, "(1X,/,1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED')"_f);
+  units.writeFree(units.LIST, top, bottom, top - bottom);
+  units.write(units.LIST, "(1X,'LAYER=',I2,'   ROW=',I3,'   COLUMN=',I3,'   ITERATION=',I3,'   TIME STEP=',I3,"
+                          "'   STRESS PERIOD=',I3)"_f,
+              at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
+  USTOP();
+}
+
 bool Huf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
 // ---- What the driver asks ----
@@ -556,5 +540,5 @@ bool Huf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); 
 void Huf::prepare(const Time& time, const Parameters& parameters, int, Flow& flow, Units& units) {
   GWF1HUF2RPPA(*this, time, parameters, flow, units);
 }
-void Huf::advance(const Time& time, Flow& flow) { GWF1HUF2AD(*this, time, flow); }
+void Huf::advance(const Time&, Flow& flow) { GWF1HUF2AD(*this, flow); }
 void Huf::formulate(const Time& time, Flow& flow, Units& units) { GWF1HUF2FM(*this, time, flow, units); }

@@ -279,8 +279,8 @@ void Huf::storageByParameter(const Parameters::Parameter& parameter, const Param
   const PartChange parts(parameter, parameters, *this);
   for (int n = 0; n < grid.nodes(); ++n) {
     const int k = grid.layerOf(n), t = n % grid.plane();
-    if (flow.IBOUND[n] <= 0 || n == replaced[t] || (type == "SY" && LTHUF[k] == 0)) continue;
-    const double HOLD = flow.HOLD[n], HNEW = flow.HNEW[n], TOP = grid.topOf(n), RATE = grid.areaOf(n) / time.DELT;
+    if (flow.IBOUND[n] < 0 || n == replaced[t] || (type == "SY" && LTHUF[k] == 0)) continue;
+    const double HOLD = flow.HOLD[n], HNEW = headOf(n, grid, flow), TOP = grid.topOf(n), RATE = grid.areaOf(n) / time.DELT;
     double Q = 0;
     for (const Part& p : partsOf(n)) {
       const double S = parts.factor(p, t) * RATE;

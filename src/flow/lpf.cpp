@@ -6,6 +6,7 @@
 #include "flow/easing.h"
 #include "flow/flowterms.h"
 #include "flow/interblock.h"
+#include "flow/saturatedlayer.h"
 #include "util/arrays.h"
 #include "util/parameterarrays.h"
 
@@ -277,55 +278,14 @@ void SGWF1LPF1HLOGA(Lpf& lpf, int k, const Grid& grid, Flow& flow) {
   USTOP();
 }
 
-[[noreturn]] void stopAtDryConstantHead(int n, double top, double bottom, const Grid& grid, const Time& time,
-                                        const Flow& flow, Units& units) {
-  const Place at = grid.place(n);
-  units.write(units.LIST, "(1X,/1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED')"_f);
-  units.writeFree(units.LIST, top, bottom, top - bottom);
-  units.write(units.LIST,
-              "(1X,'LAYER=',I3,' ROW=',I5,' COLUMN=',I5,' ITERATION=',I3,' TIME STEP=',I3,"
-              "' STRESS PERIOD=',I4)"_f,
-              at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
-  USTOP();
-}
-
-// Finds the saturated thickness of the layer's cells. A cell without any goes dry.
-void saturate(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, Conversions& conversions, Units& units) {
-  const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
-  int* IBOUND = flow.IBOUND.layer(k).data();
-  double* HNEW = flow.HNEW.layer(k).data();
-  const bool convertible = lpf.LAYTYP[k] != 0;
-  const int first = grid.cell(1, 1, k);
-  for (int t = 0; t < grid.plane(); ++t) {
-    lpf.thickness[t] = 0;
-    if (IBOUND[t] == 0) continue;
-    if (BOT[t] > TOP[t])
-      stopAtThickness(first + t, "Negative cell thickness at (layer,row,col)", TOP[t], BOT[t], grid, units);
-    const double top = convertible && HNEW[t] < TOP[t] ? HNEW[t] : TOP[t];
-    const double b = top - BOT[t];
-    if (flow.easing || !isDry(b, double{TOP[t]} - BOT[t], flow.IBOUND[first + t + grid.plane()])) {
-      lpf.thickness[t] = b;
-      continue;
-    }
-    conversions.add("DRY", first + t);
-    if (IBOUND[t] < 0) stopAtDryConstantHead(first + t, top, BOT[t], grid, time, flow, units);
-    HNEW[t] = lpf.HDRY;
-    IBOUND[t] = 0;
-  }
-}
-
 // Horizontal conductances of a layer; wets and dries its cells before.
 void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  Conversions conversions(lpf, k, time, flow, units);
-  if (lpf.LAYWET[k] != 0 && lpf.wetting.tried(flow.KOUTER)) wetCells(lpf.wetting, lpf.WETDRY[k], k, grid, flow, conversions);
-  saturate(lpf, k, grid, time, flow, conversions, units);
-  conversions.print();
-  lpf.wetting.tellGivenUp(grid, units);
-  if (lpf.LAYWET[k] != 0) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
+  wetAndDry(lpf.wetting, lpf.WETDRY, lpf, k, time, flow, units);
 
   // Transmissivity, but conductivity alone where thickness has a mean of its own.
+  const SaturatedLayer layer(lpf, k, flow);
   for (int t = 0; t < grid.plane(); ++t) {
-    const double K = std::max(0.0, double{lpf.HK[k][t]}), b = lpf.thickness[t];
+    const double K = std::max(0.0, double{lpf.HK[k][t]}), b = lpf.thickness[t] = layer.thickness(t);
     lpf.conducted[t] = lpf.LAYAVG[k] != 2 ? K * b : b > 0 ? K : 0;
   }
   if (lpf.LAYAVG[k] == 0) SGWF1LPF1HARM(lpf, k, grid, flow);
@@ -419,9 +379,7 @@ void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters
 
 // ---- Time steps ----
 
-void GWF1LPF1AD(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow) {
-  startFromBottom(lpf.wetting, lpf.WETDRY, grid, time, flow);
-}
+void GWF1LPF1AD(Lpf& lpf, Flow& flow) { startFromBottom(lpf.wetting, lpf.grid, flow); }
 
 // ---- What others may ask ----
 
@@ -477,6 +435,22 @@ std::optional<double> Lpf::specificYield(int cell) const {
   return S[cell % grid.plane()] / grid.areaOf(cell);
 }
 
+void Lpf::refuseThickness(int cell, Units& units) const {
+  stopAtThickness(cell, "Negative cell thickness at (layer,row,col)", grid.topOf(cell), grid.bottomOf(cell), grid, units);
+}
+
+void Lpf::refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const {
+  const Place at = grid.place(cell);
+  const double top = SaturatedLayer(*this, at.layer, flow).top(cell % grid.plane()), bottom = grid.bottomOf(cell);
+  units.write(units.LIST, "(1X,/1X,'CONSTANT-HEAD CELL WENT DRY',' -- SIMULATION ABORTED')"_f);
+  units.writeFree(units.LIST, top, bottom, top - bottom);
+  units.write(units.LIST,
+              "(1X,'LAYER=',I3,' ROW=',I5,' COLUMN=',I5,' ITERATION=',I3,' TIME STEP=',I3,"
+              "' STRESS PERIOD=',I4)"_f,
+              at.layer, at.row, at.column, flow.KOUTER, time.KSTP, time.KPER);
+  USTOP();
+}
+
 bool Lpf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
@@ -487,6 +461,7 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
   for (int k = 1; k < grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);
+  dropStoredWater(lpf, time, flow);
   if (flow.easing) easeConductances(lpf, flow);
   limitLeakage(lpf, flow);
   lpf.upperHalves.addSprings(lpf, flow);
@@ -497,5 +472,5 @@ void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units&
 void Lpf::prepare(const Time& time, const Parameters& parameters, int ITERP, Flow& flow, Units& units) {
   GWF1LPF1RPPA(*this, grid, time, parameters, ITERP, flow, units);
 }
-void Lpf::advance(const Time& time, Flow& flow) { GWF1LPF1AD(*this, grid, time, flow); }
+void Lpf::advance(const Time&, Flow& flow) { GWF1LPF1AD(*this, flow); }
 void Lpf::formulate(const Time& time, Flow& flow, Units& units) { GWF1LPF1FM(*this, grid, time, flow, units); }

@@ -66,6 +66,8 @@ struct Lpf final : FlowPackage {
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
+  void refuseThickness(int cell, Units& units) const override;
+  [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
   void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Time& time,
@@ -81,7 +83,7 @@ std::unique_ptr<Lpf> GWF1LPF1AL(int IN, const Grid& grid, const Time& time, bool
 void GWF1LPF1RPGD(Lpf& lpf, const Grid& grid, const Time& time, Parameters& parameters, Units& units);
 void GWF1LPF1RPPA(Lpf& lpf, const Grid& grid, const Time& time, const Parameters& parameters, int ITERP, Flow& flow,
                   Units& units);  // in every pass: arrays from parameters, what depends on no head
-void GWF1LPF1AD(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow);
+void GWF1LPF1AD(Lpf& lpf, Flow& flow);
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units);
 
 // Stops the run when the sensitivities to a parameter are asked for that the package doesn't know: those of conductances by

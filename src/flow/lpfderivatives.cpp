@@ -162,7 +162,7 @@ void Lpf::storageByParameter(const Parameters::Parameter& p, const Parameters& p
     const LayerStorage storage = p.PARTYP == "SS" ? LayerStorage(S, none, headLimitedByTop(k), k, grid, time, flow)
                                                   : LayerStorage(none, S, true, k, grid, time, flow);
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
-      if (flow.IBOUND[n] > 0 && F[t] != 0) change[n] = storage(t).at(flow.HNEW[n]);
+      if (flow.IBOUND[n] >= 0 && F[t] != 0) change[n] = storage(t).at(storage.head(t));
   }
 }
 

@@ -9,13 +9,14 @@ struct SaturatedLayer {
 
   SaturatedLayer(const FlowPackage& package, int k, const Flow& flow)
       : TOP(package.grid.top(k).data()), BOT(package.grid.bottom(k).data()), HNEW(flow.HNEW.layer(k).data()),
-        IBOUND(flow.IBOUND.layer(k).data()), convertible(package.LAYFLOWTYPE(k)) {}
-  bool hasWaterTable(int t) const { return convertible && IBOUND[t] != 0 && HNEW[t] < TOP[t]; }
+        IBOUND(flow.IBOUND.layer(k).data()), convertible(package.LAYFLOWTYPE(k)),
+        limited(package.headLimitedByTop(k)) {}
+  bool hasWaterTable(int t) const { return convertible && IBOUND[t] != 0 && (!limited || HNEW[t] < TOP[t]); }
   double top(int t) const { return hasWaterTable(t) ? HNEW[t] : TOP[t]; }
   double thickness(int t) const { return IBOUND[t] != 0 ? top(t) - BOT[t] : 0; }
   double waterTop(int t) const { return IBOUND[t] != 0 ? top(t) : NOTHING; }
   const Real *TOP, *BOT;
   const double* HNEW;
   const int* IBOUND;
-  bool convertible;
+  bool convertible, limited;
 };

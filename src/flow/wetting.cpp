@@ -3,6 +3,8 @@
 #include <cmath>
 #include <utility>
 
+#include "flow/saturatedlayer.h"
+
 namespace {
 
 // Water around a dry cell stands so high that neither a well nor a slope explains it: it can't leave, since the cell is dry.
@@ -11,23 +13,36 @@ bool drowns(int n, int neighbour, const Grid& grid, const Flow& flow) {
   return flow.HNEW[neighbour] > std::max<double>(TOP, grid.topOf(neighbour)) + 5 * (TOP - grid.bottomOf(n));
 }
 
+// The first of the cells beside it in its layer from which water comes.
+template <class Comes>
+std::optional<int> beside(int n, const Grid& grid, Comes comes) {
+  const auto [layer, row, column] = grid.place(n);
+  if (column > 1 && comes(n - 1)) return n - 1;
+  if (column < grid.NCOL && comes(n + 1)) return n + 1;
+  if (row > 1 && comes(n - grid.NCOL)) return n - grid.NCOL;
+  if (row < grid.NROW && comes(n + grid.NCOL)) return n + grid.NCOL;
+  return {};
+}
+
 }  // namespace
+
+bool waterEnters(int n, const Grid& grid, const Flow& flow) {
+  constexpr double TRACE = 0.01;  // of the cell's height
+  const int below = n + grid.plane();
+  const double BOT = grid.bottomOf(n);
+  if (flow.IBOUND[below] != 0 && flow.HNEW[below] > BOT + TRACE * (grid.topOf(n) - BOT)) return true;
+  return beside(n, grid, [&](int m) { return flow.IBOUND[m] > 0 && drowns(n, m, grid, flow); }).has_value();
+}
 
 std::optional<int> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
   if (WETDRY == 0) return {};
   const double threshold = grid.bottomOf(n) + std::abs(WETDRY);
-  const auto [layer, row, column] = grid.place(n);
-  const auto wets = [&](bool exists, int neighbour) {
-    return exists && flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET &&
-           flow.HNEW[neighbour] >= threshold;
+  const auto wets = [&](int neighbour) {
+    return flow.IBOUND[neighbour] > 0 && flow.IBOUND[neighbour] != JUST_WET && flow.HNEW[neighbour] >= threshold;
   };
-  if (const int below = n + grid.plane(); wets(layer < grid.NLAY, below)) return below;
+  if (const int below = n + grid.plane(); wets(below)) return below;
   if (WETDRY < 0) return {};
-  if (wets(column > 1, n - 1)) return n - 1;
-  if (wets(column < grid.NCOL, n + 1)) return n + 1;
-  if (wets(row > 1, n - grid.NCOL)) return n - grid.NCOL;
-  if (wets(row < grid.NROW, n + grid.NCOL)) return n + grid.NCOL;
-  return {};
+  return beside(n, grid, wets);
 }
 
 std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) {
@@ -120,29 +135,49 @@ void readWetting(Wetting& w, int layers, int IN, Units& units) {
   units.writeFree(IOUT, " IHDWET=", w.IHDWET);
 }
 
-void startFromBottom(Wetting& wetting, const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow) {
+void startFromBottom(Wetting& wetting, const Grid& grid, Flow& flow) {
   wetting.wetted.clear();
   wetting.told = false;
-  if (time.steady()) return;
   for (int k = 1; k <= grid.NLAY; ++k) {
     const auto BOT = grid.bottom(k);
     const auto IBOUND = flow.IBOUND.layer(k);
     const auto HOLD = flow.HOLD.layer(k);
-    for (std::size_t t = 0; t < WETDRY[k].size(); ++t)
-      if (IBOUND[t] == 0 && WETDRY[k][t] != 0) HOLD[t] = BOT[t];
+    for (int t = 0; t < grid.plane(); ++t)
+      if (IBOUND[t] == 0) HOLD[t] = BOT[t];
   }
 }
 
-void wetCells(Wetting& wetting, const std::vector<Real>& WETDRY, int k, const Grid& grid, Flow& flow,
-              Conversions& conversions) {
-  for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-    if (flow.IBOUND[n] != 0 || WETDRY[t] == 0) continue;
-    const auto head = wetting.newHead(n, WETDRY[t], grid, flow);
-    if (!head) continue;
-    conversions.add("WET", n);
-    flow.HNEW[n] = *head;
-    flow.IBOUND[n] = Wetting::JUST_WET;
+void wetAndDry(Wetting& wetting, const Planes& WETDRY, const FlowPackage& package, int k, const Time& time, Flow& flow, Units& units) {
+  const Grid& grid = package.grid;
+  const std::vector<Real>& W = WETDRY[k];
+  const SaturatedLayer layer(package, k, flow);
+  Conversions conversions(package, k, time, flow, units);
+  const bool wets = !W.empty() && wetting.tried(flow.KOUTER);
+  const int first = grid.cell(1, 1, k);
+
+  const auto wet = [&](int t) {
+    if (layer.IBOUND[t] != 0 || W[t] == 0) return;
+    const auto head = wetting.newHead(first + t, W[t], grid, flow);
+    if (!head) return;
+    conversions.add("WET", first + t);
+    flow.putBack(first + t, *head);
+    flow.IBOUND[first + t] = Wetting::JUST_WET;
+  };
+  for (int t = 0; t < grid.plane() && wets && !wetting.inTurn; ++t) wet(t);
+
+  for (int t = 0, n = first; t < grid.plane(); ++t, ++n) {
+    if (wets && wetting.inTurn) wet(t);
+    if (layer.IBOUND[t] == 0) continue;
+    const double height = double{layer.TOP[t]} - layer.BOT[t];
+    if (height < 0) package.refuseThickness(n, units);
+    if (flow.easing || !isDry(layer.thickness(t), height, flow.IBOUND[n + grid.plane()])) continue;
+    conversions.add("DRY", n);
+    if (flow.IBOUND[n] < 0) package.refuseDryConstantHead(n, time, flow, units);
+    flow.takeOut(n, package.HDRY);
   }
+  conversions.print();
+  wetting.tellGivenUp(grid, units);
+  if (wets) std::ranges::replace(flow.IBOUND.layer(k), Wetting::JUST_WET, 1);
 }
 
 void Conversions::add(const char* marker, int cell) {

@@ -19,6 +19,7 @@ struct Wetting {
   Real WETFACTOR = 0;   // part of the head above the bottom that a wetted cell gets
   int WETINTERVAL = 1;  // wetting is tried in iterations that are a multiple of it
   int IHDWET = 0;  // a wetted cell's head comes from 0 the head of the neighbour that wetted it, else the threshold
+  bool inTurn = false;  // each cell is wetted and dried before the next: one that has just fallen dry wets no other
 
   // The cells that have become wet in this time step. One that goes dry again and again has no state that suits it and its
   // neighbours: it waits an iteration longer each time, and once it has become wet so many times, it stays dry until the next
@@ -79,14 +80,17 @@ inline double thinnestWater(double height, int IBOUNDbelow) {
 }
 inline bool isDry(double b, double height, int IBOUNDbelow) { return b <= thinnestWater(height, IBOUNDbelow); }
 
+// Whether the water around a dry cell would flow into it, were it not dry. That below it rises into it. Beside it water can stand higher,
+// since it passes by on a slope or sinks towards a well: it would come only where it is so high that it has no other way.
+bool waterEnters(int cell, const Grid& grid, const Flow& flow);
+
 class Conversions;
 
-// At the start of a time step: a dry cell that becomes wet during a transient time step fills its storage from its bottom.
-void startFromBottom(Wetting& wetting, const Planes& WETDRY, const Grid& grid, const Time& time, Flow& flow);
+// At the start of a time step: the water of dry cells stands at their bottoms. One that becomes wet fills its storage from there.
+void startFromBottom(Wetting& wetting, const Grid& grid, Flow& flow);
 
-// Wets the dry cells of a layer that a neighbour's head has reached. They keep JUST_WET until the layer's pass ends.
-void wetCells(Wetting& wetting, const std::vector<Real>& WETDRY, int layer, const Grid& grid, Flow& flow,
-              Conversions& conversions);
+// Before an iteration: dry cells of a layer that a neighbour's head has reached become wet, and those without water fall dry.
+void wetAndDry(Wetting& wetting, const Planes& WETDRY, const FlowPackage& package, int layer, const Time& time, Flow& flow, Units& units);
 
 // Takes the cells out of the model that no water can reach or leave: isolated(layer, t, canWet) tells which, t being the
 // number of the cell in its layer. `line` takes layer, row, column.
@@ -97,8 +101,7 @@ void eliminateCells(Isolated isolated, Planes& WETDRY, const Format& line, const
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
       const bool canWet = !WETDRY[k].empty() && WETDRY[k][t] != 0;
       if ((flow.IBOUND[n] == 0 && !canWet) || !isolated(k, t, canWet)) continue;
-      flow.IBOUND[n] = 0;
-      flow.HNEW[n] = flow.HNOFLO;
+      flow.takeOut(n, flow.HNOFLO);
       if (canWet) WETDRY[k][t] = 0;
       const Place at = grid.place(n);
       units.write(units.LIST, line, at.layer, at.row, at.column);

@@ -237,9 +237,7 @@ void GWF1LMT6FLOWS(const Lmt& lmt, const FlowPackage& package, const Time& time,
   for (const auto& f : faces)
     if (f.cells > 1) putArray(lmt, f.label, grid, time, units, [&](int n) { return package.flowThrough(f.face, n, flow); });
   if (!lmt.ALLSTEADY)
-    putArray(lmt, "STO", grid, time, units, [&](int n) {
-      return time.steady() || flow.IBOUND[n] <= 0 ? 0 : package.storage(n, time, flow).at(flow.HNEW[n]);
-    });
+    putArray(lmt, "STO", grid, time, units, [&](int n) { return package.fromStorage(n, time, flow); });
 
   // Constant heads give to one another here, whatever the budget makes of that.
   begin(lmt, "CNH", grid, time, units, static_cast<int>(package.constantHeads.size()));

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "flow/flowterms.h"
+
 void differentiateByHeads(const FlowPackage& flowPackage, const Time& time, const Flow& flow, HeadSensitivities& s) {
   const Grid& grid = flowPackage.grid;
   s.thicknessFollows = s.headsLimited = false;
@@ -67,9 +69,10 @@ void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const F
   }
 }
 
-void addOldStorage(const HeadSensitivities& s, const Flow& flow, Cells<Real>& rightSide) {
+void addOldStorage(const HeadSensitivities& s, const Grid& grid, const Flow& flow, Cells<Real>& rightSide) {
   for (int n = 0; n < rightSide.size(); ++n)
-    if (flow.IBOUND[n] > 0) rightSide[n] -= s.storage[n] * s.SNEW[n];
+    if (flow.IBOUND[n] >= 0) rightSide[n] -= s.storage[n] * s.SNEW[n];
+  passDown(rightSide, grid, flow);
 }
 
 void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, const Flow& flow, Cells<Real>& rightSide) {

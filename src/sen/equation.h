@@ -19,7 +19,7 @@ void addConductanceChanges(const FaceValues& byParameter, const FlowPackage& flo
                            Cells<Real>& rightSide);
 void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const Flow& flow, Cells<Real>& rightSide);
 // What is released from storage because the heads at the start of the time step changed: SNEW has their sensitivities.
-void addOldStorage(const HeadSensitivities& s, const Flow& flow, Cells<Real>& rightSide);
+void addOldStorage(const HeadSensitivities& s, const Grid& grid, const Flow& flow, Cells<Real>& rightSide);
 
 // What follows the heads, of which SNEW has the present sensitivities.
 void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, const Flow& flow, Cells<Real>& rightSide);

@@ -27,6 +27,7 @@ void takeOutLoneCells(const Grid& grid, Flow& flow, Units* units) {
                  "' NOR STORAGE: IT BECOMES A NO-FLOW CELL, AND THE FLOW IS LEFT OUT')"_f,
                  at.layer, at.row, at.column);
     }
-    flow.IBOUND[n] = 0, flow.RIGHTSIDE[n] = 0, flow.HNEW[n] = flow.HNOFLO;
+    flow.takeOut(n, flow.HNOFLO);
+    flow.RIGHTSIDE[n] = 0;
   }
 }

@@ -40,6 +40,12 @@ struct Flow {
   Cells<Real> CONDVERT;    // conductance to the next layer
   Cells<Real> HCOEF;       // factor of the cell's own head
   Cells<Real> RIGHTSIDE;
+  Cells<Real> falling;     // water of cells that fell dry in this time step, where it passes the lower faces of dry cells, length³/time;
+                           // empty when there is none
+  struct {
+    int cells = 0, first = 0;
+    double rate = 0;
+  } stranded;              // what such cells had where none below could take it
   std::vector<SharedLevel> levels;
   std::vector<SharedLevel::Member> members;  // cells of the levels, one level after another
   Easing* easing = nullptr;   // while heads are approached from afar: see flow/easing.h
@@ -47,6 +53,10 @@ struct Flow {
   bool CHTOCHFLAG = false;    // flows between neighbouring constant-head cells are accounted for, too
   int KOUTER = 0;             // outer iteration of the time step, from 1
   int MXITER = 0;             // the largest number of them: with 1 these equations are the last ones
+
+  // A cell that is dry, or out of the model, shows a head that means nothing.
+  void takeOut(int cell, double shown) { IBOUND[cell] = 0, HNEW[cell] = shown; }
+  void putBack(int cell, double head) { IBOUND[cell] = 1, HNEW[cell] = head; }
 
   bool anyVariableHead() const {
     return std::ranges::any_of(IBOUND.all(), [](int status) { return status > 0; });

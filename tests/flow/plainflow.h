@@ -28,6 +28,7 @@ struct PlainFlow : FlowPackage {
   std::optional<double> conductanceFromAbove(int) const override { return fromAbove; }
   std::optional<double> primaryStorage(int) const override { return S1; }
   std::optional<double> specificYield(int) const override { return SY; }
+  void refuseDryConstantHead(int, const Time&, const Flow&, Units&) const override { USTOP(); }
   bool canBecomeWet(int) const override { return wettable; }
   void storageByOldHead(const Time& time, const Flow&, Cells<Real>& change) const override {
     change.fill(S1.value_or(0) / time.DELT);

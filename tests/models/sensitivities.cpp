@@ -380,3 +380,28 @@ TEST(Sensitivities, FollowWhatPackagesFindOut) {
     basin.expectDifferences(name, basin.values.size());
   }
 }
+
+// Of two cells the upper one falls dry in the second time step, and gives its water to the lower one. With a specific yield S
+//   100 S (12 - h1) = 0.2 (h1 - 5), 100 S (h1 - h2) = 20 (h2 - 5).
+TEST(Sensitivities, WaterOfCellsThatFallDry) {
+  const char* const packages[][2] = {
+      {"LPF", "0 -888 1\n1 1\n0 0\n1 1\n0 0\n0 0\nY SY .2 2\n1 NONE ALL\n2 NONE ALL\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\n0\n"
+              "CONSTANT 100\nCONSTANT 100\nCONSTANT 0\n0\n"},
+      {"HUF2", "0 -888 1 4 0 0\n1 1\n0 0\nSAND\nCONSTANT 20\nCONSTANT 20\nSAND 1 0\nH HK 100 1\nSAND NONE ALL\nV VK 100 1\nSAND NONE ALL\n"
+               "S SS 0 1\nSAND NONE ALL\nY SY .2 1\nSAND NONE ALL\n"}};
+  for (const auto& [type, layers] : packages) {
+    Model m("drained-cells");
+    m.package("DIS", "2 1 1 2 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n10 1 1 TR\n1000 1 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
+        .package(type, layers)
+        .package("DRN", "1 0\n1\n2 1 1 5 .02\n-1\n")
+        .package("PCG", "100 30 1\n1E-10 1E-9 1 0 0 1 1\n")
+        .package("SEN", senFile({{"Y", .2}}, 1))
+        .entry("DATA(BINARY) 60 sensitivities.bin REPLACE")
+        .saveAll(false, 2, 1);
+    ASSERT_EQ(m.run(), 0) << type << m.screen;
+    EXPECT_EQ(m.heads().at(0), -888) << type;
+    EXPECT_NEAR(m.heads().at(1), 8.465347, 1e-4) << type;
+    EXPECT_NEAR(m.headRecords("sensitivities.bin").back().values.at(1), .01 * .2 * 8.834919, 1e-7) << type;  // for one percent
+  }
+}

@@ -466,3 +466,29 @@ TEST(SoluteWaters, Refused) {
     EXPECT_NE(text.find(c.told), text.npos) << c.told << "\n" << text;
   }
 }
+
+// The upper cells have a concentration of 5, and fall dry in the first of two time steps. Their 2 · 0.2 · 100 = 40 each go down to the lower
+// ones, which are clean, and some leave with the drains. Nothing of 600 stays behind or gets lost.
+TEST(SoluteWaters, CellsThatFallDryGiveTheirSoluteToThoseBelow) {
+  const std::string sand = "CONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT .2\n";
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
+    Model m("drained-" + method);
+    m.package("DIS", "2 1 3 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n2000 2 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
+        .package("LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + sand + sand)
+        .package("DRN", "3 0 CBC\n3\n2 1 1 5 .02\n2 1 2 5 .02\n2 1 3 5 .02\n")
+        .package("PCG", "200 50 1\n1E-9 1E-9 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 2 1 1 1 3", .reactions = "0 0 0", .reports = method == "ELLAM" ? "-1 0 0 0 0 0" : "-1 0 0 0 0 0 0",
+                    .concentrations = "CONSTANT 5\nCONSTANT 0", .strong = "CONSTANT 0\nCONSTANT 0",
+                    .dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0", .porosity = "CONSTANT .2\nCONSTANT .2"});
+    ASSERT_EQ(plume.run(), 0) << method << m.screen;
+    const std::vector<double> fallen = plume.budget("CELLS THAT FELL DRY"), drained = plume.budget("DRAINS"), C = plume.last();
+    ASSERT_EQ(fallen.size(), 2u) << method;
+    EXPECT_NEAR(fallen[0], 600, .1) << method;
+    EXPECT_NEAR(fallen[1], -600, .1) << method;
+    if (method == "MOC" || method == "MOCIMP") continue;  // in a single move drains find less than they take
+    double left = 0;
+    for (std::size_t n = 3; n < 6; ++n) left += C.at(n) * 20 * 6.75;  // the second step ends with a head of 6.75
+    EXPECT_NEAR(left - drained.at(1), 600, .1) << method;
+  }
+}

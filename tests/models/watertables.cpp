@@ -392,9 +392,48 @@ TEST(WaterTables, DryCellsHoldDownTheWaterBelowThem) {
         .package("PCG", "100 50 1\n1e-5 1e-3 1 0 0 1 1\n")
         .saveAll();
     ASSERT_EQ(m.run(), 0) << m.screen;
-    EXPECT_EQ(m.lists("DRY CELLS INTO WHICH WATER FROM BELOW WOULD RISE:       2. THE FIRST IS IN LAYER   1, ROW     1, "
+    EXPECT_EQ(m.lists("DRY CELLS INTO WHICH THE WATER AROUND THEM WOULD FLOW:       2. THE FIRST IS IN LAYER   1, ROW     1, "
                       "COLUMN     1\n A WETTABLE LAYER LETS IT IN"), !wettable) << m.listing();
   }
+}
+
+// Water stands 2 m high in the upper one of two cells, and the lower one is full. A drain at 5 takes so much that the upper cell falls dry
+// in the only time step. Its 2 · 0.2 · 100 = 40 go down to the lower cell, which gives 20 for a metre, and so 40 + 20 (10 - h) =
+// 20 (h - 5): 8.5. Where that is held at 8, it takes them. Where there is none, a well takes more than there is, and they are lost.
+TEST(WaterTables, CellsThatFallDryGiveTheirWaterToThoseBelow) {
+  const std::string sand = "CONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT .2\n";
+  const struct { const char* type; std::string layers, single; } packages[] = {
+      {"LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + sand + sand, "51 -888 0\n1\n0\n1\n0\n0\n" + sand},
+      {"BCF6", "51 -888 0 0 1 0\n3 3\nCONSTANT 1\nCONSTANT 0\nCONSTANT 100\nCONSTANT 10\nCONSTANT .2\nCONSTANT 0\nCONSTANT 100\nCONSTANT .2\n",
+       "51 -888 0 0 1 0\n3\nCONSTANT 1\nCONSTANT 0\nCONSTANT 100\nCONSTANT .2\n"},
+      {"HUF2", "51 -888 1 4 0 0\n1 1\n0 0\nSAND\nCONSTANT 20\nCONSTANT 20\nSAND 1 0\nH HK 100 1\nSAND NONE ALL\nV VK 100 1\nSAND NONE ALL\n"
+               "S SS 0 1\nSAND NONE ALL\nY SY .2 1\nSAND NONE ALL\n", ""}};
+  for (const auto& [type, layers, single] : packages)
+    for (const Program& program : programs)
+      for (const char* below : {"1", "-1", ""}) {
+        const bool held = *below == '-', alone = *below == 0;
+        if (alone && single.empty()) continue;
+        const std::string what = std::string(type) + below + program.name;
+        Model m("drained-" + what);
+        m.package("DIS", alone ? "1 1 1 1 0 0\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\n1000 1 1 TR\n"
+                               : "2 1 1 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1000 1 1 TR\n")
+            .package("BAS6", "FREE\nCONSTANT 1\n" + std::string(alone ? "" : "CONSTANT ") + below + "\n-999\nCONSTANT 12\n" +
+                                 (alone ? "" : held ? "CONSTANT 8\n" : "CONSTANT 12\n"))
+            .package(type, alone ? single : layers)
+            .package("PCG", "100 30 1\n" + program.closure + "\n")
+            .saveAll();
+        if (alone) m.package("WEL", "1 51\n1\n1 1 1 -1\n");
+        else if (!held) m.package("DRN", "1 51\n1\n2 1 1 5 .02\n");
+        ASSERT_EQ(m.run(program.name), 0) << what << m.screen;
+        EXPECT_EQ(m.heads().at(0), -888) << what;
+        EXPECT_EQ(m.lists("WITH NONE BELOW THEM TO TAKE THEIR WATER:       1. THE FIRST IS IN LAYER   1, ROW     1, COLUMN     1\n"
+                          " A VOLUME OF   40.000     IS LOST"), alone) << what << m.listing();
+        if (alone) continue;
+        EXPECT_NEAR(m.heads().at(1), held ? 8 : 8.5, 1e-4) << what;
+        EXPECT_NEAR(m.total("STORAGE"), held ? .04 : .07, 1e-6) << what;
+        EXPECT_NEAR(m.total("FLOW LOWER FACE"), .04, 1e-6) << what;
+        EXPECT_LT(m.worstBalance(), 1e-4) << what;
+      }
 }
 
 // Sand lets 20 a day fall from a cell, however little water stands in it. Of 14 a day that rain brings, nothing stays: each

@@ -50,7 +50,7 @@ static double MGFINEASSEMBLE(Gmg& gmg, Flow& flow, Real isolated) {
       if (IBOUND[m.cell] <= 0) toFixedHeads += m.conductance;
     }
     if (IBOUND[n] > 0 && std::abs(all) <= std::numeric_limits<double>::min())
-      flow.IBOUND[n] = 0, flow.HNEW[n] = isolated;
+      flow.takeOut(n, isolated);
     const bool active = IBOUND[n] > 0;
     A.active[n] = active;
     A.toColumn[n] = active ? flow.CONDROW[n] : 0;

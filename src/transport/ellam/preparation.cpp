@@ -18,7 +18,9 @@ void startEllam(Transport& t) {
     e.C[n] = t.solute.CONC[n];
     e.room[n] = ELLNODEMASS(t, n);
   }
+  const Cells<Real> CONC = t.solute.CONC;
   ELLMATVEC(t);
+  t.solute.CONC = CONC;  // the water of cells that have just fallen dry has theirs
   t.budget.dissolved.initial = e.stored.dissolved;
   t.budget.sorbed.initial = e.stored.sorbed;
 }
@@ -39,14 +41,20 @@ void findWhatStays(Transport& t) {
     if (t.water.IBOUND[face.cell] != 0) stays[face.cell] += face.flow * t.moves.TIMV;
 }
 
-// The flow model forgets the water of cells that go dry, and fills them anew when they get wet again. So their solute stays behind.
-void leaveDriedCells(Transport& t) {
+// Cells that go dry keep what their water doesn't take along when it falls to those below.
+void leaveDriedCells(const Time& time, Transport& t) {
   Ellam& e = *t.ellam;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] != 0 || e.room[n] == 0) continue;
     t.budget.leaveOnRock(n, e.room[n], e.room[n] * e.C[n]);
     e.room[n] = e.C[n] = 0;
   }
+  takeFallenWater(t, time, [&](int n, double volume) {
+    const double C = t.solute.CONC[n];
+    if (t.budget.leftOnRock[n].room > 0) return t.budget.takeFromRock(n, volume, C);
+    t.budget.find(volume * C, 1);  // solute begins with this step
+    return volume * C;
+  });
 }
 
 // Cells without room have no water yet.
@@ -178,7 +186,7 @@ void levelWater(Transport& t, Units& units) {
 
 void prepareEllam(const Time& time, Transport& t, Units& units) {
   Ellam& e = *t.ellam;
-  leaveDriedCells(t);
+  leaveDriedCells(time, t);
   startNewCells(t);
   shiftWaterTable(time, t, units);
   findWhatStays(t);

@@ -11,6 +11,10 @@ void QSL1SGBFLX(const FlowPackage& flowPackage, const Flow& flow, const Subgrid&
     for (int n = 0; n < subgrid.nodes(); ++n) {
       const int cell = subgrid.inGrid[n];
       Through& q = water.flows[n][axis];
+      if (flow.IBOUND[cell] == 0) {  // what falls through it is a source where it arrives
+        q = {};
+        continue;
+      }
       q.high = accountedFlow(flowPackage, face, cell, flow);
       if (subgrid.has(n, back)) q.low = water.flows[n + step][axis].high;
       else q.low = subgrid.opensTo(back) ? accountedFlow(flowPackage, face, cell - gridStep, flow) : 0;

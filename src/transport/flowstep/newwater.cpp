@@ -3,6 +3,24 @@
 #include <algorithm>
 #include <utility>
 
+void addFallenWater(const FlowPackage& flowPackage, const Time& time, const Flow& flow, Transport& t) {
+  if (flow.falling.empty()) return;
+  const Subgrid& subgrid = t.subgrid;
+  const auto isDry = [&](int n) { return flow.IBOUND[subgrid.inGrid[n]] == 0; };
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const int cell = subgrid.inGrid[n];
+    if (!isDry(n) || flow.falling[cell] == 0) continue;
+    int wet = n;
+    while (isDry(wet) && subgrid.has(wet, Side::Lower)) wet += subgrid.plane();
+    if (isDry(wet)) continue;  // it leaves the subgrid
+    if (const double Q = flowPackage.fromStorage(cell, time, flow); Q > 0)
+      t.sources.add({.term = SoluteTerm::DriedCells, .cell = wet, .flow = Q, .concentration = t.solute.CONC[n], .from = n});
+    const double above = flow.falling[cell - flowPackage.grid.plane()];
+    if (above > 0 && !subgrid.has(n, Side::Upper))
+      t.sources.add({SoluteTerm::SubgridBoundary, wet, above, t.sources.CPRIME(n, Side::Upper, subgrid)});
+  }
+}
+
 void startWettedCells(std::vector<int> cells, const Subgrid& subgrid, const Water& water, const Sources& sources,
                       Solute& solute) {
   Cells<double> comesIn = subgrid.cells<double>(), brings = comesIn;  // from beyond the subgrid

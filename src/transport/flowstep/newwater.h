@@ -6,6 +6,19 @@
 
 // Cells whose water isn't that of the time step before.
 
+// Cells that have fallen dry give their water to those below, with its solute.
+void addFallenWater(const FlowPackage& flowPackage, const Time& time, const Flow& flow, Transport& transport);
+// It leaves them at once: take(cell, volume) returns how much solute they had in so much water, if they know.
+template <class Take>
+void takeFallenWater(Transport& t, const Time& time, Take take) {
+  for (SourceTerm& s : t.sources.terms) {
+    if (s.term != SoluteTerm::DriedCells) continue;
+    const double volume = s.flow * time.DELT, mass = take(s.from, volume);
+    t.budget[s.term].out -= mass;
+    s.concentration = mass / volume;
+  }
+}
+
 // These have water for the first time: it has the concentration of what flows in.
 void startWettedCells(std::vector<int> cells, const Subgrid& subgrid, const Water& water, const Sources& sources,
                       Solute& solute);

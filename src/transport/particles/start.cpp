@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "transport/flowstep/newwater.h"
 #include "transport/state/schedule.h"
 
 namespace {
@@ -77,8 +78,28 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
   }
   if (time.KPER != options.IPERQSL) return;
   noteWhatIsThere(transport.subgrid, transport.water, transport.solute, transport.budget);
+  const Cells<Real> CONC = transport.solute.CONC;
   SMOC5GEN(transport.subgrid, options, transport.water, transport.solute, transport.particles, units);
+  transport.solute.CONC = CONC;  // the water of cells that have just fallen dry has theirs: see emptyDriedCells
   writeParticles(time, transport, units);
+}
+
+void emptyDriedCells(const Time& time, Transport& t) {
+  const bool first = t.particles.exchange.empty();
+  std::vector<int> emptied;
+  takeFallenWater(t, time, [&](int n, double volume) {
+    const double mass = volume * t.solute.CONC[n];
+    if (first) t.budget.find(mass, 1);  // it had no particles yet
+    emptied.push_back(n);
+    return mass;
+  });
+  for (int n = 0; n < t.subgrid.nodes() && first; ++n)
+    if (t.water.IBOUND[n] == 0) t.solute.CONC[n] = t.options.CONCINACT;
+  if (emptied.empty()) return;
+  t.particles.unlisted = 0;
+  for (int ip = 0; ip < t.particles.NP(); ++ip)
+    if (std::ranges::binary_search(emptied, t.particles.table[ip].cell)) t.particles.vacate(ip);
+  for (int n : emptied) t.solute.CONC[n] = t.options.CONCINACT;
 }
 
 void writeParticles(const Time& time, const Transport& transport, Units& units) {

@@ -12,5 +12,8 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units);
 void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Solute& solute,
               Particles& particles, Units& units);
 
+// Cells that have fallen dry: their particles go, and the water that falls takes the solute along.
+void emptyDriedCells(const Time& time, Transport& transport);
+
 // Writes all particles to PRTA and PRTB, whichever is listed.
 void writeParticles(const Time& time, const Transport& transport, Units& units);

@@ -146,6 +146,7 @@ std::vector<Line> linesOf(const Transport& t) {
       {DrainReturns, " DRAIN RETURNS(DRT)   = ", " DRAINS (DRT)         = ", options.has("DRT")},
       both(MultiNodeWells, "     MULTI-NODE WELLS = ", options.has("MNW2")),
       both(ConstantConcentration, "   CONSTANT-CONC BDYS = ", t.files.has("CCBD")),
+      both(DriedCells, "  CELLS THAT FELL DRY = ", t.budget[DriedCells].out != 0),
   };
 }
 

@@ -29,9 +29,10 @@ enum class SoluteTerm {
   DrainReturns,
   MultiNodeWells,
   ExternalMultiNodeWells,
-  ConstantConcentration
+  ConstantConcentration,
+  DriedCells  // what comes down from cells that have fallen dry: it leaves them and enters others
 };
-constexpr std::size_t SOLUTETERMS = static_cast<std::size_t>(SoluteTerm::ConstantConcentration) + 1;
+constexpr std::size_t SOLUTETERMS = static_cast<std::size_t>(SoluteTerm::DriedCells) + 1;
 
 // The solute budget of the subgrid since transport began. A mass is volume times concentration, below 0 when it leaves.
 struct SoluteBudget {

@@ -22,6 +22,7 @@ struct SourceTerm {
   double concentration = 0;  // of the water that comes
   Leaves leaves = Leaves::WithMean;
   const double* mixed = nullptr;  // where a stream, a lake or a well has that concentration, which changes with each move
+  int from = -1;  // the cell that fell dry and gives its water to this one
 };
 
 // What enters and leaves the cells from outside of the aquifer. Each package adds its terms once in a flow time step;

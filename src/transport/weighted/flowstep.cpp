@@ -166,6 +166,7 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   if (!time.steady() || time.KSTP == 1) tell(t, units);
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);
   if (!time.steady()) shiftRock(before, t, units);
+  letWaterFall(time, t);
   w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, time);
   w.overlap.connect(w.late, w.CELVOL);
   if (!firstPeriod || time.KSTP > 1) PTWT1IPD(time, t, units);

@@ -114,6 +114,28 @@ void settleDriedCells(Transport& t, Units& units) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.SUMWT[n] = cells[n].SUMWT, particles.SUMMASS[n] = cells[n].SUMMASS;
 }
 
+void letWaterFall(const Time& time, Transport& t) {
+  WeightedParticles& w = *t.weighted;
+  Donors donors(t);
+  std::vector<int> emptied;
+  takeFallenWater(t, time, [&](int n, double volume) {
+    if (w.SUMWT[n] <= 0) {  // solute begins with this step
+      const double mass = volume * t.solute.CONC[n];
+      t.budget.find(mass, 1);
+      return mass;
+    }
+    if (volume < (1 - 1e-6) * w.SUMWT[n]) return donors.claim(n, volume);
+    emptied.push_back(n);
+    return t.particles.SUMMASS[n];
+  });
+  donors.handOver();
+  if (emptied.empty()) return;
+  t.particles.unlisted = 0;
+  for (int ip = 0; ip < t.particles.NP(); ++ip)
+    if (std::ranges::binary_search(emptied, t.particles.table[ip].cell)) t.particles.vacate(ip);
+  for (int n : emptied) w.SUMWT[n] = t.particles.SUMMASS[n] = t.particles.NPCELL[n] = 0;
+}
+
 void shiftRock(const Cells<double>& before, Transport& t, Units& units) {
   if (!t.solute.RFFLAG) return;
   WeightedParticles& w = *t.weighted;

@@ -14,6 +14,9 @@ void PTWT1SSUP(const FlowPackage& flowPackage, const Cells<double>& before, Tran
 // back what is early. So their particles weigh what the cell had.
 void settleDriedCells(Transport& transport, Units& units);
 
+// After that their water takes its solute along to the cells below.
+void letWaterFall(const Time& time, Transport& transport);
+
 // In transient steps rock comes into the water, or leaves it, with all that clings to it.
 void shiftRock(const Cells<double>& before, Transport& transport, Units& units);
 
