@@ -3,14 +3,19 @@
 #include <algorithm>
 #include <cmath>
 
+#include "transport/particles/boundary.h"
+
 NewWater newWater(int n, const Subgrid& subgrid, const Water& water, const Sources& sources) {
   NewWater w{.inside = sources.SRCFLO[n] + sources.SNKFLO[n] + sources.ETFLOW[n]};
   for (Side side : SIDES) {
     if (subgrid.has(n, side) && water.IBOUND[n + subgrid.step(side)] != 0) continue;
     const double Q = water.inflow(n, side);
     w.through[static_cast<int>(side)] = std::max(Q, 0.0);
-    if (subgrid.has(n, side) || !subgrid.opensTo(side)) w.inside -= Q;  // sources and sinks count it, too
+    if (!subgrid.has(n, side) && subgrid.opensTo(side)) continue;
+    w.inside -= Q;  // sources and sinks count it, too
+    w.leaves += std::max(-Q, 0.0);
   }
+  w.leaves += std::max(-w.inside, 0.0);
   return w;
 }
 
@@ -40,7 +45,7 @@ std::array<double, 3> Places::at(double number) const {
   return place;
 }
 
-std::vector<int> findExchange(const Subgrid& subgrid, const Water& water, const Sources& sources, const Moves& moves,
+std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
                               Particles& particles) {
   particles.exchange.resize(static_cast<std::size_t>(subgrid.nodes()));
   std::vector<int> turned;
@@ -55,7 +60,13 @@ std::vector<int> findExchange(const Subgrid& subgrid, const Water& water, const 
     Particles::Exchange& e = particles.exchange[n];
     if (e.goes > 0 && w.inside > 0) turned.push_back(n);
     e.comes = w.all() * cells * particles.startsWith(n);
-    e.goes = std::max(-w.inside, 0.0) * cells;
+    e.goes = std::max(-w.inside, 0.0) * cells / (1 + w.leaves * cells);
+    e.leaves = w.leaves * moves.TIMV;
+
+    const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
+    const BoundaryWater boundary = boundaryWater(n, subgrid, water, sources);
+    e.evaporates = clean > 0 ? clean / (clean + carries) : 0;
+    e.replaced = w.all() - (boundary.alone ? boundary.Q : 0) + carries - (1 - e.evaporates) * w.leaves;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
   }
   return turned;

@@ -58,7 +58,7 @@ class Advection {
             const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
       : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
         particles(particles), units(units), tracker(subgrid, options, water, moves, particles),
-        SUMWT(subgrid.cells<double>()) {}
+        SUMWT(subgrid.cells<double>()), goneWT(SUMWT), goneMASS(SUMWT) {}
 
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
@@ -77,10 +77,33 @@ class Advection {
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
       if (SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / SUMWT[n];
+      Particles::Exchange& e = particles.exchange[n];
+      e.weighs = 1, e.mean = solute.CONC[n];
+      if (SUMWT[n] > 0 && (e.leaves > 0 || goneWT[n] > 0)) takeWater(n, e);
       if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
     return empty;
+  }
+
+  // A sink takes as much in each move, though particles come in bursts: what they stand for goes up and down. If it did so with
+  // what is taken, water that comes evenly would count too much in the mean of all moves. Only where the cell has got far too few,
+  // or too many, that is evened out. What evaporates leaves its solute to the rest.
+  void takeWater(int n, Particles::Exchange& e) {
+    const double holds = 1 / particles.S[n], all = SUMWT[n], follows = std::max(0.1, 4 * e.evaporates);
+    const double wants = e.leaves * std::clamp(1 + follows * (all / (holds + e.leaves) - 1), 0.0, 2.0);
+    const double takes = std::min(wants, std::max(all - 0.25 * holds, 0.0)), rest = all - takes;
+    solute.CONC[n] *= 1 + e.evaporates * takes / rest;
+    const double stays = all - goneWT[n];
+    if (particles.NPCELL[n] == 0) {
+      if (!append(n, {0.5, 0.5, 0.5}, solute.CONC[n])) return;
+      particles.table.back().PTWT = rest;
+      particles.NPCELL[n] = 1;
+      e.mean = solute.CONC[n];
+      return;
+    }
+    e.weighs = rest / stays;
+    e.mean = (particles.SUMMASS[n] - goneMASS[n]) / stays;
   }
 
   // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
@@ -102,7 +125,7 @@ class Advection {
   // False when the table is full; `fullText` then tells so.
   bool tryCarryAll(const Format& fullText) {
     particles.SUMMASS.fill(0);
-    SUMWT.fill(0);
+    for (Cells<double>* sum : {&SUMWT, &goneWT, &goneMASS}) sum->fill(0);
     particles.unlisted = 0;
     const int NP = particles.NP();
     for (int ip = 0; ip < NP; ++ip)
@@ -121,29 +144,35 @@ class Advection {
   void carry(int ip) {
     Particle& particle = particles.table[ip];
     if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
-    if (!tracker.stays(particle.cell, particle.at) && !travel(ip, particle, moves.TIMV)) return particles.vacate(ip);
+    const bool stays = tracker.stays(particle.cell, particle.at) || travel(ip, particle, moves.TIMV);
     const int n = particle.cell;
+    if (n < 0) return particles.vacate(ip);
     particle.PCONC *= particles.REMAINS[n];
     count(n, particle);
     Particles::Exchange& e = particles.exchange[n];
-    if (e.goes <= 0 || (e.taken += e.goes) < 1) return;
-    e.taken -= 1;
+    if (stays && (e.taken += e.goes) < 1) return;
+    if (stays) e.taken -= 1;
     --particles.NPCELL[n];
+    goneWT[n] += particle.PTWT;
+    goneMASS[n] += particle.PTWT * particle.PCONC;
     particles.vacate(ip);
   }
 
-  // For the time `left`. False when it doesn't end in a cell with water.
+  // For the time `left`. False when it doesn't end in a cell with water: it has left the one where it is now, or the subgrid.
   bool travel(int ip, Particle& particle, double left) const {
     for (int crossed = 0; crossed < 1'000'000; ++crossed) {
       const auto side = tracker.advance(particle.cell, particle.at, left);
       if (!side) return true;
-      if (!subgrid.has(particle.cell, *side)) return false;
-      particle.cell += subgrid.step(*side);
-      if (water.IBOUND[particle.cell] == 0) {
+      if (!subgrid.has(particle.cell, *side)) {
+        if (subgrid.opensTo(*side)) particle.cell = -1;
+        return false;
+      }
+      if (water.IBOUND[particle.cell + subgrid.step(*side)] == 0) {
         if (!files.has("BFLX"))
           units.writeFree(units.IOUTQSL, "***WARNING*** PARTICLE ENTERED INACTIVE CELL; WILL BE REMOVED");
         return false;
       }
+      particle.cell += subgrid.step(*side);
       if (left <= 0) return true;
     }
     const Place p = subgrid.place(particle.cell);
@@ -226,7 +255,8 @@ class Advection {
   Particles& particles;
   Units& units;
   const Tracker tracker;
-  Cells<double> SUMWT;  // what the particles of each cell stand for
+  Cells<double> SUMWT;  // what the particles of each cell stand for, with those that leave it
+  Cells<double> goneWT, goneMASS;  // these alone
 };
 
 void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units& units) {
@@ -251,26 +281,23 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
-    const double ET = sources.ETFLOW[n], SNKFLO = sources.SNKFLO[n];
-    double SRCFLO = sources.SRCFLO[n], SRCMASS = sources.SRCMASS[n];
+    double SRCMASS = sources.SRCMASS[n];
     if (subgrid.atBoundary(n)) {
       const BoundaryWater inflow = boundaryWater(n, subgrid, water, sources);
       if (inflow.alone) {  // particles have brought it
         budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;
         budget.SRCTERMAGE += agedOnEntry(options, moves) * inflow.Q * moves.TIMV;
       } else {
-        SRCFLO += inflow.Q, SRCMASS += inflow.mass;
+        SRCMASS += inflow.mass;
       }
     }
-    if (SRCFLO == 0 && SNKFLO == 0 && ET == 0) continue;
-    const double CAVG = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
-    const double net = SRCFLO + SNKFLO + ET;
-    double C = CAVG;
-    if (A <= 0.9 && net > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
+    const double replaced = particles.exchange[n].replaced;
+    if (SRCMASS == 0 && replaced == 0) continue;
+    double C = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
+    if (A <= 0.9 && particles.exchange[n].comes > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
       C = std::sqrt(double{solute.CONCOLD[n]} * solute.CONC[n]);
-    const double comes = A * SRCMASS, goes = SNKFLO + (options.AGER ? ET : 0);
-    budget.SRCTERMDECAY += (comes - SRCMASS) * moves.TIMV;
-    change(n, comes + goes * CAVG - net * C, SRCFLO + (options.AGER ? 0 : ET));
+    budget.SRCTERMDECAY += (A - 1) * SRCMASS * moves.TIMV;
+    change(n, A * SRCMASS - replaced * C, replaced);
   }
 }
 
@@ -289,7 +316,7 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
           Units& units) {
   if (moves.IMOV == 1) prepareCells(subgrid, options, water, moves, dk, solute, particles);
   Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
-  if (moves.IMOV == 1) advection.renew(findExchange(subgrid, water, sources, moves, particles));
+  if (moves.IMOV == 1) advection.renew(findExchange(subgrid, options, water, sources, moves, particles));
   advection.carryAll();
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
               moves.IMOV);
@@ -318,7 +345,7 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const W
   changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
     implicit.IMPEXPL[n] = mass * TIMV;
-    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * std::max(dilution, 0.0);
+    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * dilution;
   });
 }
 
@@ -340,18 +367,20 @@ void SMOC5CONC(const Water& water, const Sources& sources, Solute& solute, Parti
   std::vector<Adjustment> adjustments(particles.exchange.size());
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    const double before = solute.CONC[n], change = solute.DCONC[n], after = before + change;
+    const double after = double{solute.CONC[n]} + solute.DCONC[n];
     solute.CONC[n] = after;
+    const double before = particles.exchange[n].mean;
     if (particles.exchange[n].mixes) adjustments[n] = {0, solute.CONC[n]};
     else if (after > before) {
       const double part = (after - before) / (most - before);
       adjustments[n] = {1 - part, part * most};
     } else if (before > 0 && after > 0) adjustments[n] = {after / before, 0};
-    else adjustments[n] = {1, change};
+    else adjustments[n] = {1, after - before};
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;
     const Adjustment& a = adjustments[particle.cell];
     particle.PCONC = a.factor * particle.PCONC + a.term;
+    particle.PTWT *= particles.exchange[particle.cell].weighs;
   }
 }

@@ -69,13 +69,20 @@ struct Particles {
   // Without weights, by cell: how particles come and go with water that comes from elsewhere than the cells around, or goes
   // there. The first group holds for a flow time step.
   struct Exchange {
-    double comes = 0;    // particles that it brings in a move
-    double goes = 0;     // part of those in the cell that it takes along in a move
-    bool mixes = false;  // all particles of the cell have the same concentration
+    double comes = 0;       // particles that it brings in a move
+    double goes = 0;        // part of those in the cell that it takes along in a move
+    double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
+    double evaporates = 0;  // part of that whose solute stays
+    double replaced = 0;    // water of the cell for which that of sources comes, length³/time
+    bool mixes = false;     // all particles of the cell have the same concentration
     bool hasWater = false;
 
     double replaces = 0;  // the concentration of the water that leaves for new one, in this move
-    double born = 0.5, taken = 0;  // so many until now
+    double born = 0.5, taken = 0.5;  // so many until now
+
+    // The particles that stay are those of all the water that is left: what they weigh has to be this many times as much, and
+    // their mean concentration was this one.
+    double weighs = 1, mean = 0;
   };
   std::vector<Exchange> exchange;
 
