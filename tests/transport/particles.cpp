@@ -55,8 +55,10 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
     t.particles.exchange.resize(2);
     t.solute.CONC[0] = 10, t.solute.CONC[1] = 20;
     t.solute.DCONC[0] = c.change;
+    t.solute.possible = {0, 20};
+    t.particles.exchange[0].mean = 10;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
-    SMOC5CONC(t.water, t.sources, t.solute, t.particles);
+    SMOC5CONC(t.water, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.change;
   }

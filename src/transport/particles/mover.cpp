@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "transport/dispersion/limits.h"
 #include "transport/particles/boundary.h"
 #include "transport/particles/exchange.h"
 #include "transport/particles/start.h"
@@ -94,6 +95,7 @@ class Advection {
     const double wants = e.leaves * std::clamp(1 + follows * (all / (holds + e.leaves) - 1), 0.0, 2.0);
     const double takes = std::min(wants, std::max(all - 0.25 * holds, 0.0)), rest = all - takes;
     solute.CONC[n] *= 1 + e.evaporates * takes / rest;
+    solute.possible.add(solute.CONC[n]);
     const double stays = all - goneWT[n];
     if (particles.NPCELL[n] == 0) {
       if (!append(n, {0.5, 0.5, 0.5}, solute.CONC[n])) return;
@@ -125,6 +127,7 @@ class Advection {
   // False when the table is full; `fullText` then tells so.
   bool tryCarryAll(const Format& fullText) {
     particles.SUMMASS.fill(0);
+    findPossible(subgrid, water, sources, solute);
     for (Cells<double>* sum : {&SUMWT, &goneWT, &goneMASS}) sum->fill(0);
     particles.unlisted = 0;
     const int NP = particles.NP();
@@ -183,6 +186,7 @@ class Advection {
 
   void count(int cell, const Particle& particle) {
     particles.SUMMASS[cell] += particle.PTWT * particle.PCONC;
+    solute.possible.add(particle.PCONC);
     SUMWT[cell] += particle.PTWT;
     ++particles.NPCELL[cell];
   }
@@ -218,8 +222,7 @@ class Advection {
     const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
     const double C = (before + after) / 2;
     if (options.method != Method::MOCIMP) return C;
-    const double changed = C + options.FDTMTH * solute.DCONC[n];
-    return C > 0 ? std::max(changed, 0.0) : changed;
+    return solute.possible.nearest(C + options.FDTMTH * solute.DCONC[n]);
   }
 
   void fill(int n) {
@@ -297,7 +300,7 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
     if (A <= 0.9 && particles.exchange[n].comes > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
       C = std::sqrt(double{solute.CONCOLD[n]} * solute.CONC[n]);
     budget.SRCTERMDECAY += (A - 1) * SRCMASS * moves.TIMV;
-    change(n, A * SRCMASS - replaced * C, replaced);
+    change(n, A * SRCMASS, replaced, C);
   }
 }
 
@@ -331,10 +334,12 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
               const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
-  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
-    budget.SRCTERMAGE += aged * dilution * moves.TIMV;
-    const double change = (mass + aged * dilution) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
-    solute.DCONC[n] += std::max(change, -std::max(double{solute.CONC[n]}, 0.0));  // clean water takes no more than is there
+  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
+    budget.SRCTERMAGE += aged * replaced * moves.TIMV;
+    const double change = (comes + (aged - C) * replaced) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+    Range possible = solute.possible;
+    possible.add(comes / replaced);  // some of the new water may have evaporated
+    solute.DCONC[n] += possible.nearest(solute.CONC[n] + change) - solute.CONC[n];
   });
 }
 
@@ -342,45 +347,25 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const W
                 const Moves& moves, const Particles& particles, const Solute& solute, ImplicitDispersion& implicit,
                 SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
-  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
+  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
-    implicit.IMPEXPL[n] = mass * TIMV;
-    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * dilution;
+    implicit.IMPEXPL[n] = (comes - replaced * C) * TIMV;
+    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * replaced;
   });
 }
 
-void SMOC5CONC(const Water& water, const Sources& sources, Solute& solute, Particles& particles) {
-  double most = 0;  // of the concentrations in particles, cells and sources
-  for (const Particle& particle : particles.table)
-    if (!particle.vacant()) most = std::max<double>(most, particle.PCONC);
+void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
+  for (int n = 0; n < solute.CONC.size(); ++n)
+    if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
+  std::vector<Range::Change> changes(particles.exchange.size());
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    most = std::max({most, double{solute.CONC[n]}, double{solute.CONC[n]} + solute.DCONC[n]});
-    if (sources.SRCFLO[n] > 0) most = std::max(most, sources.SRCMASS[n] / sources.SRCFLO[n]);
-  }
-
-  // A cell that loses solute takes the same part from each of its particles. One that gains gives each the same part of what
-  // it lacks of the most that is there: none of them gets below 0, nor above that.
-  struct Adjustment {
-    double factor = 1, term = 0;
-  };
-  std::vector<Adjustment> adjustments(particles.exchange.size());
-  for (int n = 0; n < solute.CONC.size(); ++n) {
-    if (water.IBOUND[n] == 0) continue;
-    const double after = double{solute.CONC[n]} + solute.DCONC[n];
-    solute.CONC[n] = after;
-    const double before = particles.exchange[n].mean;
-    if (particles.exchange[n].mixes) adjustments[n] = {0, solute.CONC[n]};
-    else if (after > before) {
-      const double part = (after - before) / (most - before);
-      adjustments[n] = {1 - part, part * most};
-    } else if (before > 0 && after > 0) adjustments[n] = {after / before, 0};
-    else adjustments[n] = {1, after - before};
+    const Particles::Exchange& e = particles.exchange[n];
+    changes[n] = e.mixes ? Range::Change{0, solute.CONC[n]} : solute.possible.follow(e.mean, solute.CONC[n]);
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;
-    const Adjustment& a = adjustments[particle.cell];
-    particle.PCONC = a.factor * particle.PCONC + a.term;
+    particle.PCONC = changes[particle.cell](particle.PCONC);
     particle.PTWT *= particles.exchange[particle.cell].weighs;
   }
 }

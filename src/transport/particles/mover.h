@@ -26,4 +26,4 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const W
                 SoluteBudget& budget);
 
 // Brings DCONC into the cells and the particles.
-void SMOC5CONC(const Water& water, const Sources& sources, Solute& solute, Particles& particles);
+void SMOC5CONC(const Water& water, Solute& solute, Particles& particles);

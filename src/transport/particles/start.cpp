@@ -20,10 +20,9 @@ void placeInCell(int cell, double volume, Real CONC, const TransportOptions& opt
     particles.table.push_back({cell, i, CONC, particles.startingPlace(cell, i), volume / n});
 }
 
-void noteWhatIsThere(const Subgrid& subgrid, const Water& water, Solute& solute, SoluteBudget& budget) {
+void noteWhatIsThere(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    solute.least = std::min<double>(solute.least, solute.CONC[n]);
     const double mass = solute.CONC[n] * water.poreVolume(n, subgrid);
     budget.dissolved.initial += mass;
     if (solute.RFFLAG) budget.sorbed.initial += (solute.RF[n] - 1) * mass;
