@@ -94,6 +94,7 @@ class Advection {
     const double holds = 1 / particles.S[n], all = SUMWT[n], follows = std::max(0.1, 4 * e.evaporates);
     const double wants = e.leaves * std::clamp(1 + follows * (all / (holds + e.leaves) - 1), 0.0, 2.0);
     const double takes = std::min(wants, std::max(all - 0.25 * holds, 0.0)), rest = all - takes;
+    e.takes = solute.CONC[n];
     solute.CONC[n] *= 1 + e.evaporates * takes / rest;
     solute.possible.add(solute.CONC[n]);
     const double stays = all - goneWT[n];

@@ -82,6 +82,7 @@ double leavingConcentration(int n, Leaves leaves, const Transport& t) {
   if (t.ellam) return t.ellam->ofSink(n);
   const double before = t.solute.CONCOLD[n];
   if (leaves == Leaves::AsBefore) return before;
+  if (t.particles.exchange[n].leaves > 0) return t.particles.exchange[n].takes;
   const bool isExplicit = t.options.QSLMETHOD() == 1;
   const double C = leaves == Leaves::WithCell && isExplicit ? before : (before + t.solute.CONC[n]) / 2;
   return isExplicit ? C + agedOnEntry(t.options, t.moves) : C;
