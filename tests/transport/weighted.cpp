@@ -12,7 +12,7 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
   };
   for (const Case& c : std::initializer_list<Case>{{{1, 3}, -0.5, 1, {1, 2}},
                                                    {{1, 3}, -0.5, 1.8, {1, 2}},
-                                                   {{1, 3}, -3, 0, {-2, 0}},
+                                                   {{1, 3}, -3, 0, {-1, -1}},
                                                    {{0, 2}, 0.5, 2, {1, 2}},
                                                    {{0, 2}, 0.5, 1.4, {1, 2}},
                                                    {{0, 2}, 0, 5, {0, 2}}}) {

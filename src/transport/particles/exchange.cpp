@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "transport/particles/boundary.h"
-
 NewWater newWater(int n, const Subgrid& subgrid, const Water& water, const Sources& sources) {
   NewWater w{.inside = sources.SRCFLO[n] + sources.SNKFLO[n] + sources.ETFLOW[n]};
   for (Side side : SIDES) {
@@ -45,6 +43,25 @@ std::array<double, 3> Places::at(double number) const {
   return place;
 }
 
+static Particles::BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, const Water& water, const Sources& sources) {
+  Particles::BoundaryWater b;
+  double others = sources.SRCFLO[cell], goesOn = 0;
+  for (Side side : SIDES) {
+    const double Q = water.inflow(cell, side);
+    if (Q <= 0) {
+      goesOn -= Q;
+      continue;
+    }
+    if (subgrid.has(cell, side)) others += Q;
+    else if (subgrid.opensTo(side)) {
+      b.Q += Q;
+      b.mass += Q * sources.CPRIME(cell, side, subgrid);
+    }
+  }
+  b.alone = others < 0.1 * b.Q && goesOn > 0.9 * b.Q;
+  return b;
+}
+
 std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
                               Particles& particles) {
   particles.exchange.resize(static_cast<std::size_t>(subgrid.nodes()));
@@ -64,9 +81,10 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     e.leaves = w.leaves * moves.TIMV;
 
     const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
-    const BoundaryWater boundary = boundaryWater(n, subgrid, water, sources);
+    e.boundary = boundaryWater(n, subgrid, water, sources);
     e.evaporates = clean > 0 ? clean / (clean + carries) : 0;
-    e.replaced = w.all() - (boundary.alone ? boundary.Q : 0) + carries - (1 - e.evaporates) * w.leaves;
+    e.carried = carries > 0 ? (1 - e.evaporates) * w.leaves / carries : 0;
+    e.replaced = w.all() - (e.boundary.alone ? e.boundary.Q : 0) + (1 - e.carried) * carries;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
   }
   return turned;

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "transport/dispersion/limits.h"
-#include "transport/particles/boundary.h"
 #include "transport/particles/exchange.h"
 #include "transport/particles/start.h"
 #include "transport/particles/track.h"
@@ -98,15 +97,10 @@ class Advection {
     solute.CONC[n] *= 1 + e.evaporates * takes / rest;
     solute.possible.add(solute.CONC[n]);
     const double stays = all - goneWT[n];
-    if (particles.NPCELL[n] == 0) {
-      if (!append(n, {0.5, 0.5, 0.5}, solute.CONC[n])) return;
-      particles.table.back().PTWT = rest;
-      particles.NPCELL[n] = 1;
-      e.mean = solute.CONC[n];
-      return;
-    }
-    e.weighs = rest / stays;
-    e.mean = (particles.SUMMASS[n] - goneMASS[n]) / stays;
+    const bool isEmpty = particles.NPCELL[n] == 0;
+    if (isEmpty) fill(n);
+    e.weighs = rest / (isEmpty ? holds : stays);
+    e.mean = isEmpty ? double{solute.CONC[n]} : (particles.SUMMASS[n] - goneMASS[n]) / stays;
   }
 
   // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
@@ -200,10 +194,8 @@ class Advection {
     if (number > e.born) return true;
     const NewWater w = newWater(n, subgrid, water, sources);
     const Places places(n, w, water);
-    const BoundaryWater boundary = boundaryWater(n, subgrid, water, sources);
-    const double REMAINS = particles.REMAINS[n];
-    const double PCONC = boundary.alone ? std::sqrt(REMAINS) * boundary.mass / boundary.Q + agedOnEntry(options, moves)
-                                        : e.replaces;
+    const double decayed = std::sqrt(particles.REMAINS[n]);
+    const double PCONC = e.boundary.alone ? decayed * e.boundary.mass / e.boundary.Q + agedOnEntry(options, moves) : e.replaces;
     for (; number <= e.born; ++number) {
       if (!append(n, places.at(number), PCONC)) return false;
       Particle& particle = particles.table.back();
@@ -275,9 +267,9 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
   }
 }
 
-// What sources, sinks and evapotranspiration do to the solute of a cell in a unit of time. Calls change(cell, mass,
-// flow): a sink takes water as it is in the cell, a source mixes with it, evapotranspiration leaves solute behind. Water
-// across the boundary of the subgrid is a source where particles don't bring its solute.
+// What the water of sources does to the solute of a cell in a unit of time, when it takes the place of other water there. Calls
+// change(cell, mass that comes, flow that is replaced, its concentration). Water across the boundary of the subgrid is a source
+// where particles don't bring its solute.
 template <class Change>
 void changeBySources(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                      const Sources& sources, const Moves& moves, const Solute& solute, const Particles& particles,
@@ -285,23 +277,15 @@ void changeBySources(const Subgrid& subgrid, const TransportOptions& options, co
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
-    double SRCMASS = sources.SRCMASS[n];
-    if (subgrid.atBoundary(n)) {
-      const BoundaryWater inflow = boundaryWater(n, subgrid, water, sources);
-      if (inflow.alone) {  // particles have brought it
-        budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;
-        budget.SRCTERMAGE += agedOnEntry(options, moves) * inflow.Q * moves.TIMV;
-      } else {
-        SRCMASS += inflow.mass;
-      }
-    }
-    const double replaced = particles.exchange[n].replaced;
-    if (SRCMASS == 0 && replaced == 0) continue;
+    const Particles::Exchange& e = particles.exchange[n];
+    const double comes = sources.SRCMASS[n] + e.boundary.mass, mixes = e.boundary.alone ? sources.SRCMASS[n] : comes;
+    budget.SRCTERMDECAY += (A - 1) * comes * moves.TIMV;
+    if (e.boundary.alone) budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.Q * moves.TIMV;
+    if (mixes == 0 && e.replaced == 0) continue;
     double C = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
-    if (A <= 0.9 && particles.exchange[n].comes > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
+    if (A <= 0.9 && e.comes > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
       C = std::sqrt(double{solute.CONCOLD[n]} * solute.CONC[n]);
-    budget.SRCTERMDECAY += (A - 1) * SRCMASS * moves.TIMV;
-    change(n, A * SRCMASS, replaced, C);
+    change(n, A * mixes, e.replaced, C);
   }
 }
 

@@ -80,12 +80,10 @@ double leavingConcentration(int n, Leaves leaves, const Transport& t) {
   if (leaves == Leaves::Clean) return 0;
   if (t.weighted) return takenFromParticles(n, leaves, t);
   if (t.ellam) return t.ellam->ofSink(n);
-  const double before = t.solute.CONCOLD[n];
-  if (leaves == Leaves::AsBefore) return before;
-  if (t.particles.exchange[n].leaves > 0) return t.particles.exchange[n].takes;
-  const bool isExplicit = t.options.QSLMETHOD() == 1;
-  const double C = leaves == Leaves::WithCell && isExplicit ? before : (before + t.solute.CONC[n]) / 2;
-  return isExplicit ? C + agedOnEntry(t.options, t.moves) : C;
+  if (leaves == Leaves::AsBefore) return t.solute.CONCOLD[n];
+  const Particles::Exchange& e = t.particles.exchange[n];
+  const double exchanged = t.solute.CAVG[n] + (t.implicit ? t.options.FDTMTH * t.solute.DCONC[n] : 0);
+  return e.carried * e.takes + (1 - e.carried) * exchanged;
 }
 
 void accountSources(Transport& t, const std::function<double(const SourceTerm&)>& leaving) {

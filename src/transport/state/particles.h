@@ -66,13 +66,25 @@ struct Particles {
   // By cell: 1 where the water of a strong source mixes with all of the cell. Without weights users can say so, too.
   Cells<int> ISRCFLAG;
 
+  // Water that enters a cell across the boundary of the subgrid, where the flow grid goes on.
+  //
+  // When hardly any other water comes into the cell, and hardly any stays or vanishes there, it drives the particles before
+  // it, and new ones follow with its concentration: a front that enters stays sharp. Else its solute mixes with that of the
+  // cell as a source's does, and new particles only keep the cell from running empty.
+  struct BoundaryWater {
+    double Q = 0, mass = 0;  // length³/time, and its solute
+    bool alone = false;      // it drives the particles
+  };
+
   // Without weights, by cell: how particles come and go with water that comes from elsewhere than the cells around, or goes
   // there. The first group holds for a flow time step.
   struct Exchange {
+    BoundaryWater boundary;
     double comes = 0;       // particles that it brings in a move
     double goes = 0;        // part of those in the cell that it takes along in a move
     double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
     double evaporates = 0;  // part of that whose solute stays
+    double carried = 0;     // part of what sinks take that goes with them
     double replaced = 0;    // water of the cell for which that of sources comes, length³/time
     bool mixes = false;     // all particles of the cell have the same concentration
     bool hasWater = false;
