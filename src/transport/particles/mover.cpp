@@ -86,20 +86,26 @@ class Advection {
     return empty;
   }
 
-  // A sink takes as much in each move, though particles come in bursts: what they stand for goes up and down. If it did so with
-  // what is taken, water that comes evenly would count too much in the mean of all moves. Only where the cell has got far too few,
-  // or too many, that is evened out. What evaporates leaves its solute to the rest.
+  // A sink takes nearly as much in each move, though particles come in bursts. If it took the more the more of them there are, the
+  // water of those that come evenly would count too much in the mean of all moves.
+  //
+  // What evaporates leaves its solute to the rest. But where no particle has come for long, other water has: no more than a
+  // quarter of the cell dries before the next one.
   void takeWater(int n, Particles::Exchange& e) {
-    const double holds = 1 / particles.S[n], all = SUMWT[n], follows = std::max(0.1, 4 * e.evaporates);
-    const double wants = e.leaves * std::clamp(1 + follows * (all / (holds + e.leaves) - 1), 0.0, 2.0);
-    const double takes = std::min(wants, std::max(all - 0.25 * holds, 0.0)), rest = all - takes;
+    const double holds = 1 / particles.S[n], all = SUMWT[n], follows = std::max(0.1, e.evaporates);
+    const double wants = e.leaves * (1 + follows * (all / (holds + e.leaves) - 1));
+    const double carried = std::min((1 - e.evaporates) * wants, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
+    const double driest = std::max(left - holds, 0.0) + std::max(0.25 * holds - e.dried, 0.0);
+    const double dries = std::min({e.evaporates * wants, driest, 0.75 * left}), rest = left - dries;
+    e.dried += dries;
     e.takes = solute.CONC[n];
-    solute.CONC[n] *= 1 + e.evaporates * takes / rest;
+    solute.CONC[n] *= left / rest;
     solute.possible.add(solute.CONC[n]);
-    const double stays = all - goneWT[n];
+
     const bool isEmpty = particles.NPCELL[n] == 0;
     if (isEmpty) fill(n);
-    e.weighs = rest / (isEmpty ? holds : stays);
+    const double stays = isEmpty ? holds : all - goneWT[n];
+    e.weighs = rest / stays;
     e.mean = isEmpty ? double{solute.CONC[n]} : (particles.SUMMASS[n] - goneMASS[n]) / stays;
   }
 
@@ -142,12 +148,14 @@ class Advection {
   void carry(int ip) {
     Particle& particle = particles.table[ip];
     if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
+    const int from = particle.cell;
     const bool stays = tracker.stays(particle.cell, particle.at) || travel(ip, particle, moves.TIMV);
     const int n = particle.cell;
     if (n < 0) return particles.vacate(ip);
     particle.PCONC *= particles.REMAINS[n];
     count(n, particle);
     Particles::Exchange& e = particles.exchange[n];
+    if (n != from) e.dried = 0;
     if (stays && (e.taken += e.goes) < 1) return;
     if (stays) e.taken -= 1;
     --particles.NPCELL[n];

@@ -91,6 +91,7 @@ struct Particles {
 
     double replaces = 0;  // the concentration of the water that leaves for new one, in this move
     double takes = 0;     // that of what sinks take
+    double dried = 0;     // water that has evaporated since a particle came
     double born = 0.5, taken = 0.5;  // so many until now
 
     // The particles that stay are those of all the water that is left: what they weigh has to be this many times as much, and
