@@ -117,7 +117,7 @@ void changeImplicitly(Transport& t, Units& units) {
   if (t.weighted)
     implicit.IMPEXPL.fill(0);
   else
-    SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
+    SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);

@@ -68,6 +68,7 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
   std::vector<int> turned;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     particles.exchange[n].hasWater = water.IBOUND[n] != 0;
+    particles.exchanges[n] = false;
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
     double others = 0;
@@ -79,6 +80,7 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     e.comes = w.all() * cells * particles.startsWith(n);
     e.goes = std::max(-w.inside, 0.0) * cells / (1 + w.leaves * cells);
     e.leaves = w.leaves * moves.TIMV;
+    e.goneWT = e.goneMASS = 0;
 
     const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
     e.boundary = boundaryWater(n, subgrid, water, sources);
@@ -86,6 +88,7 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     e.carried = carries > 0 ? (1 - e.evaporates) * w.leaves / carries : 0;
     e.replaced = w.all() - (e.boundary.alone ? e.boundary.Q : 0) + (1 - e.carried) * carries;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
+    particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;
   }
   return turned;
 }

@@ -58,7 +58,7 @@ class Advection {
             const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
       : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
         particles(particles), units(units), tracker(subgrid, options, water, moves, particles),
-        SUMWT(subgrid.cells<double>()), goneWT(SUMWT), goneMASS(SUMWT) {}
+        SUMWT(subgrid.cells<double>()) {}
 
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
@@ -66,6 +66,7 @@ class Advection {
       return;
     SMOC5GEN(subgrid, options, water, solute, particles, units);
     particles.NPCELL.fill(0);
+    for (Particles::Exchange& e : particles.exchange) e.goneWT = e.goneMASS = 0;
     if (!tryCarryAll("(/,5X,' *** ERROR ***',10X,'NPMAX EXCEEDED -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                      "'MUST INCREASE NPMAX')"_f))
       USTOP();
@@ -77,9 +78,7 @@ class Advection {
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
       if (SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / SUMWT[n];
-      Particles::Exchange& e = particles.exchange[n];
-      e.weighs = 1, e.mean = solute.CONC[n];
-      if (SUMWT[n] > 0 && (e.leaves > 0 || goneWT[n] > 0)) takeWater(n, e);
+      if (SUMWT[n] > 0 && particles.exchanges[n]) takeWater(n, particles.exchange[n]);
       if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
@@ -104,9 +103,10 @@ class Advection {
 
     const bool isEmpty = particles.NPCELL[n] == 0;
     if (isEmpty) fill(n);
-    const double stays = isEmpty ? holds : all - goneWT[n];
+    const double stays = isEmpty ? holds : all - e.goneWT;
     e.weighs = rest / stays;
-    e.mean = isEmpty ? double{solute.CONC[n]} : (particles.SUMMASS[n] - goneMASS[n]) / stays;
+    if (!isEmpty) e.mean = (particles.SUMMASS[n] - e.goneMASS) / stays;
+    e.goneWT = e.goneMASS = 0;
   }
 
   // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
@@ -129,15 +129,15 @@ class Advection {
   bool tryCarryAll(const Format& fullText) {
     particles.SUMMASS.fill(0);
     findPossible(subgrid, water, sources, solute);
-    for (Cells<double>* sum : {&SUMWT, &goneWT, &goneMASS}) sum->fill(0);
+    SUMWT.fill(0);
     particles.unlisted = 0;
     const int NP = particles.NP();
     for (int ip = 0; ip < NP; ++ip)
       if (!particles.table[ip].vacant()) carry(ip);
     for (int n = 0; n < subgrid.nodes(); ++n)
-      if (water.IBOUND[n] != 0 && particles.exchange[n].comes > 0) particles.exchange[n].replaces = meanOfMove(n);
+      if (particles.exchanges[n]) particles.exchange[n].replaces = meanOfMove(n);
     for (int n = 0; n < subgrid.nodes(); ++n) {
-      if (water.IBOUND[n] == 0 || particles.exchange[n].comes <= 0 || bring(n)) continue;
+      if (!particles.exchanges[n] || bring(n)) continue;
       units.write(units.IOUTQSL, fullText, moves.IMOV, particles.NP());
       return false;
     }
@@ -154,13 +154,14 @@ class Advection {
     if (n < 0) return particles.vacate(ip);
     particle.PCONC *= particles.REMAINS[n];
     count(n, particle);
+    if (stays && !particles.exchanges[n]) return;
     Particles::Exchange& e = particles.exchange[n];
     if (n != from) e.dried = 0;
     if (stays && (e.taken += e.goes) < 1) return;
     if (stays) e.taken -= 1;
     --particles.NPCELL[n];
-    goneWT[n] += particle.PTWT;
-    goneMASS[n] += particle.PTWT * particle.PCONC;
+    e.goneWT += particle.PTWT;
+    e.goneMASS += particle.PTWT * particle.PCONC;
     particles.vacate(ip);
   }
 
@@ -227,6 +228,7 @@ class Advection {
   }
 
   void fill(int n) {
+    particles.exchange[n].weighs = 1, particles.exchange[n].mean = solute.CONC[n];
     particles.NPCELL[n] = particles.startsWith(n);
     for (int i = 0; i < particles.startsWith(n); ++i)
       if (!append(n, particles.startingPlace(n, i), solute.CONC[n])) return;
@@ -260,7 +262,6 @@ class Advection {
   Units& units;
   const Tracker tracker;
   Cells<double> SUMWT;  // what the particles of each cell stand for, with those that leave it
-  Cells<double> goneWT, goneMASS;  // these alone
 };
 
 void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units& units) {
@@ -275,25 +276,23 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
   }
 }
 
-// What the water of sources does to the solute of a cell in a unit of time, when it takes the place of other water there. Calls
-// change(cell, mass that comes, flow that is replaced, its concentration). Water across the boundary of the subgrid is a source
-// where particles don't bring its solute.
+// The water of sources takes the place of other water in its cell. Calls change(cell, solute that comes, flow that is replaced, its
+// concentration). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
 template <class Change>
-void changeBySources(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-                     const Sources& sources, const Moves& moves, const Solute& solute, const Particles& particles,
-                     SoluteBudget& budget, Change change) {
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (water.IBOUND[n] == 0) continue;
-    const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
+void changeBySources(const TransportOptions& options, const Sources& sources, const Moves& moves, const Solute& solute,
+                     const Particles& particles, SoluteBudget& budget, Change change) {
+  for (int n = 0; n < solute.CONC.size(); ++n) {
+    if (!particles.exchanges[n]) continue;
     const Particles::Exchange& e = particles.exchange[n];
-    const double comes = sources.SRCMASS[n] + e.boundary.mass, mixes = e.boundary.alone ? sources.SRCMASS[n] : comes;
-    budget.SRCTERMDECAY += (A - 1) * comes * moves.TIMV;
+    const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
+    const double SRCMASS = sources.SRCMASS[n] + (e.boundary.alone ? 0 : e.boundary.mass);
+    budget.SRCTERMDECAY += (A - 1) * (sources.SRCMASS[n] + e.boundary.mass) * moves.TIMV;
     if (e.boundary.alone) budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.Q * moves.TIMV;
-    if (mixes == 0 && e.replaced == 0) continue;
+    if (SRCMASS == 0 && e.replaced == 0) continue;
     double C = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
     if (A <= 0.9 && e.comes > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
       C = std::sqrt(double{solute.CONCOLD[n]} * solute.CONC[n]);
-    change(n, A * mixes, e.replaced, C);
+    change(n, A * SRCMASS, e.replaced, C);
   }
 }
 
@@ -327,7 +326,7 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
               const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
-  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
+  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
     budget.SRCTERMAGE += aged * replaced * moves.TIMV;
     const double change = (comes + (aged - C) * replaced) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
     Range possible = solute.possible;
@@ -336,11 +335,10 @@ void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Wat
   });
 }
 
-void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                const Moves& moves, const Particles& particles, const Solute& solute, ImplicitDispersion& implicit,
-                SoluteBudget& budget) {
+void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
+                const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
-  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
+  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
     implicit.IMPEXPL[n] = (comes - replaced * C) * TIMV;
     if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * replaced;
@@ -353,12 +351,13 @@ void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
   std::vector<Range::Change> changes(particles.exchange.size());
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    const Particles::Exchange& e = particles.exchange[n];
-    changes[n] = e.mixes ? Range::Change{0, solute.CONC[n]} : solute.possible.follow(e.mean, solute.CONC[n]);
+    const double after = solute.CONC[n], before = particles.exchanges[n] ? particles.exchange[n].mean : after - solute.DCONC[n];
+    const bool mixes = particles.exchanges[n] && particles.exchange[n].mixes;
+    changes[n] = mixes ? Range::Change{0, after} : solute.possible.follow(before, after);
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;
     particle.PCONC = changes[particle.cell](particle.PCONC);
-    particle.PTWT *= particles.exchange[particle.cell].weighs;
+    if (particles.exchanges[particle.cell]) particle.PTWT *= particles.exchange[particle.cell].weighs;
   }
 }

@@ -92,6 +92,7 @@ struct Particles {
     double replaces = 0;  // the concentration of the water that leaves for new one, in this move
     double takes = 0;     // that of what sinks take
     double dried = 0;     // water that has evaporated since a particle came
+    double goneWT = 0, goneMASS = 0;  // particles that leave
     double born = 0.5, taken = 0.5;  // so many until now
 
     // The particles that stay are those of all the water that is left: what they weigh has to be this many times as much, and
@@ -99,6 +100,7 @@ struct Particles {
     double weighs = 1, mean = 0;
   };
   std::vector<Exchange> exchange;
+  Cells<char> exchanges;  // it does so here
 
   // What moves need of each cell, made anew in each flow time step:
   Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face
@@ -114,7 +116,7 @@ struct Particles {
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
       : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMMASS(subgrid.cells<double>()),
-        ISRCFLAG(subgrid.cells<int>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
+        ISRCFLAG(subgrid.cells<int>()), exchanges(subgrid.cells<char>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
 
