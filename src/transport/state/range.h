@@ -5,9 +5,7 @@
 struct Range {
   double least = 1e300, most = -1e300;
   void add(double C) { least = std::min(least, C), most = std::max(most, C); }
-  void add(const Range& other) { least = std::min(least, other.least), most = std::max(most, other.most); }
   double nearest(double C) const { return std::max(least, std::min(C, most)); }
-  bool operator==(const Range&) const = default;
 
   // How particles follow their cell. All go the same part of their way to the end of the range, so that none leaves it.
   struct Change {

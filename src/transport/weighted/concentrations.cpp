@@ -39,7 +39,7 @@ void PTWT1CONC(Transport& t) {
     if (mass == 0 || w.SUMWT[n] <= 0) continue;
     any = true;
     Range range = s.possible;
-    range.add({w.lowest[n], w.highest[n]}), range.add(s.CONC[n] + mass / w.SUMWT[n]);
+    range.add(w.lowest[n]), range.add(w.highest[n]), range.add(s.CONC[n] + mass / w.SUMWT[n]);
     changes[n] = range.follow(s.CONC[n], s.CONC[n] + mass / w.SUMWT[n]);
     t.particles.SUMMASS[n] += mass;
     w.lowest[n] = changes[n](w.lowest[n]), w.highest[n] = changes[n](w.highest[n]);
