@@ -88,13 +88,13 @@ class Advection {
   // A sink takes nearly as much in each move, though particles come in bursts. If it took the more the more of them there are, the
   // water of those that come evenly would count too much in the mean of all moves.
   //
-  // What evaporates leaves its solute to the rest. But where no particle has come for long, other water has: no more than a
-  // quarter of the cell dries before the next one.
+  // What evaporates leaves its solute to the rest. But where no particle has come for long, other water has: no more than two of
+  // them stand for dries before the next one.
   void takeWater(int n, Particles::Exchange& e) {
     const double holds = 1 / particles.S[n], all = SUMWT[n], follows = std::max(0.1, e.evaporates);
     const double wants = e.leaves * (1 + follows * (all / (holds + e.leaves) - 1));
     const double carried = std::min((1 - e.evaporates) * wants, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
-    const double driest = std::max(left - holds, 0.0) + std::max(0.25 * holds - e.dried, 0.0);
+    const double driest = std::max(left - holds, 0.0) + std::max(2 * holds / particles.startsWith(n) - e.dried, 0.0);
     const double dries = std::min({e.evaporates * wants, driest, 0.75 * left}), rest = left - dries;
     e.dried += dries;
     e.takes = solute.CONC[n];
