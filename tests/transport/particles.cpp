@@ -64,6 +64,18 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
   }
 }
 
+// Reactions add next to nothing to a plume of one cell, which water carries five cells on.
+TEST(Particles, SlightGrowthKeepsASmallPlume) {
+  Moving m(12, 1, 1, {1, 1, 2}, {1, 1, 11});
+  m.block.stream(COLUMN, 0.25);
+  m.t.dk.emplace().DKGROW = true;
+  m.t.dk->DKZO = m.t.subgrid.cells<Real>(1e-9);
+  m.t.solute.CONC[2] = 100;
+  m.start(2);
+  m.move(10, 0.5);
+  EXPECT_NEAR(m.t.solute.CONC[7], 100, 1e-6);
+}
+
 // Whatever the flow: water that is all alike stays so, wherever it comes from.
 TEST(Particles, UniformWaterStaysUniform) {
   struct Case {
