@@ -64,7 +64,9 @@ static Particles::BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, 
 
 std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
                               Particles& particles) {
-  particles.exchange.resize(static_cast<std::size_t>(subgrid.nodes()));
+  // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
+  for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
+    particles.exchange.emplace_back().born = std::fmod(0.5 + n * 0.6180339887498949, 1);
   std::vector<int> turned;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     particles.exchange[n].hasWater = water.IBOUND[n] != 0;
