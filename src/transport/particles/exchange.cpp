@@ -48,22 +48,16 @@ static Particles::BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, 
   double others = sources.SRCFLO[cell], goesOn = 0;
   for (Side side : SIDES) {
     const double Q = water.inflow(cell, side);
-    if (Q <= 0) {
-      goesOn -= Q;
-      continue;
-    }
-    if (subgrid.has(cell, side)) others += Q;
-    else if (subgrid.opensTo(side)) {
-      b.Q += Q;
-      b.mass += Q * sources.CPRIME(cell, side, subgrid);
-    }
+    if (Q <= 0) goesOn -= Q;
+    else if (subgrid.has(cell, side)) others += Q;
+    else if (subgrid.opensTo(side)) b.Q += Q, b.mass += Q * sources.CPRIME(cell, side, subgrid);
   }
   b.alone = others < 0.1 * b.Q && goesOn > 0.9 * b.Q;
   return b;
 }
 
-std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
-                              Particles& particles) {
+std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+                              const Moves& moves, Particles& particles) {
   // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
   for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
     particles.exchange.emplace_back().born = std::fmod(0.5 + n * 0.6180339887498949, 1);

@@ -39,5 +39,5 @@ class Places {
 };
 
 // Once in a flow time step: finds Particles::exchange. Returns the cells whose sinks have become sources.
-std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
-                              Particles& particles);
+std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+                              const Moves& moves, Particles& particles);
