@@ -305,6 +305,24 @@ TEST(Transport, PlumeAcrossTheGrid) {
     }
 }
 
+// A well in a row of cells takes 35 m³ a day from the left and 15 from the right. What comes from the left has a concentration of 1, and
+// needs 73 days. So it is 0.7 of all that follows, however few particles there are.
+TEST(Transport, WellBetweenTwoWaters) {
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string particles : {"0 1", "0 2", "0 4"}) {
+      Model m("two-waters");
+      m.package("DIS", "1 1 21 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n10000 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 19*1 -2\n-999\nINTERNAL 1 (FREE) -1\n12 19*11 10\n")
+          .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+          .package("WEL", "1 0 CBC\n1\n1 1 11 -50\n")
+          .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+      Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 21", .reactions = "0 0 0", .particles = particles, .moves = ".5 1 1",
+                      .zones = "2\n-1 1\n-2 0", .dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0"});
+      ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      EXPECT_NEAR(plume.budget("WELLS").at(1) / (50 * (10000 - 73)), -0.7, 0.003) << method << particles;
+    }
+}
+
 // A well puts 100 m³ a day with a concentration of 1 into a layer, another one 60 m away pumps as much. The paths of the water through
 // the cells, followed one by one, bring it 3660 in 150 days. However few particles there are, and though they come in bursts, it gets
 // no more.

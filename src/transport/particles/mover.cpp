@@ -51,7 +51,7 @@ namespace {
 //
 // A particle stands for the water of its cell that was its share when it began: where it comes into a thinner or a less
 // porous cell, it counts the more. Where water enters or leaves, so do particles: a source makes one each time that it has
-// brought as much, and a sink takes from those in its cell the same part as from the water.
+// brought as much, and a sink takes some of those in its cell. The others then stand for all the water that is left.
 class Advection {
  public:
   Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
