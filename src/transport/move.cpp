@@ -94,7 +94,7 @@ void relateToCells(const WeightedParticles& w, Cells<Real>& DCONC) {
 // The last solution can still have cells out of which cross terms take too much. That goes back the way it came. Held cells have no limits:
 // they have paid already.
 void limitSolution(Dispersion& dispersion, Transport& t) {
-  const WeightedParticles* const w = t.weighted ? &*t.weighted : nullptr;
+  const WeightedParticles* const w = t.weighted.get();
   Solute& s = t.solute;
   Cells<double> &change = dispersion.change, &after = dispersion.after, &before = t.implicit->changed;
   if (change.empty()) change = after = t.subgrid.cells<double>();
@@ -103,7 +103,7 @@ void limitSolution(Dispersion& dispersion, Transport& t) {
     const bool isHeld = w && w->isHeld(n);
     const double holds = t.water.IBOUND[n] == 0 ? 0 : w ? w->SUMWT[n] / t.subgrid.areaOf(n) : double{s.RF[n]} * t.water.POROS[n] * t.water.THCK[n];
     change[n] = holds > 0 ? t.moves.TIMV / holds : 0;
-    after[n] = before[n] = isHeld ? double{s.CONC[n]} : s.CONC[n] + s.DCONC[n];
+    after[n] = before[n] = isHeld ? (s.possible.least + s.possible.most) / 2 : s.CONC[n] + s.DCONC[n];
     any |= change[n] != 0 && after[n] < s.possible.least;
   }
   if (!any) return;

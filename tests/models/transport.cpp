@@ -57,6 +57,21 @@ TEST(Transport, FrontInAColumn) {
     }
 }
 
+// After 99.7 days the front stands in the last cell: nothing has left yet. After 110 days water has left for ten.
+TEST(Transport, FrontAtTheEdge) {
+  const struct { std::string days; double out; } cases[] = {{"99.7", 0}, {"110", 2.5}};
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const auto& c : cases) {
+      Model m = column("front-at-the-edge");
+      m.file("dis.txt", "1 1 102 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n" + c.days + " 1 1 SS\n");
+      MainInput input = front(method);
+      input.dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0";
+      Plume plume(m, input);
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1), -c.out, 0.0626) << method;  // a particle
+    }
+}
+
 // Solute that begins to move later goes the same way.
 TEST(Transport, BeginsInALaterPeriod) {
   std::vector<Concentrations> at[2];

@@ -128,6 +128,7 @@ class Advection {
   // False when the table is full; `fullText` then tells so.
   bool tryCarryAll(const Format& fullText) {
     particles.SUMMASS.fill(0);
+    particles.carriedOut = 0;
     findPossible(subgrid, water, sources, solute);
     SUMWT.fill(0);
     particles.unlisted = 0;
@@ -151,7 +152,7 @@ class Advection {
     const int from = particle.cell;
     const bool stays = tracker.stays(particle.cell, particle.at) || travel(ip, particle, moves.TIMV);
     const int n = particle.cell;
-    if (n < 0) return particles.vacate(ip);
+    if (n < 0) return particles.leave(ip);
     particle.PCONC *= particles.REMAINS[n];
     count(n, particle);
     if (stays && !particles.exchanges[n]) return;
@@ -223,8 +224,7 @@ class Advection {
     const double comes = particles.exchange[n].comes / (particles.S[n] * particles.startsWith(n));
     const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
     const double C = (before + after) / 2;
-    if (options.method != Method::MOCIMP) return C;
-    return solute.possible.nearest(C + options.FDTMTH * solute.DCONC[n]);
+    return options.method == Method::MOCIMP ? solute.possible.nearest(C + options.FDTMTH * solute.DCONC[n]) : C;
   }
 
   void fill(int n) {
@@ -352,8 +352,7 @@ void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     const double after = solute.CONC[n], before = particles.exchanges[n] ? particles.exchange[n].mean : after - solute.DCONC[n];
-    const bool mixes = particles.exchanges[n] && particles.exchange[n].mixes;
-    changes[n] = mixes ? Range::Change{0, after} : solute.possible.follow(before, after);
+    changes[n] = particles.exchanges[n] && particles.exchange[n].mixes ? Range::Change{0, after} : solute.possible.follow(before, after);
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;

@@ -96,11 +96,10 @@ void QSL1BDMOC(Transport& t) {
   storeMass(t, t.budget);
   decay(t, t.budget);
   accountSources(t, [&](const SourceTerm& s) { return leavingConcentration(s.cell, s.leaves, t); });
-  for (const Water::BoundaryFace& b : t.water.boundary) {
-    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid)
-                                   : leavingConcentration(b.cell, Leaves::WithCell, t);
-    t.budget[SoluteTerm::SubgridBoundary].add(b.flow * CONC * t.moves.TIMV);
-  }
+  SoluteBudget::Term& boundary = t.budget[SoluteTerm::SubgridBoundary];
+  for (const Water::BoundaryFace& b : t.water.boundary)
+    boundary.in += std::max(b.flow, 0.0) * t.sources.CPRIME(b.cell, b.side, t.subgrid) * t.moves.TIMV;
+  boundary.out -= t.particles.carriedOut;
 }
 
 // ---- Listing ----

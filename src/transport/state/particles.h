@@ -45,6 +45,7 @@ struct Particles {
   Cells<int> NPCELL;            // by cell: its particles
   Cells<int> NPOLD;             // those at the start of the move
   Cells<double> SUMMASS;        // sum of weight times concentration
+  double carriedOut = 0;        // solute that has left the subgrid in this move
   int NZCRIT = 0;               // active cells without particles that are put up with
 
   // Where in its cell each particle begins, as parts of the cell counted from the node: one entry for each that a cell
@@ -121,5 +122,6 @@ struct Particles {
   int NP() const { return static_cast<int>(table.size()); }
 
   void vacate(int ip);        // takes a particle out and notes its place
+  void leave(int ip) { carriedOut += table[ip].PTWT * table[ip].PCONC, vacate(ip); }  // the subgrid
   std::size_t unlisted = 0;  // entries of IVACANT before this one are in use
 };
