@@ -55,11 +55,25 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
     t.particles.exchange.resize(2);
     t.solute.CONC[0] = 10, t.solute.CONC[1] = 20;
     t.solute.DCONC[0] = c.change;
+    t.solute.possible = {0, 20};
+    t.particles.exchange[0].mean = 10;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
-    SMOC5CONC(t.water, t.sources, t.solute, t.particles);
+    SMOC5CONC(t.water, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.change;
   }
+}
+
+// Reactions add next to nothing to a plume of one cell, which water carries five cells on.
+TEST(Particles, SlightGrowthKeepsASmallPlume) {
+  Moving m(12, 1, 1, {1, 1, 2}, {1, 1, 11});
+  m.block.stream(COLUMN, 0.25);
+  m.t.dk.emplace().DKGROW = true;
+  m.t.dk->DKZO = m.t.subgrid.cells<Real>(1e-9);
+  m.t.solute.CONC[2] = 100;
+  m.start(2);
+  m.move(10, 0.5);
+  EXPECT_NEAR(m.t.solute.CONC[7], 100, 1e-6);
 }
 
 // Whatever the flow: water that is all alike stays so, wherever it comes from.

@@ -11,8 +11,8 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
     double before[2], DCONC, beside, after[2];
   };
   for (const Case& c : std::initializer_list<Case>{{{1, 3}, -0.5, 1, {1, 2}},
-                                                   {{1, 3}, -0.5, 1.8, {0.75, 2.25}},
-                                                   {{1, 3}, -3, 0, {-2, 0}},
+                                                   {{1, 3}, -0.5, 1.8, {1, 2}},
+                                                   {{1, 3}, -3, 0, {-1, -1}},
                                                    {{0, 2}, 0.5, 2, {1, 2}},
                                                    {{0, 2}, 0.5, 1.4, {1, 2}},
                                                    {{0, 2}, 0, 5, {0, 2}}}) {
@@ -22,7 +22,8 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
     t.solute.DCONC[1] = c.DCONC;
     t.weighted->SUMWT[1] = t.weighted->CELVOL[1] = 2;
     t.particles.SUMMASS[1] = c.before[0] + c.before[1];
-    t.weighted->highest[1] = static_cast<Real>(c.before[1]);
+    t.weighted->lowest[1] = static_cast<Real>(c.before[0]), t.weighted->highest[1] = static_cast<Real>(c.before[1]);
+    t.solute.possible = {c.beside, c.beside};
     for (double C : c.before) t.particles.table.push_back({1, Particle::AWAY, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
     PTWT1CONC(t);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.DCONC << ' ' << c.beside;

@@ -21,9 +21,8 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 // equations with the implicit one.
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
               const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget);
-void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                const Moves& moves, const Particles& particles, const Solute& solute, ImplicitDispersion& implicit,
-                SoluteBudget& budget);
+void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
+                const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
 
 // Brings DCONC into the cells and the particles.
-void SMOC5CONC(const Water& water, const Sources& sources, Solute& solute, Particles& particles);
+void SMOC5CONC(const Water& water, Solute& solute, Particles& particles);

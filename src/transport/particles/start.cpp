@@ -21,10 +21,9 @@ void placeInCell(int cell, double volume, Real CONC, const TransportOptions& opt
     particles.table.push_back({cell, i, CONC, particles.startingPlace(cell, i), volume / n});
 }
 
-void noteWhatIsThere(const Subgrid& subgrid, const Water& water, Solute& solute, SoluteBudget& budget) {
+void noteWhatIsThere(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    solute.least = std::min<double>(solute.least, solute.CONC[n]);
     const double mass = solute.CONC[n] * water.poreVolume(n, subgrid);
     budget.dissolved.initial += mass;
     if (solute.RFFLAG) budget.sorbed.initial += (solute.RF[n] - 1) * mass;
@@ -49,7 +48,7 @@ void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Wat
     const std::size_t most = 2 * static_cast<std::size_t>(subgrid.nodes()) * (particles.pattern.size() - 1);
     particles.table.reserve(std::min(most, static_cast<std::size_t>(options.NPMAX)));
   }
-  int NACTIV = 0;
+  int NACTIV = 0, dry = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] != 0) {
       placeInCell(n, water.poreVolume(n, subgrid) * solute.RF[n], solute.CONC[n], options, particles, units);
@@ -59,9 +58,9 @@ void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Wat
     particles.NPCELL[n] = 0;
     if (options.PTWTFLAG() || solute.CONC[n] == options.CONCINACT) continue;
     solute.CONC[n] = options.CONCINACT;
-    const Place p = subgrid.place(n);
-    units.write(units.IOUTQSL, "(' *** WARNING *** TRANSPORT CELL WENT DRY (J,I,K)=',3I4)"_f, p.column, p.row, p.layer);
+    ++dry;
   }
+  if (dry > 0) units.write(units.IOUTQSL, "(' *** WARNING *** ',I8,' TRANSPORT CELLS ARE DRY')"_f, dry);
   particles.NZCRIT = static_cast<int>(NACTIV * double{options.FZERO});
   units.write(units.IOUTQSL, "(/,' TOTAL NUMBER OF PARTICLES GENERATED =',I10,/,"
                              "' TOTAL NUMBER OF ACTIVE NODES (NACTIV) =',I10,/,"

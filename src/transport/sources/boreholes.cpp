@@ -110,7 +110,7 @@ void mixMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const Transport& t) {
 }
 
 // Where solute crosses, all cells get it in the same move: it is that of the start.
-Leaves leavingBy(std::span<const WellNode> nodes) { return crosses(nodes) ? Leaves::AsBefore : Leaves::WithMean; }
+Leaves leavingBy(std::span<const WellNode> nodes) { return crosses(nodes) ? Leaves::AsBefore : Leaves::WithCell; }
 
 void addNodes(std::span<const WellNode> nodes, Leaves leaves, Transport& t) {
   for (const WellNode& node : nodes) {

@@ -1,0 +1,20 @@
+#pragma once
+#include <algorithm>
+
+// The lowest and the highest one of some concentrations.
+struct Range {
+  double least = 1e300, most = -1e300;
+  void add(double C) { least = std::min(least, C), most = std::max(most, C); }
+  double nearest(double C) const { return std::max(least, std::min(C, most)); }
+
+  // How particles follow their cell. All go the same part of their way to the end of the range, so that none leaves it.
+  struct Change {
+    double factor = 1, term = 0;
+    double operator()(double C) const { return factor * C + term; }
+  };
+  Change follow(double before, double after) const {
+    if (after == before) return {};
+    const double end = after > before ? most : least, part = (after - before) / (end - before);
+    return {1 - part, part * end};
+  }
+};
