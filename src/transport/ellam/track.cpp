@@ -54,6 +54,7 @@ void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
     double first = Motion::NEVER;
     Side ahead{};
     const auto toward = [&](Axis axis) { return motion[axis].v > 0 ? highSide(axis) : lowSide(axis); };
+#pragma GCC unroll 3
     for (Axis axis : AXES) {
       motion[axis] = PTWT1TEXIT(flows[axis].low, flows[axis].high, point.at[axis], cell.S, 0, T);
       if (motion[axis].T >= first || !has(cell.leads | cell.leaves, toward(axis))) continue;
@@ -61,11 +62,12 @@ void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
       ahead = toward(axis);
     }
     const double t = std::min(T, first);
+#pragma GCC unroll 3
     for (Axis axis : AXES) {
       if (motion[axis].v == 0) continue;
-      const double way = motion[axis].distance(t);
-      point.at[axis] += way;
-      point.size[axis] *= 1 + motion[axis].A * way / motion[axis].v;
+      const double grown = t * Motion::growth(motion[axis].A * t);
+      point.at[axis] += motion[axis].v * grown;
+      point.size[axis] *= 1 + motion[axis].A * grown;
       if (point.at[axis] >= 0 && point.at[axis] <= 1) continue;
       if (has(cell.leads | cell.leaves, toward(axis))) point.at[axis] = std::clamp(point.at[axis], 0.0, 1.0);
       else hold(point.at[axis], point.size[axis]);
