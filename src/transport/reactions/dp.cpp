@@ -142,7 +142,7 @@ void QSL1DPMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, D
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (!takesPart(water, dp, n)) continue;
     Immobile immobile(dp, moves.TIMV, n);
-    const double mobile = std::max(0.0, double{solute.CAVG[n]});
+    const double mobile = solute.CAVG[n];
     double end = immobile.end(mobile);
     if (immobile.growth < 0 && end < 0) {  // no more is lost than there is
       immobile.growth -= end * immobile.after();
