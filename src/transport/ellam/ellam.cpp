@@ -41,13 +41,6 @@ void ELLSYSTEM(const NodeValues& holds, Transport& t) {
 
 namespace {
 
-// Three moves in a row show where the next one leads. That halves the work of the solver.
-void guess(int IMOV, Ellam::Earlier& earlier, NodeValues& C) {
-  if (IMOV <= 3) return;
-  auto& [last, before, first] = earlier;
-  for (int n = 0; n < C.size(); ++n) C[n] = 3 * (last[n] - before[n]) + first[n];
-}
-
 // Where solute spreads far, the last digits of what spreads are many of what is there. All of it together is known.
 void keepMass(const NodeValues& holds, const double* mass, NodeValues& C) {
   double lacks = 0, there = 0;
@@ -68,7 +61,8 @@ void ELLGMRES(const NodeValues& holds, const double* mass, Ellam::Earlier& earli
     for (int n = 0; n < t.subgrid.nodes(); ++n) e.C[n] = mass[n] / diagonal[n];
     return;
   }
-  guess(t.moves.IMOV, earlier, e.C);
+  const auto& [last, before, first] = earlier;  // they show where the next one leads: that halves the work of the solver
+  for (int n = 0; t.moves.IMOV > 3 && n < e.C.size(); ++n) e.C[n] = 3 * (last[n] - before[n]) + first[n];
   const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass, 1e-13, 10'000, e.C);
   if (IERR == 0) {
     keepMass(holds, mass, e.C);

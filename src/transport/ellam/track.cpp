@@ -54,7 +54,6 @@ void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
     double first = Motion::NEVER;
     Side ahead{};
     const auto toward = [&](Axis axis) { return motion[axis].v > 0 ? highSide(axis) : lowSide(axis); };
-#pragma GCC unroll 3
     for (Axis axis : AXES) {
       motion[axis] = PTWT1TEXIT(flows[axis].low, flows[axis].high, point.at[axis], cell.S, 0, T);
       if (motion[axis].T >= first || !has(cell.leads | cell.leaves, toward(axis))) continue;
@@ -62,7 +61,6 @@ void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
       ahead = toward(axis);
     }
     const double t = std::min(T, first);
-#pragma GCC unroll 3
     for (Axis axis : AXES) {
       if (motion[axis].v == 0) continue;
       const double grown = t * Motion::growth(motion[axis].A * t);
