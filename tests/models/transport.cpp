@@ -285,6 +285,47 @@ TEST(Transport, WellAmidDispersion) {
   }
 }
 
+// Solute spreads while it is drawn to an outlet, so a good part stays behind, in long moves, too. Of what begins at a distance x so much
+// has left by a time t as a front that comes in there would have at x.
+TEST(Transport, SpreadsOnItsWayOut) {
+  double leaves = 0;  // of five cells
+  for (double x = 0.05; x < 5; x += 0.1) leaves += 0.1 * fluxInlet(x, 5, 1, 3);
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
+    Model m = column("out-" + method);
+    m.file("dis.txt", "1 1 102 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n5 1 1 SS\n");
+    MainInput input = front(method);
+    input.moves = method == "ELLAM" ? "2" : "0.5 0.05 1";
+    input.concentrations = "INTERNAL 1 (FREE) -1\n95*0 5*1";
+    input.boundary = "CONSTANT 0";
+    input.dispersivities = "CONSTANT 3\nCONSTANT 3\nCONSTANT 3";
+    Plume plume(m, input);
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1), -0.25 * leaves, 0.05 * 0.25 * leaves) << method;
+  }
+}
+
+// A steady state may take no time. Then nothing moves, and all that follows is as it would be without it.
+TEST(Transport, APeriodOfNoTime) {
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
+    std::vector<double> C[2], wells[2];
+    for (const bool first : {false, true}) {
+      Model m = column("no-time-" + method);
+      m.file("dis.txt", "1 1 102 " + std::string(first ? "2" : "1") + " 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n" +
+                            (first ? "0 1 1 SS\n" : "") + "10 1 1 SS\n");
+      m.package("WEL", "1 0 CBC AUX CONC\n1\n1 1 60 -.1 0\n-1\n");
+      MainInput input = front(method);
+      if (method == "ELLAM") input.moves = "2";
+      input.concentrations = "INTERNAL 1 (FREE) -1\n50*0 50*1";
+      Plume plume(m, input);
+      if (method != "ELLAM") plume.file("DP", "1 1 0 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT .01\nCONSTANT .01\nCONSTANT .1\n");
+      ASSERT_EQ(plume.run(), 0) << method << m.screen;
+      C[first] = plume.last(), wells[first] = plume.budget("WELLS");
+    }
+    EXPECT_EQ(C[0], C[1]) << method;
+    EXPECT_EQ(wells[0], wells[1]) << method;
+  }
+}
+
 // A plume drifts across the grid, with a dispersivity of four cells. It is a normal distribution from the start, and stays one.
 TEST(Transport, PlumeAcrossTheGrid) {
   constexpr int cells = 40;
