@@ -52,7 +52,7 @@ TEST(WeightedParticles, EachFaceHasAnAccount) {
       const WeightedParticles& w = *t.weighted;
       for (int n = 0; n < t.subgrid.nodes(); ++n) {
         const double more = w.SUMWT[n] - w.due(n, t.moves.ahead());
-        EXPECT_NEAR(more, w.late.lateOut(n), 1e-9) << i << ' ' << n;
+        EXPECT_NEAR(more, w.accounts.lateOut(n), 1e-9) << i << ' ' << n;
         most = std::max(most, std::abs(more) / w.CELVOL[n]);
       }
     }
@@ -86,8 +86,8 @@ TEST(WeightedParticles, WaterBeyondTheFaces) {
       w.lowest[n] = t.solute.CONC[n] - c.range, w.highest[n] = t.solute.CONC[n] + c.range;
     }
     block.time.TOTIM = 100;
-    w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, block.time);
-    w.overlap.connect(w.late, w.CELVOL);
+    w.accounts.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, block.time);
+    w.overlap.connect(w.accounts, w.CELVOL);
     for (int moves = 0; moves < 10; ++moves) mixOverlap(t);
     for (int n = 0; n < 3; ++n) EXPECT_NEAR(t.solute.CONC[n], c.mixed[n], 1e-3) << n << ' ' << c.flow << ' ' << c.weights[0];
   }

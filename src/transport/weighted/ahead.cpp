@@ -53,7 +53,7 @@ void WeightedMove::passOnWater() {
       CellBalance& next = cells[s.cell + subgrid.step(side)];
       if (next.SRCWT == 0) fed.push_back(s.cell + subgrid.step(side));
       next.SRCWT += part * taken;
-      w.late.carry(s.cell, side, part * taken);
+      w.accounts.carry(s.cell, side, part * taken);
       next.SRCMASS += part * mass * stays;
     }
   }

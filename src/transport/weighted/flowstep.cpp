@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "transport/particles/exchange.h"
 #include "transport/weighted/volumes.h"
 #include "transport/weighted/weighted.h"
 
@@ -87,23 +86,6 @@ void findStrongSources(const Grid& grid, Transport& t, Units& units) {
   PTWT1FACE(t.subgrid, t.water, t.particles.ISRCFLAG, w);
 }
 
-void findWhereTheyGather(Transport& t) {
-  WeightedParticles& w = *t.weighted;
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    w.notes[n] = t.sources.SRCFLO[n] + t.sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0 ? w.ALL : 0;
-  for (const WeightedParticles::StrongSource& s : w.strong)
-    for (Side side : SIDES)
-      if (s.out[static_cast<int>(side)] > 0) w.notes[s.cell + t.subgrid.step(side)] = w.ALL;
-}
-
-void findWhereTheyArePushed(Transport& t) {
-  std::vector<int>& pushed = t.weighted->pushed;
-  pushed.clear();
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    if (t.water.IBOUND[n] != 0 && t.particles.ISRCFLAG[n] == 0 && newWater(n, t.subgrid, t.water, t.sources).entering() > 0)
-      pushed.push_back(n);
-}
-
 void tell(const Transport& t, Units& units) {
   const WeightedParticles& w = *t.weighted;
   int number = 0, NPCELLMAX = 0;
@@ -158,16 +140,14 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   QSL1SGBSRC(t.subgrid, t.water, t.sources, w);
   sumWells(t.sources, w.SNKMNW);
   findStrongSources(flowPackage.grid, t, units);
-  findWhereTheyGather(t);
-  findWhereTheyArePushed(t);
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.stored[n] = time.steady() ? 0 : (w.CELVOL[n] - before[n]) / t.solute.RF[n];
   settleDriedCells(t, units);
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
   if (!time.steady() || time.KSTP == 1) tell(t, units);
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);
   if (!time.steady()) shiftRock(before, t, units);
-  w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, time);
-  w.overlap.connect(w.late, w.CELVOL);
+  w.accounts.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, time);
+  w.overlap.connect(w.accounts, w.CELVOL);
   if (!firstPeriod || time.KSTP > 1) PTWT1IPD(time, t, units);
   w.IBOUNDOLD = t.water.IBOUND;
 }

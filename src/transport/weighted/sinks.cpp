@@ -61,7 +61,7 @@ void WeightedMove::shareOut(bool atEnd) {
     Particle& particle = particles.table[ip];
     if (particle.vacant()) continue;
     const int n = particle.cell;
-    const Share& share = ip < late ? shares[n] : cells[n].lateShare;
+    const Share& share = ip < newcomers ? shares[n] : cells[n].lateShare;
     if (share.changesNothing()) continue;
     share.applyTo(particle);
     if (!atEnd || particle.PTWT > 1e-7 * options.REMCRIT * w.CELVOL[n]) continue;
@@ -73,5 +73,5 @@ void WeightedMove::shareOut(bool atEnd) {
     particles.vacate(ip);
   }
   for (CellBalance& c : cells) c.share = c.lateShare = {};
-  late = particles.NP();
+  newcomers = particles.NP();
 }

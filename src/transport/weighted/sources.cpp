@@ -1,7 +1,6 @@
 // How the water of sources comes to the particles of their cells, and how strong sources keep their volume.
 #include <cmath>
 
-#include "transport/particles/exchange.h"
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weightedmove.h"
 
@@ -50,13 +49,13 @@ void WeightedMove::returnExcess() {
     Particle& particle = particles.table[c.ip];
     const Step& first = c.way.front();
     const double part = all.WTOUT > all.out ? 1 - all.out / all.WTOUT : 0;
-    const double excess = c.out ? part * particle.PTWT : std::clamp(-w.late.at(first.cell, first.side), 0.0, particle.PTWT);
+    const double excess = c.out ? part * particle.PTWT : std::clamp(-w.accounts.at(first.cell, first.side), 0.0, particle.PTWT);
     if (excess == 0) continue;
     const double mass = excess * particle.PCONC;
     particle.PTWT -= excess;
     cells[particle.cell].SUMWT -= excess;
     cells[particle.cell].SUMMASS -= mass;
-    for (const Step& step : c.way) w.late.carry(step.cell, step.side, -step.part * excess);
+    for (const Step& step : c.way) w.accounts.carry(step.cell, step.side, -excess);
     takeBack(first.cell, excess, mass);
   }
 }
@@ -66,7 +65,7 @@ void WeightedMove::fillInflow() {
   const auto forDonors = [&](auto visit) {  // visit(cell of a strong source, side of the donor, wanted weight)
     for (const StrongSource& s : w.strong)
       for (Side side : SIDES)
-        if (const double missing = -w.late.at(s.cell, side); s.in[static_cast<int>(side)] > 0 && missing > 0)
+        if (const double missing = -w.accounts.at(s.cell, side); s.in[static_cast<int>(side)] > 0 && missing > 0)
           visit(s.cell, side, missing);
   };
   std::vector<std::pair<int, double>> asked;  // a strong source has a few donors
@@ -88,7 +87,7 @@ void WeightedMove::fillInflow() {
     const double weight = d.SUMWT > 0 ? wanted * part(donor) : 0;
     w.SSDEFIC[source] += wanted - weight;
     if (weight == 0) return;
-    w.late.carry(source, side, -weight);
+    w.accounts.carry(source, side, -weight);
     takeBack(source, weight, weight / d.SUMWT * d.SUMMASS);
   });
   for (const auto& [donor, wanted] : sums)
@@ -134,64 +133,10 @@ void WeightedMove::fillEmptySource(int n) {
   c.add(c.SRCWT, c.SRCMASS);
 }
 
-bool WeightedMove::isNetSink(int n) const {
-  return sources.SRCFLO[n] + sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0;
-}
-
-// Particles gather in sinks and get lighter there. Where there are many, the lightest go; the others get what they had.
-void WeightedMove::removeLightParticles() {
-  std::vector<char> crowded;
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (!isCrowded(n) || !isNetSink(n)) continue;
-    if (crowded.empty()) crowded.resize(static_cast<std::size_t>(subgrid.nodes()));
-    crowded[n] = 1;
-  }
-  if (crowded.empty()) return;
-  std::vector<std::pair<double, double>> back(crowded.size());
-  forGathered([&](int ip) {
-    Particle particle = particles.table[ip];
-    if (particle.vacant() || crowded[particle.cell] == 0 || !isCrowded(particle.cell)) return;
-    const int n = particle.cell;
-    cells[n].share.applyTo(particle);
-    const double mass = particle.PTWT * particle.PCONC, volume = std::max(w.CELVOL[n], cells[n].SUMWT);
-    if (particle.PTWT >= options.REMCRIT * volume || mass > std::abs(options.REMCRIT * cells[n].SUMMASS)) return;
-    back[n].first += particle.PTWT, back[n].second += mass;
-    cells[n].SUMWT -= particle.PTWT, cells[n].SUMMASS -= mass;
-    --particles.NPCELL[n];
-    particles.vacate(ip);
-  });
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    if (back[n].first > 0) giveTo(n, back[n].first, back[n].second, cells[n].share);
-}
-
-// Water that comes through an outer face pushes particles away from there, and all those of the cell have got it alike. So
-// whenever enough has come for another one, that begins at the face, and all give that water to it. It begins there late:
-// what its cell has got so far isn't for it.
-void WeightedMove::fillBehind() {
-  late = particles.NP();
-  for (int n : w.pushed) {
-    CellBalance& c = cells[n];
-    if (particles.NPCELL[n] == 0 || (isCrowded(n) && isNetSink(n))) continue;  // where many are they don't get out
-    NewWater comes = newWater(n, subgrid, water, sources);
-    comes.inside = 0;
-    const double before = std::floor(w.born[n]);
-    const double weightOfOne = w.CELVOL[n] / std::max(w.NPCELL0[n], 1);
-    w.born[n] += comes.entering() * TIMV / weightOfOne;
-    const int number = static_cast<int>(std::floor(w.born[n]) - before);
-    if (number == 0) continue;
-    const double weight = std::min(number * weightOfOne, c.SUMWT / 2), mass = c.take(weight, c.share);
-    const Places places(n, comes, water);
-    for (int i = 1; i <= number; ++i)
-      append({n, Particle::AWAY, static_cast<Real>(mass / weight), places.at(before + i), weight / number}, options, particles, units);
-    particles.NPCELL[n] += number;
-    c.SUMWT += weight;
-    c.SUMMASS += mass;
-  }
-}
-
 // Too little has left a strong source. All its particles give a part of their weight, and new ones carry it across the faces where
 // water is late. So are they.
 void WeightedMove::replaceOutflow() {
+  newcomers = particles.NP();
   constexpr double close = 1e-4;
   for (std::size_t i = 0; i < crossed.size(); ++i) {
     const StrongSource& s = w.strong[i];
@@ -203,7 +148,7 @@ void WeightedMove::replaceOutflow() {
     const double mass = c.take(missing, c.share), C = mass / missing;
     std::array<double, 6> parts{};
     for (Side side : SIDES)
-      if (s.out[static_cast<int>(side)] > 0) parts[static_cast<int>(side)] = std::max(w.late.at(s.cell, side), 0.0);
+      if (s.out[static_cast<int>(side)] > 0) parts[static_cast<int>(side)] = std::max(w.accounts.at(s.cell, side), 0.0);
     double most = *std::ranges::max_element(parts), sum = 0;
     if (most == 0) parts = s.out, most = *std::ranges::max_element(parts);
     for (double& part : parts) sum += part = part > 0.1 * most ? part : 0;  // no particle for next to nothing
@@ -219,8 +164,7 @@ void WeightedMove::replaceOutflow() {
       append(particle, options, particles, units);
       ++particles.NPCELL[to];
       cells[to].add(weight, weight * C);
-      w.late.carry(s.cell, side, weight);
-      besideStrong.push_back(to);
+      w.accounts.carry(s.cell, side, weight);
     }
   }
 }

@@ -16,7 +16,7 @@ void WeightedMove::carry(int ip) {
   if (water.IBOUND[from] != 0 && tracker.stays(from, old.at)) {
     if (!ahead.empty()) old.PTWT *= ahead[from];
     decay(old, from);
-    return count(ip, old);
+    return count(old);
   }
   Particle particle = old;
   if (!ahead.empty()) particle.PTWT *= ahead[from];
@@ -48,7 +48,7 @@ void WeightedMove::carry(int ip) {
 // `last` gets the cell from which it leaves the subgrid.
 WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
   const bool fixed = isFixed(particle.cell);
-  double left = TIMV, before = 2 * TIMV;  // left when it came to the last face
+  double left = TIMV;
   way.clear();
   for (int crossed = 0; crossed < 1'000'000; ++crossed) {
     const auto side = tracker.advance(particle.cell, particle.at, left);
@@ -59,14 +59,12 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
     }
     const int next = particle.cell + subgrid.step(*side);
     if (water.IBOUND[next] == 0) return Fate::Returns;  // a package takes water through this face: it does so later
-    if (!fixed && w.late.isTrickle(particle.cell, *side)) {  // it stays, and water goes on without it
+    if (!fixed && w.accounts.isTrickle(particle.cell, *side)) {  // it stays, and water goes on without it
       particle.at[axisOf(*side)] = isHigh(*side) ? 0.98 : 0.02;
       if (left <= 0) return Fate::Arrives;
       continue;
     }
     way.push_back({particle.cell, *side});
-    if (const double between = (before - left) / (0.1 * TIMV); between < 1) passCorner((1 - between) / 2);
-    before = left;
     particle.cell = next;
     if (fixed && isFixed(next)) return Fate::Returns;  // that water has been passed on already
     if (left <= 0) return Fate::Arrives;
@@ -75,19 +73,6 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
   units.write(units.IOUTQSL, "(/,' *** ERROR *** PARTICLE',I8,' DOES NOT COME TO THE END OF ITS MOVE: LAYER',I4,"
                              "' ROW',I5,' COLUMN',I5)"_f, ip + 1, p.layer, p.row, p.column);
   USTOP(" PARTICLE ERROR IN MOVE");
-}
-
-// A particle that comes by an edge of its cell goes through one of the two cells beside it. Its water is wider: a part of it takes the
-// other way round, half where the particle meets the edge.
-void WeightedMove::passCorner(double part) {
-  Step& first = way.end()[-2], & second = way.end()[-1];
-  const int beside = first.cell + subgrid.step(second.side);
-  if (axisOf(first.side) == axisOf(second.side) || first.part < 1 || water.IBOUND[beside] == 0 || isFixed(beside)) return;
-  const auto leads = [&](int cell, Side side) { return water.inflow(cell, side) < 0 && !w.late.isTrickle(cell, side); };
-  if (!leads(first.cell, second.side) || !leads(beside, first.side)) return;
-  first.part = second.part = 1 - part;
-  const Step others[] = {{first.cell, second.side, part}, {beside, first.side, part}};
-  way.insert(way.end(), std::begin(others), std::end(others));
 }
 
 // Over the whole move, at the rate of the cell where it ends.
@@ -119,7 +104,7 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
     }
   bookWay(particle.PTWT);
   decay(particle, to);
-  count(ip, particle);
+  count(particle);
   const int IPTPND = particle.IPTPND;
   if (to != from) particle.IPTPND = Particle::AWAY;
   particles.table[ip] = particle;

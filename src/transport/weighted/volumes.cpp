@@ -94,7 +94,7 @@ void settleDriedCells(Transport& t, Units& units) {
     }
     for (Side side : SIDES) {
       if (!t.subgrid.has(dry, side)) continue;
-      const double late = w.late.at(dry, side);
+      const double late = w.accounts.at(dry, side);
       const int next = dry + t.subgrid.step(side), from = late > 0 ? dry : next, to = late > 0 ? next : dry;
       const double weight = std::min(std::abs(late), 0.9 * cells[from].SUMWT);
       if (weight <= 0) continue;
@@ -105,7 +105,7 @@ void settleDriedCells(Transport& t, Units& units) {
         addParticle(to, mass / weight, weight, t.options, particles, units);
         cells[to].add(weight, mass);
       }
-      w.late.carry(dry, side, std::copysign(weight, late));  // the next one may be dry, too
+      w.accounts.carry(dry, side, std::copysign(weight, late));  // the next one may be dry, too
     }
   }
   if (cells.empty()) return;
@@ -178,7 +178,7 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
       if (share <= 0) continue;
       const double weight = std::min(share / Q * w.CELVOL[n] / t.solute.RF[n], donors.left(neighbour) / 2);
       mass += donors.claim(neighbour, weight);
-      w.late.carry(n, side, -weight);
+      w.accounts.carry(n, side, -weight);
       taken += weight;
     }
     const double RF = t.solute.RF[n], rock = w.CELVOL[n] * (1 - 1 / RF), weight = time.steady() ? w.CELVOL[n] : taken + rock;
@@ -244,7 +244,7 @@ void PTWT1CREATE(Transport& t, Units& units) {
     double comes = t.moves.TIMV * e.Qmax;
     if (comes <= 0)  // it drains, and its particles have left too early: most lies there
       for (Side side : SIDES)
-        if (t.subgrid.has(n, side) && -w.late.at(n, side) > comes) comes = -w.late.at(n, side), e.most = side, e.Qmax = 1;
+        if (t.subgrid.has(n, side) && -w.accounts.at(n, side) > comes) comes = -w.accounts.at(n, side), e.most = side, e.Qmax = 1;
     const int donor = n + t.subgrid.step(e.most);
     if (comes <= 0 || !t.subgrid.has(n, e.most) || !(w.SUMWT[donor] > 0)) continue;
     e.weight = std::min({w.CELVOL[n] / 2, comes, w.SUMWT[donor] / 2});
@@ -256,7 +256,7 @@ void PTWT1CREATE(Transport& t, Units& units) {
     const int donor = e.cell + t.subgrid.step(e.most);
     const double weight = e.weight * std::min(1.0, w.SUMWT[donor] / asked[donor]);
     const double mass = donors.claim(donor, weight);
-    w.late.carry(e.cell, e.most, -weight);
+    w.accounts.carry(e.cell, e.most, -weight);
     append({e.cell, Particle::AWAY, static_cast<Real>(mass / weight), placeOf(e), weight}, t.options, t.particles, units);
     t.particles.NPCELL[e.cell] = 1;
     w.SUMWT[e.cell] = weight;

@@ -43,7 +43,6 @@ struct WeightedParticles {
   Cells<double> rockLacks;  // what more the rock above the water table should have kept: the particles had too little then
   Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
   Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
-  Cells<double> born;      // weak sources: particles that the water through outer faces was enough for
   Cells<int> NPCELL0;      // particles of the cell at the start
   Cells<Real> CCBDCONC;    // the concentration that it is held at, below 0 for none; empty without the CCBD file
   Cells<char> IVBAL;       // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file
@@ -77,16 +76,9 @@ struct WeightedParticles {
   std::vector<StrongSource> strong;  // with ISRCFIX alone
   Cells<int> ISSNUM;                 // its number for each cell, from 1; 0 for none
 
-  std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
-
-  LateWater late;
-  Overlap overlap;             // what belongs to a cell and lies beside it
-  Cells<double> stored;        // by how much storage changes CELVOL in the step
-
-  // Which particles of a cell have to be noted while they travel: all where they gather, in net sinks and beside strong sources;
-  // and those next to a face that too few have crossed.
-  enum Note : char { ALL = 1, NEAREST = 2 };
-  Cells<char> notes;
+  LateWater accounts;    // of the faces
+  Overlap overlap;       // what belongs to a cell and lies beside it
+  Cells<double> stored;  // by how much storage changes CELVOL in the step
 
   // ---- In each move ----
 
