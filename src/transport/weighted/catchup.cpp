@@ -4,17 +4,17 @@
 #include "transport/weighted/weightedmove.h"
 
 // They cross it in rows, so a cell has too many for a while, and the next one too few. That is no fault: the next row makes up for it, and
-// water that goes across without them only blurs what they carry. It does so where a cell gets too much or too little: half of that will
+// water that goes across without them only blurs what they carry. It does so where a cell gets too much or too little; half of that will
 // do. It comes from the cell upstream, or goes back as it came.
 void WeightedMove::catchUp() {
-  constexpr double usual = 0.05;  // of a cell
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
       double& late = w.accounts.late[axis][n];
-      const double limit = w.accounts.limit[axis][n];
-      double excess = std::abs(late) - limit;
-      if (excess <= 0) continue;
+      if (late == 0) continue;
       const int next = n + w.accounts.step[axis], from = late > 0 ? n : next, to = late > 0 ? next : n;
+      const double limit = w.accounts.limit[axis][n];
+      double excess = std::abs(late) - (limit > 0 ? limit : usual * w.CELVOL[from]);
+      if (excess <= 0) continue;
       if (limit > 0) {
         const double tooMuch = w.accounts.lateOut(from) - usual * w.CELVOL[from], tooLittle = -w.accounts.lateOut(to) - usual * w.CELVOL[to];
         excess = std::min(excess, std::max(tooMuch, tooLittle)) / 2;

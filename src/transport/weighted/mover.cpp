@@ -10,7 +10,7 @@ WeightedMove::WeightedMove(const Flow& flow, Transport& t, Units& units)
     : flow(flow), t(t), subgrid(t.subgrid), options(t.options), water(t.water), sources(t.sources), TIMV(t.moves.TIMV),
       decays(std::ranges::any_of(t.particles.REMAINS.all(), [](double part) { return part != 1; })),
       particles(t.particles), w(*t.weighted), units(units), tracker(t.subgrid, t.options, t.water, t.moves, t.particles),
-      NP0(t.particles.NP()), cells(w.cells), crossed(w.strong.size()) {
+      NP0(t.particles.NP()), cells(w.cells) {
   cells.assign(static_cast<std::size_t>(subgrid.nodes()), {});
   for (Cells<double>* mass : {&w.SNKMASBDY, &w.SNKMASINT, &w.SNKMASMNW}) mass->fill(0);
 }
@@ -25,13 +25,11 @@ void WeightedMove::run() {
   travelAll();
   placeStranded();
 
-  balanceStrongSources();
   placeReturned();
   addSourceWater();
   leaveBehind();
   replaceOutflow();
   spreadReturned();
-  mixStrongSources();
   if (observed) {
     shareOut(false);
     PTOBWRITE(t, false, units);

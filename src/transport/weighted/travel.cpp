@@ -47,7 +47,7 @@ void WeightedMove::carry(int ip) {
 
 // `last` gets the cell from which it leaves the subgrid.
 WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
-  const bool fixed = isFixed(particle.cell);
+  const bool fixed = w.keepsVolume[particle.cell];
   double left = TIMV;
   way.clear();
   for (int crossed = 0; crossed < 1'000'000; ++crossed) {
@@ -55,18 +55,18 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
     if (!side) return Fate::Arrives;
     if (!subgrid.has(particle.cell, *side)) {
       last = particle.cell;
-      return !fixed && w.leadsOut(particle.cell, *side) ? Fate::Leaves : Fate::Returns;
+      return w.leadsOut(particle.cell, *side) ? Fate::Leaves : Fate::Returns;
     }
     const int next = particle.cell + subgrid.step(*side);
     if (water.IBOUND[next] == 0) return Fate::Returns;  // a package takes water through this face: it does so later
-    if (!fixed && w.accounts.isTrickle(particle.cell, *side)) {  // it stays, and water goes on without it
+    if (w.accounts.isTrickle(particle.cell, *side)) {  // it stays, and water goes on without it
       particle.at[axisOf(*side)] = isHigh(*side) ? 0.98 : 0.02;
       if (left <= 0) return Fate::Arrives;
       continue;
     }
     way.push_back({particle.cell, *side});
     particle.cell = next;
-    if (fixed && isFixed(next)) return Fate::Returns;  // that water has been passed on already
+    if (fixed && w.keepsVolume[next]) return Fate::Returns;  // that water has been passed on already
     if (left <= 0) return Fate::Arrives;
   }
   const Place p = subgrid.place(particle.cell);
@@ -90,18 +90,7 @@ void WeightedMove::giveBack(int cell, const Particle& particle) {
 }
 
 void WeightedMove::arrive(int ip, int from, Particle particle) {
-  const int to = particle.cell, entered = w.ISSNUM[to], left = w.ISSNUM[from];
-  if (to != from && entered > 0 && left == 0 && w.strong[entered - 1].SSVIN == 0) {  // nothing flows into this source
-    giveBack(from, particle);
-    return particles.vacate(ip);
-  }
-  if (left == 0)
-    for (std::size_t i = 0; i < way.size(); ++i) {  // it may have left the source, too
-      const int source = w.ISSNUM[way[i].cell + subgrid.step(way[i].side)];
-      if (source == 0) continue;
-      crossings.push_back({ip, source - 1, false, Way(way.begin() + static_cast<std::ptrdiff_t>(i), way.end())});
-      break;
-    }
+  const int to = particle.cell;
   bookWay(particle.PTWT);
   decay(particle, to);
   count(particle);
@@ -109,10 +98,6 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
   if (to != from) particle.IPTPND = Particle::AWAY;
   particles.table[ip] = particle;
   if (to == from || particles.ISRCFLAG[from] == 0) return;
-  if (left > 0 && entered == 0) {
-    crossed[left - 1].WTOUT += particle.PTWT;
-    crossings.push_back({ip, left - 1, true, way});
-  }
   if (IPTPND != Particle::AWAY) replace(from, IPTPND);
 }
 

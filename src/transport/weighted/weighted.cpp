@@ -2,10 +2,11 @@
 
 WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL)
     : IVBAL(IVBAL), accounts(subgrid), overlap(subgrid) {
-  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &rockLacks, &stored, &dues, &SSDEFIC, &waiting,
+  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &rockLacks, &stored, &dues, &waiting,
                                &BDYSRC, &BDYSNK, &BDYMAS, &SNKMNW, &SNKMASBDY, &SNKMASINT, &SNKMASMNW})
     *array = subgrid.cells<double>();
-  for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD, &ISSNUM}) *array = subgrid.cells<int>();
+  for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD}) *array = subgrid.cells<int>();
+  keepsVolume = subgrid.cells<char>();
   outside = subgrid.cells<std::uint8_t>();
   lowest = highest = subgrid.cells<Real>();
 }

@@ -41,7 +41,6 @@ struct WeightedParticles {
   Cells<double> WTDEFIC;   // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
   Cells<double> rockLacks;  // what more the rock above the water table should have kept: the particles had too little then
-  Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
   Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
   Cells<int> NPCELL0;      // particles of the cell at the start
   Cells<Real> CCBDCONC;    // the concentration that it is held at, below 0 for none; empty without the CCBD file
@@ -65,16 +64,9 @@ struct WeightedParticles {
   Cells<int> IBOUNDOLD;  // status of the cells in the step before
 
   // A strong source drives away most of the water that flows through its cell. Particles that begin there are replaced
-  // when they have left (Particles::ISRCFLAG marks the cells). With ISRCFIX the cell keeps its volume, too: the weights
-  // that cross its faces are brought in line with the flows.
-  struct StrongSource {
-    int cell = 0;
-    // Flows through its faces by Side, length³/time: to and from ordinary cells, and on to other strong sources.
-    std::array<double, 6> out{}, in{}, passedOn{};
-    double SSVOUT = 0, SSVIN = 0, SSQOUT = 0;  // their sums
-  };
-  std::vector<StrongSource> strong;  // with ISRCFIX alone
-  Cells<int> ISSNUM;                 // its number for each cell, from 1; 0 for none
+  // when they have left (Particles::ISRCFLAG marks the cells). With ISRCFIX the cell keeps its volume, too: new particles leave it
+  // where too few do.
+  Cells<char> keepsVolume;
 
   LateWater accounts;    // of the faces
   Overlap overlap;       // what belongs to a cell and lies beside it

@@ -19,8 +19,6 @@ class WeightedMove {
   void run();
 
  private:
-  using StrongSource = WeightedParticles::StrongSource;
-
   // ---- ahead.cpp: before particles travel ----
   void bringSourceWater();
   void passOnWater();
@@ -48,19 +46,13 @@ class WeightedMove {
   void decay(Particle& particle, int cell);
   void giveBack(int cell, const Particle& particle);
   void takeBack(int cell, double weight, double mass);
-  bool isFixed(int cell) const { return w.ISSNUM[cell] != 0; }  // a strong source that keeps its volume
 
   // ---- sources.cpp: what comes into the cells ----
-  void balanceStrongSources();
-  void planCrossings();
-  void returnExcess();
-  void fillInflow();
   void placeReturned();
   void addSourceWater();
   void fillEmptySource(int cell);
   void replaceOutflow();
   void spreadReturned();
-  void mixStrongSources();
   Side drawSide(const std::array<double, 6>& flows, double sum);
 
   // ---- sinks.cpp: what leaves them ----
@@ -70,6 +62,7 @@ class WeightedMove {
   void shareOut(bool atEnd);
 
   // ---- catchup.cpp: faces that particles have crossed too late, or too early ----
+  static constexpr double usual = 0.05;  // part of a cell that may be late or early
   void catchUp();
 
   // ---- mover.cpp: the end of the move ----
@@ -117,19 +110,5 @@ class WeightedMove {
     int cell;
     Side side;  // at which it has left that
   };
-  using Way = std::vector<Step>;
-  Way way;
-
-  // Particles that have crossed between a strong source and an ordinary cell.
-  struct Crossing {
-    int ip, source;  // its number
-    bool out;        // of the strong source
-    Way way;         // from there, or to there
-  };
-  std::vector<Crossing> crossings;
-  // By strong source: weights that have left it, and what the flows want to.
-  struct Crossed {
-    double out = 0, WTOUT = 0;
-  };
-  std::vector<Crossed> crossed;
+  std::vector<Step> way;
 };
