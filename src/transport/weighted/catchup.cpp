@@ -13,7 +13,7 @@ void WeightedMove::catchUp() {
       if (late == 0) continue;
       const int next = n + w.accounts.step[axis], from = late > 0 ? n : next, to = late > 0 ? next : n;
       const double limit = w.accounts.limit[axis][n];
-      double excess = std::abs(late) - (limit > 0 ? limit : usual * w.CELVOL[from]);
+      double excess = std::abs(late) - limit;
       if (excess <= 0) continue;
       if (limit > 0) {
         const double tooMuch = w.accounts.lateOut(from) - usual * w.CELVOL[from], tooLittle = -w.accounts.lateOut(to) - usual * w.CELVOL[to];

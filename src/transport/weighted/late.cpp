@@ -34,7 +34,9 @@ void LateWater::connect(const Subgrid& subgrid, const Water& water, const Cells<
       const int from = Q > 0 ? n : next;
       const Side side = Q > 0 ? highSide(axis) : lowSide(axis);
       if (std::abs(Q) > strongest[from]) strongest[from] = std::abs(Q), onward[from] = side;
-      if (most < 0.1 * CELVOL[from] / std::max(NPCELL0[from], 1))
+      const double one = CELVOL[from] / std::max(NPCELL0[from], 1), room = CELVOL[Q > 0 ? next : n] / 2;
+      const bool isSideWay = std::abs(Q) < water.passing(from) / 4;  // particles have another one out of their cell
+      if (most < 0.1 * one || (one > room && isSideWay && NPCELL0[from] > 1))
         trickles[from] |= static_cast<std::uint8_t>(1 << static_cast<int>(side));
     }
 }

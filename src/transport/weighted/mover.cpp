@@ -10,7 +10,7 @@ WeightedMove::WeightedMove(const Flow& flow, Transport& t, Units& units)
     : flow(flow), t(t), subgrid(t.subgrid), options(t.options), water(t.water), sources(t.sources), TIMV(t.moves.TIMV),
       decays(std::ranges::any_of(t.particles.REMAINS.all(), [](double part) { return part != 1; })),
       particles(t.particles), w(*t.weighted), units(units), tracker(t.subgrid, t.options, t.water, t.moves, t.particles),
-      NP0(t.particles.NP()), cells(w.cells) {
+      NP0(t.particles.NP()), growing(static_cast<std::size_t>(t.subgrid.nodes()), -1), cells(w.cells) {
   cells.assign(static_cast<std::size_t>(subgrid.nodes()), {});
   for (Cells<double>* mass : {&w.SNKMASBDY, &w.SNKMASINT, &w.SNKMASMNW}) mass->fill(0);
 }
@@ -27,14 +27,14 @@ void WeightedMove::run() {
 
   placeReturned();
   addSourceWater();
-  leaveBehind();
   replaceOutflow();
+  leaveBehind();
   spreadReturned();
+  catchUp();
   if (observed) {
     shareOut(false);
     PTOBWRITE(t, false, units);
   }
-  catchUp();
   takeSinks();
   shareOut(true);
 
@@ -89,7 +89,7 @@ void WeightedMove::placeStranded() {
 void WeightedMove::leaveBehind() {
   for (const auto& [dry, to] : strandedWays) {
     const double weight = std::min(cells[dry].DRYWT, 0.9 * cells[to].SUMWT);
-    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].share));
+    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].lateShare));
   }
 }
 
@@ -104,12 +104,12 @@ void WeightedMove::lump() {
   };
   std::vector<Lump> lumps;
   for (int n = 0; n < subgrid.nodes(); ++n)
-    if (particles.NPCELL[n] > w.NPCELL0[n] + 100) lumps.push_back({n});
+    if (particles.NPCELL[n] > w.NPCELL0[n] + 8) lumps.push_back({n});
   if (lumps.empty()) return;
   for (int ip = 0; ip < particles.NP(); ++ip) {
     const Particle& particle = particles.table[ip];
     const int n = particle.cell;
-    if (particle.vacant() || particles.NPCELL[n] <= w.NPCELL0[n] + 8 || particle.PTWT >= options.REMCRIT * w.CELVOL[n]) continue;
+    if (particle.vacant() || particle.PTWT >= options.REMCRIT * w.CELVOL[n]) continue;
     const auto lump = std::ranges::lower_bound(lumps, n, {}, &Lump::cell);
     if (lump == lumps.end() || lump->cell != n || ++lump->candidates % 2 == 1) continue;
     const Place p = subgrid.own(n);

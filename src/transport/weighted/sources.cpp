@@ -62,27 +62,36 @@ void WeightedMove::fillEmptySource(int n) {
   c.add(c.SRCWT, c.SRCMASS);
 }
 
-// Particles of a strong source rarely leave it as its water flows. Where enough is late at a face, a new one carries that across, and the
-// others give it a part of their weight.
+// Particles of a strong source rarely leave it as its water flows. New ones carry across what is late, and the others give it a part of
+// their weight. A new one grows in the next moves, until it is worth while.
 void WeightedMove::replaceOutflow() {
-  constexpr double close = 1e-4;
+  constexpr double close = 1e-4, enough = 0.05;  // of a cell
   newcomers = particles.NP();
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (!w.keepsVolume[n]) continue;
+    CellBalance& c = cells[n];
     for (Side side : SIDES) {
-      if (!subgrid.has(n, side) || water.inflow(n, side) >= 0) continue;
-      CellBalance& c = cells[n];
-      const double weight = std::min(w.accounts.at(n, side), 0.9 * c.SUMWT);
-      if (weight <= usual * w.CELVOL[n]) continue;
       const int to = n + subgrid.step(side);
+      if (!subgrid.has(n, side) || water.inflow(n, side) >= 0 || w.keepsVolume[to]) continue;
+      const double weight = std::min(w.accounts.at(n, side), 0.9 * c.SUMWT);
+      if (weight <= 0) continue;
       const double mass = c.take(weight, c.share);
-      Particle particle{to, Particle::AWAY, static_cast<Real>(mass / weight), {}, weight};
+      Particle particle{to, GROWS, static_cast<Real>(mass / weight), {}, weight};
       for (double& x : particle.at) x = close + 0.99 * w.faces.next();
       particle.at[axisOf(side)] = isHigh(side) ? close : 1 - close;
-      append(particle, options, particles, units);
-      ++particles.NPCELL[to];
       cells[to].add(weight, mass);
       w.accounts.carry(n, side, weight);
+      if (growing[to] >= 0 && particles.table[growing[to]].PTWT < enough * w.CELVOL[to]) {
+        Particle& other = particles.table[growing[to]];
+        const double all = other.PTWT + weight, part = weight / all;
+        for (Axis axis : AXES) other.at[axis] += part * (particle.at[axis] - other.at[axis]);
+        other.PCONC = (1 - part) * other.PCONC + part * particle.PCONC;
+        other.PTWT = all;
+        continue;
+      }
+      growing[to] = particles.NP();
+      append(particle, options, particles, units);
+      ++particles.NPCELL[to];
     }
   }
 }

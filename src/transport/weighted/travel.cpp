@@ -16,7 +16,7 @@ void WeightedMove::carry(int ip) {
   if (water.IBOUND[from] != 0 && tracker.stays(from, old.at)) {
     if (!ahead.empty()) old.PTWT *= ahead[from];
     decay(old, from);
-    return count(old);
+    return count(ip, old);
   }
   Particle particle = old;
   if (!ahead.empty()) particle.PTWT *= ahead[from];
@@ -31,7 +31,7 @@ void WeightedMove::carry(int ip) {
     case Fate::Arrives: return arrive(ip, from, particle);
     case Fate::Returns:  // its water does, and a strong source goes on with another one
       giveBack(from, particle);
-      if (particles.ISRCFLAG[from] != 0 && particle.IPTPND != Particle::AWAY) replace(from, particle.IPTPND);
+      if (particles.ISRCFLAG[from] != 0 && particle.IPTPND > Particle::AWAY) replace(from, particle.IPTPND);
       break;
     case Fate::Leaves: {
       // It counts for the sinks of the cell that it comes from, if there are any.
@@ -55,7 +55,7 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
     if (!side) return Fate::Arrives;
     if (!subgrid.has(particle.cell, *side)) {
       last = particle.cell;
-      return w.leadsOut(particle.cell, *side) ? Fate::Leaves : Fate::Returns;
+      return !fixed && w.leadsOut(particle.cell, *side) ? Fate::Leaves : Fate::Returns;
     }
     const int next = particle.cell + subgrid.step(*side);
     if (water.IBOUND[next] == 0) return Fate::Returns;  // a package takes water through this face: it does so later
@@ -93,12 +93,12 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
   const int to = particle.cell;
   bookWay(particle.PTWT);
   decay(particle, to);
-  count(particle);
+  count(ip, particle);
   const int IPTPND = particle.IPTPND;
   if (to != from) particle.IPTPND = Particle::AWAY;
   particles.table[ip] = particle;
   if (to == from || particles.ISRCFLAG[from] == 0) return;
-  if (IPTPND != Particle::AWAY) replace(from, IPTPND);
+  if (IPTPND > Particle::AWAY) replace(from, IPTPND);
 }
 
 // Another particle begins where one has left a strong source. It has no weight yet.

@@ -34,12 +34,13 @@ class WeightedMove {
     for (const Step& step : way) w.accounts.carry(step.cell, step.side, weight);
   }
   void arrive(int ip, int from, Particle particle);
-  void count(const Particle& particle) {  // where it is now
+  void count(int ip, const Particle& particle) {  // where it is now
     const int n = particle.cell;
     cells[n].SUMWT += particle.PTWT;
     cells[n].SUMMASS += particle.PTWT * particle.PCONC;
     cells[n].see(particle.PCONC);
     ++particles.NPCELL[n];
+    if (particle.IPTPND == GROWS) growing[n] = ip;
   }
   void replace(int from, int IPTPND);
   void pullToBoundary(Particle& particle);
@@ -98,6 +99,10 @@ class WeightedMove {
   // of others; from `newcomers` on those that don't get the first share.
   const int NP0;
   int replaced = 0, newcomers = 0;
+
+  // Where strong sources send water, by cell: the particle that it gathers in. Its IPTPND tells.
+  static constexpr int GROWS = Particle::AWAY - 1;
+  std::vector<int> growing;
 
   std::vector<CellBalance>& cells;
   std::vector<int> fed, returned;  // cells that get source water, and that get water back
