@@ -30,6 +30,7 @@ void WeightedMove::run() {
   replaceOutflow();
   leaveBehind();
   spreadReturned();
+  mixStrongSources();
   catchUp();
   if (observed) {
     shareOut(false);

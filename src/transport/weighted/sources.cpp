@@ -100,3 +100,13 @@ void WeightedMove::spreadReturned() {
   for (int n : returned)
     if (const CellBalance& c = cells[n]; c.RECVWT > 0) giveTo(n, c.RECVWT, c.RECVMASS, cells[n].lateShare);
 }
+
+// Water of strong sources mixes, unless it comes across the boundary of the subgrid.
+void WeightedMove::mixStrongSources() {
+  for (int n : fed) {
+    CellBalance& c = cells[n];
+    const int NPCELL = particles.NPCELL[n];
+    if (particles.ISRCFLAG[n] == 0 || NPCELL < 2 || c.SRCWT <= 2 * w.BDYSRC[n] * TIMV) continue;
+    c.lateShare = {0, 0, c.SUMWT / NPCELL, c.SUMMASS / NPCELL};
+  }
+}

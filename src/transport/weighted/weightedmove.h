@@ -54,6 +54,7 @@ class WeightedMove {
   void fillEmptySource(int cell);
   void replaceOutflow();
   void spreadReturned();
+  void mixStrongSources();
   Side drawSide(const std::array<double, 6>& flows, double sum);
 
   // ---- sinks.cpp: what leaves them ----
