@@ -7,6 +7,7 @@
 // water that goes across without them only blurs what they carry. It does so where a cell gets too much or too little; half of that will
 // do. It comes from the cell upstream, or goes back as it came.
 void WeightedMove::catchUp() {
+  constexpr double usual = 0.05;  // of a cell
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
       double& late = w.accounts.late[axis][n];

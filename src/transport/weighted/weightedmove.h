@@ -64,7 +64,6 @@ class WeightedMove {
   void shareOut(bool atEnd);
 
   // ---- catchup.cpp: faces that particles have crossed too late, or too early ----
-  static constexpr double usual = 0.05;  // part of a cell that may be late or early
   void catchUp();
 
   // ---- mover.cpp: the end of the move ----
