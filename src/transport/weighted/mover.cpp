@@ -107,10 +107,9 @@ void WeightedMove::lump() {
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (particles.NPCELL[n] > w.NPCELL0[n] + 8) lumps.push_back({n});
   if (lumps.empty()) return;
-  for (int ip = 0; ip < particles.NP(); ++ip) {
+  for (const int ip : light) {
     const Particle& particle = particles.table[ip];
     const int n = particle.cell;
-    if (particle.vacant() || particle.PTWT >= options.REMCRIT * w.CELVOL[n]) continue;
     const auto lump = std::ranges::lower_bound(lumps, n, {}, &Lump::cell);
     if (lump == lumps.end() || lump->cell != n || ++lump->candidates % 2 == 1) continue;
     const Place p = subgrid.own(n);

@@ -62,9 +62,13 @@ void WeightedMove::shareOut(bool atEnd) {
     if (particle.vacant()) continue;
     const int n = particle.cell;
     const Share& share = ip < newcomers ? shares[n] : cells[n].lateShare;
-    if (share.changesNothing()) continue;
-    share.applyTo(particle);
-    if (!atEnd || particle.PTWT > 1e-7 * options.REMCRIT * w.CELVOL[n]) continue;
+    if (!share.changesNothing()) share.applyTo(particle);
+    const double few = options.REMCRIT * w.CELVOL[n];
+    if (!atEnd || particle.PTWT >= few) continue;
+    if (particle.PTWT > 1e-7 * few) {
+      light.push_back(ip);
+      continue;
+    }
     CellBalance& c = cells[n];
     const double mass = particle.PTWT * particle.PCONC;
     c.SUMWT -= particle.PTWT, c.SUMMASS -= mass;

@@ -100,6 +100,8 @@ class WeightedMove {
   const int NP0;
   int replaced = 0, newcomers = 0;
 
+  std::vector<int> light;  // particles that are, in the end
+
   // Where strong sources send water, by cell: the particle that it gathers in. Its IPTPND tells.
   static constexpr int GROWS = Particle::AWAY - 1;
   std::vector<int> growing;
