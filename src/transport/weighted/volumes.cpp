@@ -196,35 +196,19 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
 
 namespace {
 
-// An active cell without particles, and where its water comes from.
+// An active cell without particles, and the side from which most water comes.
 struct EmptyCell {
   int cell;
-  Side most{}, second{};
-  double Qmax = 0, Q2 = 0;
+  Side most{};
+  double Qmax = 0;
   double weight = 0;  // that it wants
 };
 
 EmptyCell describe(int cell, const Water& water) {
   EmptyCell e{cell};
-  for (Side side : SIDES) {
-    const double Q = water.inflow(cell, side);
-    if (Q > e.Qmax) {
-      e.second = e.most, e.Q2 = e.Qmax;
-      e.most = side, e.Qmax = Q;
-    } else if (Q > e.Q2) {
-      e.second = side, e.Q2 = Q;
-    }
-  }
+  for (Side side : SIDES)
+    if (const double Q = water.inflow(cell, side); Q > e.Qmax) e.most = side, e.Qmax = Q;
   return e;
-}
-
-// Close to the face where most water enters, and toward the second one.
-std::array<double, 3> placeOf(const EmptyCell& e) {
-  std::array<double, 3> at{0.5, 0.5, 0.5};
-  at[axisOf(e.most)] += isHigh(e.most) ? 0.499 : -0.499;
-  const double toward = std::min(0.499, e.Q2 / (e.Qmax + e.Q2));
-  if (e.Q2 > 0 && axisOf(e.second) != axisOf(e.most)) at[axisOf(e.second)] += isHigh(e.second) ? toward : -toward;
-  return at;
 }
 
 }  // namespace
@@ -257,7 +241,9 @@ void PTWT1CREATE(Transport& t, Units& units) {
     const double weight = e.weight * std::min(1.0, w.SUMWT[donor] / asked[donor]);
     const double mass = donors.claim(donor, weight);
     w.accounts.carry(e.cell, e.most, -weight);
-    append({e.cell, Particle::AWAY, static_cast<Real>(mass / weight), placeOf(e), weight}, t.options, t.particles, units);
+    std::array<double, 3> at{0.5, 0.5, 0.5};
+    at[axisOf(e.most)] = isHigh(e.most) ? 0.999 : 0.001;
+    append({e.cell, Particle::AWAY, static_cast<Real>(mass / weight), at, weight}, t.options, t.particles, units);
     t.particles.NPCELL[e.cell] = 1;
     w.SUMWT[e.cell] = weight;
     t.particles.SUMMASS[e.cell] = mass;
