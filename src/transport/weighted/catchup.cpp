@@ -11,13 +11,13 @@ void WeightedMove::catchUp() {
   for (int n = 0; n < subgrid.nodes(); ++n)
     for (Axis axis : AXES) {
       double& late = w.accounts.late[axis][n];
-      if (late == 0) continue;
-      const int next = n + w.accounts.step[axis], from = late > 0 ? n : next, to = late > 0 ? next : n;
       const double limit = w.accounts.limit[axis][n];
       double excess = std::abs(late) - limit;
       if (excess <= 0) continue;
+      const int next = n + w.accounts.step[axis], from = late > 0 ? n : next, to = late > 0 ? next : n;
       if (limit > 0) {
-        const double tooMuch = w.accounts.lateOut(from) - usual * w.CELVOL[from], tooLittle = -w.accounts.lateOut(to) - usual * w.CELVOL[to];
+        const double tooMuch = w.accounts.lateOut(from) - usual * w.CELVOL[from];
+        const double tooLittle = -w.accounts.lateOut(to) - usual * w.CELVOL[to];
         excess = std::min(excess, std::max(tooMuch, tooLittle)) / 2;
       }
       CellBalance& gives = cells[from];
