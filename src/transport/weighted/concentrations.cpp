@@ -77,9 +77,9 @@ void mixOverlap(Transport& t) {
     if (t.water.IBOUND[n] == 0) continue;
     const Real least = std::min(t.solute.CONC[n], static_cast<Real>(t.solute.possible.least));
     if (w.lowest[n] < least && !w.isHeld(n)) w.lowest[n] = least;  // cross terms take a bit too much from some particles
-    const double unknown = w.SUMWT[n] - w.dues[n] - w.late.lateOut(n);
-    if (!w.late.passOn(n, unknown)) w.WTDEFIC[n] -= unknown, w.dues[n] += unknown;  // sinks take it
+    const double unknown = w.SUMWT[n] - w.dues[n] - w.accounts.lateOut(n);
+    if (!w.accounts.passOn(n, unknown)) w.WTDEFIC[n] -= unknown, w.dues[n] += unknown;  // sinks take it
   }
   const int rounds = t.moves.last() ? 10 : 1;  // results are read at the end of flow time steps, above all
-  w.overlap.mix(w.late, w.dues, rounds, w.SUMWT, t.particles.SUMMASS, w.lowest, w.highest, w.CCBDCONC, t.solute.CONC);
+  w.overlap.mix(w.accounts, w.dues, rounds, w.SUMWT, t.particles.SUMMASS, w.lowest, w.highest, w.CCBDCONC, t.solute.CONC);
 }
