@@ -67,9 +67,12 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     particles.exchanges[n] = false;
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
-    double others = 0;
-    for (Side side : SIDES)
-      if (subgrid.has(n, side)) others += std::max(water.inflow(n, side), 0.0);
+    double others = 0, goesOn = 0;
+    for (Side side : SIDES) {
+      if (!subgrid.has(n, side)) continue;
+      others += std::max(water.inflow(n, side), 0.0);
+      goesOn += std::max(-water.inflow(n, side), 0.0);
+    }
     const double cells = particles.S[n] * moves.TIMV;
     Particles::Exchange& e = particles.exchange[n];
     if (e.goes > 0 && w.inside > 0) turned.push_back(n);
@@ -80,9 +83,12 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
 
     const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
     e.boundary = boundaryWater(n, subgrid, water, sources);
-    e.evaporates = clean > 0 ? clean / (clean + carries) : 0;
-    e.carried = carries > 0 ? (1 - e.evaporates) * w.leaves / carries : 0;
-    e.replaced = w.all() - (e.boundary.alone ? e.boundary.Q : 0) + (1 - e.carried) * carries;
+    e.carried = clean + carries > 0 ? w.leaves / (clean + carries) : 0;
+    const double comes = w.all() - (e.boundary.alone ? e.boundary.Q : 0) + (1 - e.carried) * carries;
+    const double renewed = std::min(e.carried * clean, comes);  // evaporates, and other clean water comes: no solute has less
+    e.evaporates = w.leaves > 0 ? (e.carried * clean - renewed) / w.leaves : 0;
+    e.dries = w.leaves > 0 ? e.evaporates * w.leaves / (w.leaves + goesOn) : 0;
+    e.replaced = comes - renewed;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
     particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;
   }

@@ -91,12 +91,10 @@ class Advection {
   // What evaporates leaves its solute to the rest. But where no particle has come for long, other water has: no more than two of
   // them stand for dries before the next one.
   void takeWater(int n, Particles::Exchange& e) {
-    const double holds = 1 / particles.S[n], all = SUMWT[n], follows = std::max(0.1, e.evaporates);
-    const double wants = e.leaves * (1 + follows * (all / (holds + e.leaves) - 1));
-    const double carried = std::min((1 - e.evaporates) * wants, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
-    const double driest = std::max(left - holds, 0.0) + std::max(2 * holds / particles.startsWith(n) - e.dried, 0.0);
-    const double dries = std::min({e.evaporates * wants, driest, 0.75 * left}), rest = left - dries;
-    e.dried += dries;
+    const double holds = 1 / particles.S[n], all = SUMWT[n], follows = std::max(0.1 * e.leaves / (holds + e.leaves), e.dries);
+    const double wants = e.leaves + follows * (all - holds - e.leaves);
+    const double carried = std::clamp((1 - e.evaporates) * wants, 0.0, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
+    const double rest = left - std::min(e.evaporates * wants, 0.75 * left);
     e.takes = solute.CONC[n];
     solute.CONC[n] *= left / rest;
     solute.possible.add(solute.CONC[n]);
@@ -149,7 +147,6 @@ class Advection {
   void carry(int ip) {
     Particle& particle = particles.table[ip];
     if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
-    const int from = particle.cell;
     const bool stays = tracker.stays(particle.cell, particle.at) || travel(ip, particle, moves.TIMV);
     const int n = particle.cell;
     if (n < 0) return particles.leave(ip);
@@ -157,13 +154,18 @@ class Advection {
     count(n, particle);
     if (stays && !particles.exchanges[n]) return;
     Particles::Exchange& e = particles.exchange[n];
-    if (n != from) e.dried = 0;
     if (stays && (e.taken += e.goes) < 1) return;
     if (stays) e.taken -= 1;
-    --particles.NPCELL[n];
+    discount(particle);
+    particles.vacate(ip);
+  }
+
+  // It has gone with the water of a sink, which has its weight.
+  void discount(const Particle& particle) {
+    Particles::Exchange& e = particles.exchange[particle.cell];
+    --particles.NPCELL[particle.cell];
     e.goneWT += particle.PTWT;
     e.goneMASS += particle.PTWT * particle.PCONC;
-    particles.vacate(ip);
   }
 
   // For the time `left`. False when it doesn't end in a cell with water: it has left the one where it is now, or the subgrid.
@@ -210,8 +212,12 @@ class Advection {
       if (!append(n, places.at(number), PCONC)) return false;
       Particle& particle = particles.table.back();
       const double part = (e.born - number) / e.comes;  // of the move is left for it
-      if (travel(particles.NP() - 1, particle, part * moves.TIMV)) count(particle.cell, particle);
-      else particles.table.pop_back();
+      const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
+      if (particle.cell < 0) particles.carriedOut += particle.PTWT * particle.PCONC;
+      else count(particle.cell, particle);
+      if (stays) continue;
+      if (particle.cell >= 0) discount(particle);
+      particles.table.pop_back();
     }
     return true;
   }

@@ -85,6 +85,7 @@ struct Particles {
     double goes = 0;        // part of those in the cell that it takes along in a move
     double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
     double evaporates = 0;  // part of that whose solute stays
+    double dries = 0;       // part of all water that leaves the cell whose solute stays
     double carried = 0;     // part of what sinks take that goes with them
     double replaced = 0;    // water of the cell for which that of sources comes, length³/time
     bool mixes = false;     // all particles of the cell have the same concentration
@@ -92,7 +93,6 @@ struct Particles {
 
     double replaces = 0;  // the concentration of the water that leaves for new one, in this move
     double takes = 0;     // that of what sinks take
-    double dried = 0;     // water that has evaporated since a particle came
     double goneWT = 0, goneMASS = 0;  // particles that leave
     double born = 0.5, taken = 0.5;  // so many until now
 
