@@ -48,7 +48,11 @@ void changeExplicitly(Transport& t) {
   if (t.weighted)
     disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
                     t.solute);
-  else SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
+  else {
+    const Cells<Real> before = t.solute.DCONC;
+    SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
+    for (int n = 0; n < t.subgrid.nodes(); ++n) t.particles.spread[n] = t.solute.DCONC[n] - before[n];
+  }
 }
 
 // Solute spreads only between the cells that have weighted particles, and these change by what they weigh: more or less
@@ -152,7 +156,7 @@ void carryOn(const Flow& flow, Transport& t, Units& units) {
 
 void moveParticles(const Flow& flow, Transport& t, Units& units) {
   if (t.moves.IMOV == 1 && !t.weighted)
-    startWettedCells(firstWetted(t.options, t.water, t.particles, t.solute), t.subgrid, t.water, t.sources, t.solute);
+    startWettedCells(t);
   if (t.options.AGER) {
     const double increment = t.moves.TIMV * *t.options.AGER;
     if (t.weighted) QSL1AGEMOCWT(increment, t.water, t.solute, t.particles, t.budget);

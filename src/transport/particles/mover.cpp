@@ -57,8 +57,7 @@ class Advection {
   Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
             const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
       : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
-        particles(particles), units(units), tracker(subgrid, options, water, moves, particles),
-        SUMWT(subgrid.cells<double>()) {}
+        particles(particles), units(units), tracker(subgrid, options, water, moves, particles) {}
 
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
@@ -77,8 +76,8 @@ class Advection {
     int empty = 0;
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
-      if (SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / SUMWT[n];
-      if (SUMWT[n] > 0 && particles.exchanges[n]) takeWater(n, particles.exchange[n]);
+      if (particles.SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / particles.SUMWT[n];
+      if (particles.SUMWT[n] > 0 && particles.exchanges[n]) takeWater(n, particles.exchange[n]);
       if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
@@ -91,7 +90,7 @@ class Advection {
   // What evaporates leaves its solute to the rest. But where no particle has come for long, other water has: no more than two of
   // them stand for dries before the next one.
   void takeWater(int n, Particles::Exchange& e) {
-    const double holds = 1 / particles.S[n], all = SUMWT[n], follows = std::max(0.1 * e.leaves / (holds + e.leaves), e.dries);
+    const double holds = 1 / particles.S[n], all = particles.SUMWT[n], follows = std::max(0.1 * e.leaves / (holds + e.leaves), e.dries);
     const double wants = e.leaves + follows * (all - holds - e.leaves);
     const double carried = std::clamp((1 - e.evaporates) * wants, 0.0, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
     const double rest = left - std::min(e.evaporates * wants, 0.75 * left);
@@ -101,9 +100,12 @@ class Advection {
 
     const bool isEmpty = particles.NPCELL[n] == 0;
     if (isEmpty) fill(n);
-    const double stays = isEmpty ? holds : all - e.goneWT;
-    e.weighs = rest / stays;
-    if (!isEmpty) e.mean = (particles.SUMMASS[n] - e.goneMASS) / stays;
+    if (!isEmpty) {
+      const double stays = all - e.goneWT;
+      e.weighs = rest / stays;
+      e.mean = (particles.SUMMASS[n] - e.goneMASS) / stays;
+      particles.SUMWT[n] = rest;
+    }
     e.goneWT = e.goneMASS = 0;
   }
 
@@ -128,7 +130,7 @@ class Advection {
     particles.SUMMASS.fill(0);
     particles.carriedOut = 0;
     findPossible(subgrid, water, sources, solute);
-    SUMWT.fill(0);
+    particles.SUMWT.fill(0);
     particles.unlisted = 0;
     const int NP = particles.NP();
     for (int ip = 0; ip < NP; ++ip)
@@ -194,7 +196,7 @@ class Advection {
   void count(int cell, const Particle& particle) {
     particles.SUMMASS[cell] += particle.PTWT * particle.PCONC;
     solute.possible.add(particle.PCONC);
-    SUMWT[cell] += particle.PTWT;
+    particles.SUMWT[cell] += particle.PTWT;
     ++particles.NPCELL[cell];
   }
 
@@ -226,7 +228,7 @@ class Advection {
   // place of that must have the same one (changeBySources), or solute is lost or made. The implicit method also counts a
   // part of the change in this move, which is much like that in the last one.
   double meanOfMove(int n) const {
-    const double before = solute.CONC[n], there = SUMWT[n];
+    const double before = solute.CONC[n], there = particles.SUMWT[n];
     const double comes = particles.exchange[n].comes / (particles.S[n] * particles.startsWith(n));
     const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
     const double C = (before + after) / 2;
@@ -235,6 +237,7 @@ class Advection {
 
   void fill(int n) {
     particles.exchange[n].weighs = 1, particles.exchange[n].mean = solute.CONC[n];
+    particles.SUMWT[n] = 1 / particles.S[n];
     particles.NPCELL[n] = particles.startsWith(n);
     for (int i = 0; i < particles.startsWith(n); ++i)
       if (!append(n, particles.startingPlace(n, i), solute.CONC[n])) return;
@@ -267,7 +270,6 @@ class Advection {
   Particles& particles;
   Units& units;
   const Tracker tracker;
-  Cells<double> SUMWT;  // what the particles of each cell stand for, with those that leave it
 };
 
 void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units& units) {
@@ -303,14 +305,6 @@ void changeBySources(const TransportOptions& options, const Sources& sources, co
 }
 
 }  // namespace
-
-std::vector<int> firstWetted(const TransportOptions& options, const Water& water, const Particles& particles,
-                             const Solute& solute) {
-  std::vector<int> cells;
-  for (int n = 0; n < static_cast<int>(particles.exchange.size()); ++n)
-    if (water.IBOUND[n] != 0 && !particles.exchange[n].hasWater && solute.CONC[n] == options.CONCINACT) cells.push_back(n);
-  return cells;
-}
 
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
@@ -351,14 +345,17 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
   });
 }
 
+// What has spread from cell to cell is solute: the particles of a cell share it, however much water they stand for, or some would be lost or made.
 void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)
     if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
   std::vector<Range::Change> changes(particles.exchange.size());
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    const double after = solute.CONC[n], before = particles.exchanges[n] ? particles.exchange[n].mean : after - solute.DCONC[n];
-    changes[n] = particles.exchanges[n] && particles.exchange[n].mixes ? Range::Change{0, after} : solute.possible.follow(before, after);
+    const double before = particles.exchanges[n] ? particles.exchange[n].mean : solute.CONC[n] - solute.DCONC[n];
+    const double share = 1 / (particles.S[n] * particles.SUMWT[n]);
+    const double after = solute.possible.nearest(solute.CONC[n] + (share - 1) * particles.spread[n]);
+    changes[n] = particles.exchanges[n] && particles.exchange[n].mixes ? Range::Change{0, solute.CONC[n]} : solute.possible.follow(before, after);
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;

@@ -20,7 +20,7 @@ void storeMass(const Transport& t, SoluteBudget& budget) {
     if (t.solute.RFFLAG) sorbed += (t.solute.RF[n] - 1) * mass;
   }
   budget.dissolved.present = dissolved;
-  budget.sorbed.present = sorbed;
+  budget.sorbed.present = sorbed + budget.aboveWater;
 }
 
 // First-order decay of what was there when the move began.

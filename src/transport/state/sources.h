@@ -28,6 +28,7 @@ struct SourceTerm {
 // the equations of the moves take the sums by cell, the solute budget goes through the list.
 struct Sources {
   std::vector<SourceTerm> terms;
+  std::vector<SourceTerm> fallsOut;  // water of cells that fell dry, which comes to no cell of the subgrid
   Cells<double> SRCFLO;   // sum of the flows into each cell, length³/time
   Cells<double> SNKFLO;   // sum of the flows out of it, 0 or below, without evapotranspiration
   Cells<double> ETFLOW;   // evapotranspiration, 0 or below
