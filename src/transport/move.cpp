@@ -115,6 +115,15 @@ void limitSolution(Dispersion& dispersion, Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) s.DCONC[n] += after[n] - before[n];
 }
 
+// The rest of DCONC is what `others` than dispersion bring: see the equation in implicit.h.
+void noteSpread(const Cells<double>& others, Transport& t) {
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    const double diagonal = t.implicit->IMPDIAG[n] - t.options.FDTMTH * t.moves.TIMV * t.dispersion.throughFaces(n, t.subgrid);
+    t.particles.spread[n] = (diagonal * t.solute.DCONC[n] - others[n]) * t.particles.S[n] * t.subgrid.areaOf(n);
+  }
+}
+
 void changeImplicitly(Transport& t, Units& units) {
   ImplicitDispersion& implicit = *t.implicit;
   Dispersion& dispersion = t.weighted ? formulateWeights(t) : t.dispersion;
@@ -124,10 +133,12 @@ void changeImplicitly(Transport& t, Units& units) {
     SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
+  const Cells<double> others = implicit.IMPEXPL;
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
   if (t.weighted) chargeHeldCells(dispersion, t);
   if (implicit.crossed) limitSolution(dispersion, t);
+  if (!t.weighted) noteSpread(others, t);
   if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
 }
 
