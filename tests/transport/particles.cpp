@@ -44,12 +44,14 @@ TEST(Particles, Front) {
   }
 }
 
-// Two particles of a cell follow its change. Neither leaves the range of what is there: 0 to 20.
+// Two particles of a cell follow its change. Neither leaves the range of what is there: 0 to 20. What dispersion brings is solute: where
+// they stand for half of the water in the cell, it makes them change twice as much.
 TEST(Particles, FollowTheChangeOfTheirCell) {
   struct Case {
     double change, after[2];
+    bool spreads = false;
   };
-  for (const Case& c : std::initializer_list<Case>{{2, {20, 4}}, {10, {20, 20}}, {0, {20, 0}}, {-2, {16, 0}}}) {
+  for (const Case& c : std::initializer_list<Case>{{2, {20, 4}}, {10, {20, 20}}, {0, {20, 0}}, {-2, {16, 0}}, {2, {20, 8}, true}, {-2, {12, 0}, true}}) {
     Block block(2, 1, 1);
     Transport& t = block.transport;
     t.particles.exchange.resize(2);
@@ -57,6 +59,8 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
     t.solute.DCONC[0] = c.change;
     t.solute.possible = {0, 20};
     t.particles.exchange[0].mean = 10;
+    t.particles.S.fill(0.25), t.particles.SUMWT.fill(2);
+    if (c.spreads) t.particles.spread[0] = c.change;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
     SMOC5CONC(t.water, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
