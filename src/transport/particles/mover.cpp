@@ -349,17 +349,25 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
 void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)
     if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
-  std::vector<Range::Change> changes(particles.exchange.size());
+  struct Change {
+    Range::Change solute;
+    double weighs = 1;
+  };
+  std::vector<Change> changes(particles.exchange.size());
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     const double before = particles.exchanges[n] ? particles.exchange[n].mean : solute.CONC[n] - solute.DCONC[n];
     const double share = 1 / (particles.S[n] * particles.SUMWT[n]);
     const double after = solute.possible.nearest(solute.CONC[n] + (share - 1) * particles.spread[n]);
-    changes[n] = particles.exchanges[n] && particles.exchange[n].mixes ? Range::Change{0, solute.CONC[n]} : solute.possible.follow(before, after);
+    changes[n].solute = solute.possible.follow(before, after);
+    if (!particles.exchanges[n]) continue;
+    changes[n].weighs = particles.exchange[n].weighs;
+    if (particles.exchange[n].mixes) changes[n].solute = {0, solute.CONC[n]};
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;
-    particle.PCONC = changes[particle.cell](particle.PCONC);
-    if (particles.exchanges[particle.cell]) particle.PTWT *= particles.exchange[particle.cell].weighs;
+    const Change& change = changes[particle.cell];
+    particle.PCONC = change.solute(particle.PCONC);
+    particle.PTWT *= change.weighs;
   }
 }
