@@ -87,8 +87,8 @@ class Advection {
   // A sink takes nearly as much in each move, though particles come in bursts. If it took the more the more of them there are, the
   // water of those that come evenly would count too much in the mean of all moves.
   //
-  // What evaporates leaves its solute to the rest. But where no particle has come for long, other water has: no more than two of
-  // them stand for dries before the next one.
+  // What evaporates leaves its solute to the rest. The more of a cell's water goes that way, the closer what dries keeps to what has
+  // come: else the particles would stand for ever less water than there is, and solute would grow from nothing.
   void takeWater(int n, Particles::Exchange& e) {
     const double holds = 1 / particles.S[n], all = particles.SUMWT[n], follows = std::max(0.1 * e.leaves / (holds + e.leaves), e.dries);
     const double wants = e.leaves + follows * (all - holds - e.leaves);

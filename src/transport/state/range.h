@@ -4,7 +4,10 @@
 // The lowest and the highest one of some concentrations.
 struct Range {
   double least = 1e300, most = -1e300;
-  void add(double C) { least = std::min(least, C), most = std::max(most, C); }
+  void add(double C) {  // few are new: the others write nothing
+    if (C < least) least = C;
+    if (C > most) most = C;
+  }
   double nearest(double C) const { return std::max(least, std::min(C, most)); }
 
   // How particles follow their cell. All go the same part of their way to the end of the range, so that none leaves it.
