@@ -80,6 +80,16 @@ TEST(Particles, SlightGrowthKeepsASmallPlume) {
   EXPECT_NEAR(m.t.solute.CONC[7], 100, 1e-6);
 }
 
+// Moves of a twenty thousandth of a cell bring particles across faces, too.
+TEST(Particles, TinyMoves) {
+  Moving m(12, 1, 1, {1, 1, 2}, {1, 1, 11});
+  m.block.stream(COLUMN, 0.25);
+  m.t.solute.CONC[2] = 100;
+  m.start(2);
+  m.move(40000, 5e-5);
+  EXPECT_NEAR(m.t.solute.CONC[4], 100, 1e-6);
+}
+
 // Whatever the flow: water that is all alike stays so, wherever it comes from.
 TEST(Particles, UniformWaterStaysUniform) {
   struct Case {
