@@ -148,8 +148,11 @@ void putNumbers(Pen& pen, const Edit& e, int scale, const T* v, int count) {
   for (int n = 0; n < count; ++n, to += width) {
     if constexpr (std::is_integral_v<T>) putInteger(to, e.width, e.kind == Edit::Integer ? e.digits : -1, v[n]);
     else if (e.kind == Edit::Fixed) putFixed(to, e.width, e.digits, scale, v[n]);
-    else if (e.kind == Edit::General) putGeneral(to, e, scale, v[n]);
-    else putExponent(to, e, scale, v[n]);
+    else {
+      // An exponent below -99 has no room for its letter, and other programs can't read the number. So little is nothing.
+      const double value = e.exponent == 0 && std::abs(v[n]) < 1e-99 ? 0 : v[n];
+      e.kind == Edit::General ? putGeneral(to, e, scale, value) : putExponent(to, e, scale, value);
+    }
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include "transport/dispersion/explicit.h"
 #include "transport/dispersion/implicit.h"
+#include "transport/dispersion/limits.h"
 #include "transport/ellam/ellam.h"
 #include "transport/flowstep/newwater.h"
 #include "transport/particles/mover.h"
@@ -47,7 +48,11 @@ void changeExplicitly(Transport& t) {
   if (t.weighted)
     disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
                     t.solute);
-  else SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
+  else {
+    const Cells<Real> before = t.solute.DCONC;
+    SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
+    for (int n = 0; n < t.subgrid.nodes(); ++n) t.particles.spread[n] = t.solute.DCONC[n] - before[n];
+  }
 }
 
 // Solute spreads only between the cells that have weighted particles, and these change by what they weigh: more or less
@@ -93,22 +98,30 @@ void relateToCells(const WeightedParticles& w, Cells<Real>& DCONC) {
 // The last solution can still have cells out of which cross terms take too much. That goes back the way it came. Held cells have no limits:
 // they have paid already.
 void limitSolution(Dispersion& dispersion, Transport& t) {
-  const WeightedParticles* const w = t.weighted ? &*t.weighted : nullptr;
+  const WeightedParticles* const w = t.weighted.get();
   Solute& s = t.solute;
   Cells<double> &change = dispersion.change, &after = dispersion.after, &before = t.implicit->changed;
   if (change.empty()) change = after = t.subgrid.cells<double>();
-  const Bounds bounds = boundsOfCrossTerms(t.water, s);
   bool any = false;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     const bool isHeld = w && w->isHeld(n);
     const double holds = t.water.IBOUND[n] == 0 ? 0 : w ? w->SUMWT[n] / t.subgrid.areaOf(n) : double{s.RF[n]} * t.water.POROS[n] * t.water.THCK[n];
     change[n] = holds > 0 ? t.moves.TIMV / holds : 0;
-    after[n] = before[n] = isHeld ? (bounds.least + bounds.most) / 2 : s.CONC[n] + s.DCONC[n];
-    any |= change[n] != 0 && after[n] < bounds.least;
+    after[n] = before[n] = isHeld ? (s.possible.least + s.possible.most) / 2 : s.CONC[n] + s.DCONC[n];
+    any |= change[n] != 0 && after[n] < s.possible.least;
   }
   if (!any) return;
-  limitFluxes(t.subgrid, bounds, change, dispersion.crossFlux, after);
+  limitFluxes(t.subgrid, s.possible, change, dispersion.crossFlux, after);
   for (int n = 0; n < t.subgrid.nodes(); ++n) s.DCONC[n] += after[n] - before[n];
+}
+
+// The rest of DCONC is what `others` than dispersion bring: see the equation in implicit.h.
+void noteSpread(const Cells<double>& others, Transport& t) {
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    const double diagonal = t.implicit->IMPDIAG[n] - t.options.FDTMTH * t.moves.TIMV * t.dispersion.throughFaces(n, t.subgrid);
+    t.particles.spread[n] = (diagonal * t.solute.DCONC[n] - others[n]) * t.particles.S[n] * t.subgrid.areaOf(n);
+  }
 }
 
 void changeImplicitly(Transport& t, Units& units) {
@@ -117,13 +130,15 @@ void changeImplicitly(Transport& t, Units& units) {
   if (t.weighted)
     implicit.IMPEXPL.fill(0);
   else
-    SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
+    SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
+  const Cells<double> others = implicit.IMPEXPL;
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
   if (t.weighted) chargeHeldCells(dispersion, t);
   if (implicit.crossed) limitSolution(dispersion, t);
+  if (!t.weighted) noteSpread(others, t);
   if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
 }
 
@@ -141,7 +156,10 @@ void report(const Grid& grid, const Time& time, const Flow& flow, Transport& t, 
 }
 
 void carryOn(const Flow& flow, Transport& t, Units& units) {
-  if (t.weighted) return MOVEWT(flow, t, units);
+  if (t.weighted) {
+    MOVEWT(flow, t, units);
+    return findPossible(t.subgrid, t.water, t.sources, t.solute);
+  }
   MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
        units);
   if (t.files.has("PTOB")) PTOBWRITE(t, false, units);
@@ -149,7 +167,7 @@ void carryOn(const Flow& flow, Transport& t, Units& units) {
 
 void moveParticles(const Flow& flow, Transport& t, Units& units) {
   if (t.moves.IMOV == 1 && !t.weighted)
-    startWettedCells(firstWetted(t.options, t.water, t.particles, t.solute), t.subgrid, t.water, t.sources, t.solute);
+    startWettedCells(t);
   if (t.options.AGER) {
     const double increment = t.moves.TIMV * *t.options.AGER;
     if (t.weighted) QSL1AGEMOCWT(increment, t.water, t.solute, t.particles, t.budget);
@@ -158,7 +176,7 @@ void moveParticles(const Flow& flow, Transport& t, Units& units) {
   carryOn(flow, t, units);
   t.solute.DCONC.fill(0);
   t.implicit ? changeImplicitly(t, units) : changeExplicitly(t);
-  t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.water, t.sources, t.solute, t.particles);
+  t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.water, t.solute, t.particles);
 }
 
 }  // namespace

@@ -165,27 +165,23 @@ void writeHeading(const Mnwi::Observed& o, int N, bool transport, Units& units) 
   units.write(o.unit, "(A,A,A)"_f, std::string(before, ' '), heading.second, solute >= 2 ? numbers(N) : "");
 }
 
-// An exponent below -99 has no room for its letter, and other programs can't read the number.
-double legible(double value) { return std::abs(value) < 1e-99 ? 0 : value; }
-
 void writeRecord(const Mnwi::Observed& o, const Mnw2& mnw2, const Mnw2::Well& w, bool transport, double TIME,
                  Units& units) {
   const auto nodes = mnw2.nodesOf(w);
   const WellTotals t = totalsOf(nodes);
   const bool several = nodes.size() > 1, byNode = several && (o.QNDflag > 0 || o.QBHflag > 0);
   std::string line = w.WELLID + (byNode ? "" : " ") +
-                     formatText("(1P,6E14.6)"_f, TIME, legible(t.Qin), legible(t.Qout), legible(t.Qnet), legible(o.QCumu),
-                                w.hwell);
+                     formatText("(1P,6E14.6)"_f, TIME, t.Qin, t.Qout, t.Qnet, o.QCumu, w.hwell);
   const auto add = [&](double WellNode::*value, bool wide) {
     for (const WellNode& n : nodes)
-      line += formatText(wide ? "(1P,E14.6)"_f : "(1P,E12.4)"_f, legible(n.*value));
+      line += formatText(wide ? "(1P,E14.6)"_f : "(1P,E12.4)"_f, n.*value);
   };
   if (several && o.QNDflag > 0) add(&WellNode::QNODE, false);
   if (several && o.QBHflag > 0) add(&WellNode::QBH, false);
-  if (transport) line += formatText("(1P,E14.6)"_f, legible(w.concentration));
+  if (transport) line += formatText("(1P,E14.6)"_f, w.concentration);
   if (transport && several && (o.solute == 1 || o.solute == 3))
     for (const Mnw2::Mass& mass : {w.net, w.intoBorehole, w.outOfBorehole})
-      line += formatText("(1P,2E14.6)"_f, legible(mass.present), legible(mass.total));
+      line += formatText("(1P,2E14.6)"_f, mass.present, mass.total);
   if (transport && several && o.solute >= 2) add(&WellNode::concentration, !byNode);
   units.write(o.unit, "(A)"_f, line);
 }

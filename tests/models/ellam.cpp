@@ -456,6 +456,7 @@ TEST(Ellam, CellsGoDryAndBecomeWet) {
   for (const Concentrations& c : plume.records()) dried |= c.layer == 1 && std::ranges::count(c.values, -1) == 6;
   EXPECT_TRUE(dried);
   for (double C : plume.last()) EXPECT_NEAR(C, 5, 5e-5);
+  EXPECT_EQ(plume.listing().find("WETTING OPTION NOT SUPPORTED"), std::string::npos);
   EXPECT_LT(leak(plume), 1e-13);
 }
 

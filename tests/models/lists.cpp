@@ -1,3 +1,5 @@
+#include <numbers>
+
 #include "models/leaky.h"
 #include "streamrecords.h"
 
@@ -222,6 +224,28 @@ TEST(ListPackages, SpecifiedHeadsInTime) {
   }
   EXPECT_LT(m.worstBalance(), 1e-9);
   EXPECT_TRUE(m.lists(" ***WARNING***  FOR CHD CELL (  1,    1,    5), START HEAD AND END HEAD DIFFER")) << m.listing();
+}
+
+// The tunnel of the guide, 100 m below a lake. In the ground below a plane of constant head, water comes to a line at a depth d with
+// 2π K h / ln(2 d / r) for each unit of length.
+TEST(ListPackages, TunnelBelowALake) {
+  const auto times = [](int count, const std::string& text) {
+    std::string all;
+    while (count-- > 0) all += text;
+    return all;
+  };
+  std::string bottoms;
+  for (int k = 1; k <= 40; ++k) bottoms += "CONSTANT " + std::to_string(-20 * k) + "\n";
+  const std::string none = times(40, "0 ") + "\n";
+  Model m("tunnel");
+  m.package("DIS", "40 1 81 1 4 2\n" + none + "CONSTANT 20\nCONSTANT 50\nCONSTANT 0\n" + bottoms + "1 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT -1\n" + times(39, "CONSTANT 1\n") + "-999\n" + times(40, "CONSTANT 100\n"))
+      .package("LPF", "0 -888 0\n" + none + none + times(40, "1 ") + "\n" + none + none + times(80, "CONSTANT .1\n"))
+      .package("PCG", "20 500 1\n1e-8 1e-6 .99 0 0 1 1\n")
+      .package("DRN", "1 51\n1\n6 1 41 0 46\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_NEAR(m.total("DRAINS") / -50, 2 * std::numbers::pi * 0.1 * 100 / std::log(2 * 100 / 2.), 0.1);
 }
 
 // An entry in a cell without a variable head keeps its place in the saved list, with a flow of 0.

@@ -57,6 +57,21 @@ TEST(Transport, FrontInAColumn) {
     }
 }
 
+// After 99.7 days the front stands in the last cell: nothing has left yet. After 110 days water has left for ten.
+TEST(Transport, FrontAtTheEdge) {
+  const struct { std::string days; double out; } cases[] = {{"99.7", 0}, {"110", 2.5}};
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const auto& c : cases) {
+      Model m = column("front-at-the-edge");
+      m.file("dis.txt", "1 1 102 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n" + c.days + " 1 1 SS\n");
+      MainInput input = front(method);
+      input.dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0";
+      Plume plume(m, input);
+      ASSERT_EQ(plume.run(), 0) << m.screen;
+      EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1), -c.out, 0.0626) << method;  // a particle
+    }
+}
+
 // Solute that begins to move later goes the same way.
 TEST(Transport, BeginsInALaterPeriod) {
   std::vector<Concentrations> at[2];
@@ -270,6 +285,47 @@ TEST(Transport, WellAmidDispersion) {
   }
 }
 
+// Solute spreads while it is drawn to an outlet, so a good part stays behind, in long moves, too. Of what begins at a distance x so much
+// has left by a time t as a front that comes in there would have at x.
+TEST(Transport, SpreadsOnItsWayOut) {
+  double leaves = 0;  // of five cells
+  for (double x = 0.05; x < 5; x += 0.1) leaves += 0.1 * fluxInlet(x, 5, 1, 3);
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
+    Model m = column("out-" + method);
+    m.file("dis.txt", "1 1 102 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n5 1 1 SS\n");
+    MainInput input = front(method);
+    input.moves = method == "ELLAM" ? "2" : "0.5 0.05 1";
+    input.concentrations = "INTERNAL 1 (FREE) -1\n95*0 5*1";
+    input.boundary = "CONSTANT 0";
+    input.dispersivities = "CONSTANT 3\nCONSTANT 3\nCONSTANT 3";
+    Plume plume(m, input);
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1), -0.25 * leaves, 0.05 * 0.25 * leaves) << method;
+  }
+}
+
+// A steady state may take no time. Then nothing moves, and all that follows is as it would be without it.
+TEST(Transport, APeriodOfNoTime) {
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
+    std::vector<double> C[2], wells[2];
+    for (const bool first : {false, true}) {
+      Model m = column("no-time-" + method);
+      m.file("dis.txt", "1 1 102 " + std::string(first ? "2" : "1") + " 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n" +
+                            (first ? "0 1 1 SS\n" : "") + "10 1 1 SS\n");
+      m.package("WEL", "1 0 CBC AUX CONC\n1\n1 1 60 -.1 0\n-1\n");
+      MainInput input = front(method);
+      if (method == "ELLAM") input.moves = "2";
+      input.concentrations = "INTERNAL 1 (FREE) -1\n50*0 50*1";
+      Plume plume(m, input);
+      if (method != "ELLAM") plume.file("DP", "1 1 0 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT .01\nCONSTANT .01\nCONSTANT .1\n");
+      ASSERT_EQ(plume.run(), 0) << method << m.screen;
+      C[first] = plume.last(), wells[first] = plume.budget("WELLS");
+    }
+    EXPECT_EQ(C[0], C[1]) << method;
+    EXPECT_EQ(wells[0], wells[1]) << method;
+  }
+}
+
 // A plume drifts across the grid, with a dispersivity of four cells. It is a normal distribution from the start, and stays one.
 TEST(Transport, PlumeAcrossTheGrid) {
   constexpr int cells = 40;
@@ -305,6 +361,91 @@ TEST(Transport, PlumeAcrossTheGrid) {
     }
 }
 
+// A well in a row of cells takes 35 m³ a day from the left and 15 from the right. What comes from the left has a concentration of 1, and
+// needs 73 days. So it is 0.7 of all that follows, however few particles there are.
+TEST(Transport, WellBetweenTwoWaters) {
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string particles : {"0 1", "0 2", "0 4"}) {
+      Model m("two-waters");
+      m.package("DIS", "1 1 21 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n10000 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 19*1 -2\n-999\nINTERNAL 1 (FREE) -1\n12 19*11 10\n")
+          .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+          .package("WEL", "1 0 CBC\n1\n1 1 11 -50\n")
+          .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+      Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 21", .reactions = "0 0 0", .particles = particles, .moves = ".5 1 1",
+                      .zones = "2\n-1 1\n-2 0", .dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0"});
+      ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      EXPECT_NEAR(plume.budget("WELLS").at(1) / (50 * (10000 - 73)), -0.7, 0.003) << method << particles;
+    }
+}
+
+// A well puts 100 m³ a day with a concentration of 1 into a layer, another one 60 m away pumps as much. The paths of the water through
+// the cells, followed one by one, bring it 3660 in 150 days. However few particles there are, and though they come in bursts, it gets
+// no more.
+TEST(Transport, PumpedFromAnotherWell) {
+  std::string rows;
+  for (int i = 0; i < 31; ++i) rows += i % 30 == 0 ? "31*-1\n" : "-1 29*1 -1\n";
+  for (const Program& program : programs)
+    for (const auto& [method, particles] : {std::pair{"MOC", "0 4"}, {"MOC", "0 9"}, {"MOCIMP", "0 4"}, {"MOCIMP", "0 9"}}) {
+      Model m("doublet");
+      m.package("DIS", "1 31 31 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 5\nCONSTANT 0\n150 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + rows + "-999\nCONSTANT 20\n")
+          .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+          .package("WEL", "2 0 CBC AUX CONC\n2\n1 16 13 100 1\n1 16 19 -100 0\n")
+          .package("PCG", "400 60 1\n" + program.closure);
+      Plume plume(m, {.method = method, .subgrid = "1 1 2 30 2 30", .reactions = "0 0 0", .particles = particles, .moves = ".5 .05 1",
+                      .solver = "1 2 1 1E-6 200", .boundary = "CONSTANT 0", .dispersivities = "CONSTANT .1\nCONSTANT 0\nCONSTANT 0"});
+      ASSERT_EQ(plume.run(program.name), 0) << m.screen << plume.listing();
+      EXPECT_NEAR(plume.budget("WELLS").at(1), -3660, 0.03 * 3660) << program.name << method << particles;
+    }
+}
+
+// Clean rain falls on one half of a closed strip, and plants on the other one drink all of it. They leave the solute in the ground. In
+// the end all of it is in the last cell, where few particles come.
+TEST(Transport, PlantsLeaveTheSolute) {
+  for (const std::string method : {"MOC", "MOCIMP"}) {
+    Model m("plants");
+    m.package("DIS", "1 1 20 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n20000 20 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 12\n")
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 100\nCONSTANT 1\nCONSTANT 1e-6\n")
+        .package("RCH", "1 0\n0\nINTERNAL 1 (FREE) -1\n10*.01 10*0\n")
+        .package("EVT", "1 0\n0 0 0\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n10*0 10*.01\nCONSTANT 1\n")
+        .package("PCG", "400 60 1\n1e-10 1e-9 1 2 0 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 20", .reactions = "0 0 0", .moves = ".5 1 1", .reports = "-1 0 0 0 0 0 0",
+                    .concentrations = "CONSTANT 1", .dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0"});
+    plume.file("CRCH", "0\nCONSTANT 0\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    const std::vector<Concentrations> all = plume.records();
+    double mean = 0;  // it swings from step to step, since a particle is a quarter of its cell
+    for (const Concentrations& c : all)
+      for (double C : c.values) mean += C / 20 / static_cast<double>(all.size());
+    EXPECT_NEAR(mean, 1, 0.2) << method;
+    EXPECT_NEAR(plume.last().back(), 20, 5) << method;
+  }
+}
+
+// A well brings water with a concentration of 10, or of -10, as isotopes and degrees have it: the one is the mirror image of the other.
+TEST(Transport, BelowZero) {
+  for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
+    std::vector<double> above;
+    for (const std::string C : {"10", "-10"}) {
+      Model m("below-zero");
+      m.package("DIS", "1 1 12 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n10 1 1 SS\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 10*1 -1\n-999\nINTERNAL 1 (FREE) -1\n2.1 10*2 2\n")
+          .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 100\nCONSTANT 1\n")
+          .package("WEL", "1 0 CBC AUX CONC\n1\n1 1 4 1 " + C + "\n")
+          .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+      Plume plume(m, {.method = method, .subgrid = "1 1 1 1 2 11", .reactions = "0 0 0", .boundary = "CONSTANT 0",
+                      .dispersivities = "CONSTANT .5\nCONSTANT 0\nCONSTANT 0"});
+      ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      const std::vector<double> all = plume.last();
+      if (above.empty()) above = all;
+      else for (int j = 0; j < 10; ++j) EXPECT_NEAR(all[j], -above[j], 1e-6) << method << j;
+    }
+    EXPECT_GT(above[6], 5) << method;
+  }
+}
+
 // The last cells are dry when transport begins, and get water later: it has the concentration of all other water.
 TEST(Transport, DryCellsGetWater) {
   for (const std::string method : {"MOC", "MOCIMP"}) {
@@ -320,6 +461,7 @@ TEST(Transport, DryCellsGetWater) {
                     .dispersivities = "CONSTANT 1\nCONSTANT 0\nCONSTANT 0"});
     ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
     EXPECT_EQ(plume.records()[1].values.back(), -999);
+    EXPECT_NE(plume.listing().find(" WARNING ***        2 TRANSPORT CELLS ARE DRY\n"), std::string::npos);
     for (double C : plume.last()) EXPECT_NEAR(C, 1, 1e-10) << method;
 
     plume.file("AGE", "1.\n");

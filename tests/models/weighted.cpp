@@ -189,6 +189,36 @@ TEST(WeightedParticles, AFewParticlesForManyOutlets) {
   }
 }
 
+// Water carries a spot ten cells along the rows, and one across: little flows that way beside much that flows by. Nothing spreads, so the
+// spot is what it was, in long moves and in short ones.
+TEST(WeightedParticles, ASpotStaysWhole) {
+  constexpr int rows = 8, columns = 20;
+  std::string heads, spot = "INTERNAL 1. (FREE) -1";
+  for (int i = 0; i < rows; ++i) {
+    spot += "\n";
+    for (int j = 0; j < columns; ++j) {
+      heads += std::to_string(10 - 0.01 * j - 0.001 * i) + " ";
+      spot += i >= 2 && i < 5 && j >= 2 && j < 6 ? "10 " : "0 ";
+    }
+    heads += "\n";
+  }
+  for (const auto& [program, moves] : {std::pair{"simulator", ".5"}, {"simulator-r4", ".1"}}) {
+    Model m("spot");
+    m.package("DIS", "1 8 20 1 4 2\n0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n100 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n20*-1\n-1 18*1 -1\n-1 18*1 -1\n-1 18*1 -1\n-1 18*1 -1\n-1 18*1 -1\n-1 18*1 -1\n"
+                         "20*-1\n-999\nINTERNAL 1. (FREE) -1\n" + heads)
+        .package("BCF6", "0 -777 0 1 1 0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package("PCG", "200 200 1\n1E-11 1E-11 1 2 1 1 1\n");
+    Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 8 1 20", .particles = "0 9", .moves = std::string(moves) + " .05 1",
+                    .weights = "0 0 5 1", .concentrations = spot, .porosity = "CONSTANT .1"});
+    ASSERT_EQ(plume.run(program), 0) << m.screen << plume.listing();
+    const std::vector<double> C = plume.last();
+    double sum = 0;
+    for (int i = 3; i < 6; ++i) sum += std::accumulate(&C[i * columns + 12], &C[i * columns + 16], 0.);
+    EXPECT_GT(sum / 12, 9.3) << program;
+  }
+}
+
 // A bend: water flows to the right in the first row, and back in the third one. Wells stand in both, and that of the third row brings
 // solute. Nothing of it gets into the first row.
 TEST(WeightedParticles, NoSoluteComesUpstream) {

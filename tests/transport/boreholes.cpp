@@ -29,7 +29,7 @@ TEST(Boreholes, MixWhatComes) {
       {"one node", {{-5, 1, 1}}, 0, 9},
       {"one node that gets water", {{5, 1, 9}}, 0, 9},
       {"no flow at all", {{0, 1, 3}, {0, 3, 3}}, 0, 9},
-      {"below 0 counts as none", {{-1, -5, 1}, {-1, 2, 2}}, 0, 9}};
+      {"below 0", {{-1, -5, -1.5}, {-1, 2, 2}}, 0, 9}};
   for (const auto& c : cases) {
     std::vector<WellNode> nodes;
     std::vector<double> CONC;

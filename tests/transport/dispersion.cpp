@@ -8,6 +8,7 @@ TEST(Dispersion, LimitedByWhatIsThere) {
     m.disperse(COLUMN, COLUMN, 0.05);
     m.t.solute.CAVG[1] = 1;
     m.t.solute.CONC[1] = C;
+    m.t.solute.possible = {std::min(C, 0.), 1};
     SMOC5DSP(m.t.subgrid, m.t.options, m.t.water, m.t.moves, m.t.dispersion, m.t.solute);
     EXPECT_NEAR(m.t.solute.DCONC[1], -given, 1e-15);
     EXPECT_NEAR(m.t.solute.DCONC[0], given / 2, 1e-15);

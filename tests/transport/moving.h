@@ -117,7 +117,7 @@ struct Moving {
            block.units);
       t.solute.DCONC.fill(0);
       if (implicit) {
-        SMOCIMPSRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, *t.implicit, t.budget);
+        SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, *t.implicit, t.budget);
         if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, *t.implicit, t.budget);
         if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, *t.implicit);
         solveDispersion(t.subgrid, t.options, t.water, t.dispersion, t.moves, *t.implicit, t.solute, block.units);
@@ -128,7 +128,7 @@ struct Moving {
         if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
         if (disperses) SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
       }
-      SMOC5CONC(t.water, t.sources, t.solute, t.particles);
+      SMOC5CONC(t.water, t.solute, t.particles);
     }
   }
 };

@@ -44,22 +44,50 @@ TEST(Particles, Front) {
   }
 }
 
-// Two particles of a cell follow its change. Neither leaves the range of what is there: 0 to 20.
+// Two particles of a cell follow its change. Neither leaves the range of what is there: 0 to 20. What dispersion brings is solute: where
+// they stand for half of the water in the cell, it makes them change twice as much.
 TEST(Particles, FollowTheChangeOfTheirCell) {
   struct Case {
     double change, after[2];
+    bool spreads = false;
   };
-  for (const Case& c : std::initializer_list<Case>{{2, {20, 4}}, {10, {20, 20}}, {0, {20, 0}}, {-2, {16, 0}}}) {
+  for (const Case& c : std::initializer_list<Case>{{2, {20, 4}}, {10, {20, 20}}, {0, {20, 0}}, {-2, {16, 0}}, {2, {20, 8}, true}, {-2, {12, 0}, true}}) {
     Block block(2, 1, 1);
     Transport& t = block.transport;
     t.particles.exchange.resize(2);
     t.solute.CONC[0] = 10, t.solute.CONC[1] = 20;
     t.solute.DCONC[0] = c.change;
+    t.solute.possible = {0, 20};
+    t.particles.exchange[0].mean = 10;
+    t.particles.S.fill(0.25), t.particles.SUMWT.fill(2);
+    if (c.spreads) t.particles.spread[0] = c.change;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
-    SMOC5CONC(t.water, t.sources, t.solute, t.particles);
+    SMOC5CONC(t.water, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.change;
   }
+}
+
+// Reactions add next to nothing to a plume of one cell, which water carries five cells on.
+TEST(Particles, SlightGrowthKeepsASmallPlume) {
+  Moving m(12, 1, 1, {1, 1, 2}, {1, 1, 11});
+  m.block.stream(COLUMN, 0.25);
+  m.t.dk.emplace().DKGROW = true;
+  m.t.dk->DKZO = m.t.subgrid.cells<Real>(1e-9);
+  m.t.solute.CONC[2] = 100;
+  m.start(2);
+  m.move(10, 0.5);
+  EXPECT_NEAR(m.t.solute.CONC[7], 100, 1e-6);
+}
+
+// Moves of a twenty thousandth of a cell bring particles across faces, too.
+TEST(Particles, TinyMoves) {
+  Moving m(12, 1, 1, {1, 1, 2}, {1, 1, 11});
+  m.block.stream(COLUMN, 0.25);
+  m.t.solute.CONC[2] = 100;
+  m.start(2);
+  m.move(40000, 5e-5);
+  EXPECT_NEAR(m.t.solute.CONC[4], 100, 1e-6);
 }
 
 // Whatever the flow: water that is all alike stays so, wherever it comes from.

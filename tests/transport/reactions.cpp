@@ -25,19 +25,20 @@ struct Closed : Moving {
 
 // The closed form is 88.353 and 58.234; the exchange of a move is centred in different ways.
 TEST(Reactions, ExchangeWithImmobileWater) {
-  for (const auto& [FDTMTH, mobile, immobile] :
-       {std::tuple{0., 88.347138, 58.264309}, {0.5, 88.353165, 58.234177}, {1., 88.359186, 58.204069}}) {
-    Closed m(FDTMTH, 100);
-    const Subgrid& s = m.t.subgrid;
-    m.t.dp.emplace();
-    m.t.dp->DPCONC = s.cells<Real>(), m.t.dp->DPPOR = s.cells<Real>(0.1), m.t.dp->DPEXCH = s.cells<Real>(0.01);
-    m.run();
-    const double C = m.t.solute.CONC[0], inPores = m.t.dp->DPCONC[0];
-    EXPECT_NEAR(C, mobile, 1e-5);
-    EXPECT_NEAR(inPores, immobile, 1e-5);
-    EXPECT_NEAR(0.25 * 2 * C + 0.1 * inPores, 50, 1e-11);
-    EXPECT_NEAR(m.t.budget.immobile.present, 4 * 10 * 0.1 * inPores, 1e-9);
-  }
+  for (const double sign : {1., -1.})  // degrees can be below 0
+    for (const auto& [FDTMTH, mobile, immobile] :
+         {std::tuple{0., 88.347138, 58.264309}, {0.5, 88.353165, 58.234177}, {1., 88.359186, 58.204069}}) {
+      Closed m(FDTMTH, sign * 100);
+      const Subgrid& s = m.t.subgrid;
+      m.t.dp.emplace();
+      m.t.dp->DPCONC = s.cells<Real>(), m.t.dp->DPPOR = s.cells<Real>(0.1), m.t.dp->DPEXCH = s.cells<Real>(0.01);
+      m.run();
+      const double C = sign * m.t.solute.CONC[0], inPores = sign * m.t.dp->DPCONC[0];
+      EXPECT_NEAR(C, mobile, 1e-5);
+      EXPECT_NEAR(inPores, immobile, 1e-5);
+      EXPECT_NEAR(0.25 * 2 * C + 0.1 * inPores, 50, 1e-11);
+      EXPECT_NEAR(sign * m.t.budget.immobile.present, 4 * 10 * 0.1 * inPores, 1e-9);
+    }
 }
 
 // Immobile water that only reacts: 1 loses 0.05 of itself and gains 0.2 in a day; one that loses more than it has

@@ -11,8 +11,8 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
     double before[2], DCONC, beside, after[2];
   };
   for (const Case& c : std::initializer_list<Case>{{{1, 3}, -0.5, 1, {1, 2}},
-                                                   {{1, 3}, -0.5, 1.8, {0.75, 2.25}},
-                                                   {{1, 3}, -3, 0, {-2, 0}},
+                                                   {{1, 3}, -0.5, 1.8, {1, 2}},
+                                                   {{1, 3}, -3, 0, {-1, -1}},
                                                    {{0, 2}, 0.5, 2, {1, 2}},
                                                    {{0, 2}, 0.5, 1.4, {1, 2}},
                                                    {{0, 2}, 0, 5, {0, 2}}}) {
@@ -22,7 +22,8 @@ TEST(WeightedParticles, FollowTheChangeOfTheirCell) {
     t.solute.DCONC[1] = c.DCONC;
     t.weighted->SUMWT[1] = t.weighted->CELVOL[1] = 2;
     t.particles.SUMMASS[1] = c.before[0] + c.before[1];
-    t.weighted->highest[1] = static_cast<Real>(c.before[1]);
+    t.weighted->lowest[1] = static_cast<Real>(c.before[0]), t.weighted->highest[1] = static_cast<Real>(c.before[1]);
+    t.solute.possible = {c.beside, c.beside};
     for (double C : c.before) t.particles.table.push_back({1, Particle::AWAY, static_cast<Real>(C), {0.5, 0.5, 0.5}, 1});
     PTWT1CONC(t);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.DCONC << ' ' << c.beside;
@@ -52,7 +53,7 @@ TEST(WeightedParticles, EachFaceHasAnAccount) {
       const WeightedParticles& w = *t.weighted;
       for (int n = 0; n < t.subgrid.nodes(); ++n) {
         const double more = w.SUMWT[n] - w.due(n, t.moves.ahead());
-        EXPECT_NEAR(more, w.late.lateOut(n), 1e-9) << i << ' ' << n;
+        EXPECT_NEAR(more, w.accounts.lateOut(n), 1e-9) << i << ' ' << n;
         most = std::max(most, std::abs(more) / w.CELVOL[n]);
       }
     }
@@ -86,8 +87,8 @@ TEST(WeightedParticles, WaterBeyondTheFaces) {
       w.lowest[n] = t.solute.CONC[n] - c.range, w.highest[n] = t.solute.CONC[n] + c.range;
     }
     block.time.TOTIM = 100;
-    w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, block.time);
-    w.overlap.connect(w.late, w.CELVOL);
+    w.accounts.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.keepsVolume, block.time);
+    w.overlap.connect(w.accounts, w.CELVOL);
     for (int moves = 0; moves < 10; ++moves) mixOverlap(t);
     for (int n = 0; n < 3; ++n) EXPECT_NEAR(t.solute.CONC[n], c.mixed[n], 1e-3) << n << ' ' << c.flow << ' ' << c.weights[0];
   }
@@ -107,24 +108,6 @@ TEST(WeightedParticles, EmptyCellsInARow) {
   refillCells(t, block.units);
   EXPECT_EQ(w.emptyCells, 0);
   for (int n = 0; n < 3; ++n) EXPECT_EQ(t.solute.CONC[n], n == 0 ? 0 : 7);
-}
-
-// A strong source still owes its neighbours water, but now there is no way out: it keeps that until there is one.
-TEST(WeightedParticles, SourceWithoutAWayOut) {
-  Block block(2, 1, 1, Method::MOCWT);
-  Transport& t = block.transport;
-  WeightedParticles& w = *t.weighted;
-  t.options.NPMAX = 100;
-  for (int n : {0, 1}) {
-    t.particles.table.push_back({n, Particle::AWAY, 1, {0.5, 0.5, 0.5}, 0.25});
-    w.CELVOL[n] = w.SUMWT[n] = 0.25;
-  }
-  t.particles.ISRCFLAG[0] = w.ISSNUM[0] = 1;
-  w.strong = {{.cell = 0}};
-  w.SSDEFIC[0] = -0.1;
-  MOVEWT(block.flow, t, block.units);
-  EXPECT_EQ(w.SUMWT[0], 0.25);
-  EXPECT_EQ(w.SSDEFIC[0], -0.1);
 }
 
 // How many particles cells start with, and where. NPMAX leaves room for 25 times all of them, and 100 more in each cell.

@@ -12,25 +12,23 @@ namespace {
 // of the map; cells with none are left out.
 template <class Capacity, class Apply>
 void spread(const Subgrid& subgrid, const TransportOptions& options, const Water& water, double TIMV,
-            double least, const Cells<Real>& CAVG, const Cells<Real>& CONC, Capacity capacity, Dispersion& dispersion, Apply apply) {
+            const Range& possible, const Cells<Real>& CAVG, const Cells<Real>& CONC, Capacity capacity, Dispersion& dispersion,
+            Apply apply) {
   Cells<double> &change = dispersion.change, &after = dispersion.after;
   if (change.empty()) change = after = subgrid.cells<double>();
-  double most = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const double holds = capacity(n);
     change[n] = holds == 0 ? 0 : TIMV / holds;
     after[n] = CONC[n];
-    if (holds != 0) most = std::max({most, after[n], double{CAVG[n]}});
   }
-  const Bounds bounds{least, most};
   principalFluxes(subgrid, CAVG, dispersion);
   addFluxes(subgrid, dispersion.flux, [&](int n) { return change[n]; }, after);
   if (!options.NODISP) {  // these are the first to give way
     crossFluxes(subgrid, options, water, CAVG, dispersion);
     addFluxes(subgrid, dispersion.crossFlux, [&](int n) { return change[n]; }, after);
-    limitFluxes(subgrid, bounds, change, dispersion.crossFlux, after);
+    limitFluxes(subgrid, possible, change, dispersion.crossFlux, after);
   }
-  limitFluxes(subgrid, bounds, change, dispersion.flux, after);
+  limitFluxes(subgrid, possible, change, dispersion.flux, after);
   for (int n = 0; n < subgrid.nodes(); ++n)
     if (change[n] != 0) apply(n, after[n] - CONC[n]);
 }
@@ -42,7 +40,7 @@ void SMOC5DSP(const Subgrid& subgrid, const TransportOptions& options, const Wat
   const auto capacity = [&](int n) {
     return water.IBOUND[n] == 0 ? 0 : water.POROS[n] * double{solute.RF[n]} * water.THCK[n];
   };
-  spread(subgrid, options, water, moves.TIMV, solute.least, solute.CAVG, solute.CONC, capacity, dispersion,
+  spread(subgrid, options, water, moves.TIMV, solute.possible, solute.CAVG, solute.CONC, capacity, dispersion,
          [&](int n, double change) { solute.DCONC[n] += change; });
 }
 
@@ -58,7 +56,7 @@ void disperseWeights(const Subgrid& subgrid, const TransportOptions& options, co
   const int steps = static_cast<int>(std::ceil(std::min(most, 1000.0)));
   Cells<Real> CAVG = solute.CAVG, CONC = solute.CONC;
   for (int i = 0; i < steps; ++i) {
-    spread(subgrid, options, water, moves.TIMV / steps, solute.least, CAVG, CONC,
+    spread(subgrid, options, water, moves.TIMV / steps, solute.possible, CAVG, CONC,
            [&](int n) { return takesPart(n) ? SUMWT[n] / area : 0; }, dispersion, [&](int n, double change) {
              solute.DCONC[n] += change * SUMWT[n] / CELVOL[n];
              CAVG[n] += change;

@@ -20,7 +20,7 @@ void limitCrossTerms(const Subgrid& subgrid, const Water& water, double TIMV, co
     after[n] = isWet ? solute.CONC[n] + solute.DCONC[n] - (implicit.IMPRHS[n] - implicit.IMPEXPL[n]) / implicit.IMPDIAG[n] : 0;
   }
   addFluxes(subgrid, dispersion.crossFlux, [&](int n) { return change[n]; }, after);
-  limitFluxes(subgrid, boundsOfCrossTerms(water, solute), change, dispersion.crossFlux, after);
+  limitFluxes(subgrid, solute.possible, change, dispersion.crossFlux, after);
 }
 
 void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
@@ -61,13 +61,6 @@ void MOCIMPAP(const TransportOptions& options, bool report, ImplicitDispersion& 
 }
 
 }  // namespace
-
-Bounds boundsOfCrossTerms(const Water& water, const Solute& solute) {
-  double most = 0;
-  for (int n = 0; n < solute.CONC.size(); ++n)
-    if (water.IBOUND[n] != 0) most = std::max<double>(most, solute.CONC[n]);
-  return {std::min(solute.least, -0.005 * most), most};
-}
 
 void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                   const Dispersion& dispersion, const Moves& moves, const Solute& solute,

@@ -29,9 +29,6 @@ struct ImplicitDispersion {
   std::optional<RedBlackEquations> equations;
 };
 
-// What is there, and a little less than nothing: plumes would get wider without.
-Bounds boundsOfCrossTerms(const Water& water, const Solute& solute);
-
 // Once in a flow time step, when coefficients and moves are known; with weighted particles in each move.
 void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
                   const Dispersion& dispersion, const Moves& moves, const Solute& solute, ImplicitDispersion& implicit);

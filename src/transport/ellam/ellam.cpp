@@ -6,8 +6,8 @@
 #include "transport/reports/budget.h"
 
 Ellam::Ellam(const Subgrid& s)
-    : around(s), C(s), room(s), earlier{C, C}, tracked{0, {}, {}, {}, room}, system(around, s.nodes()), spreads(s),
-      equations(s, around), grows(s), stays(s), levelling(s), leaving(s) {}
+    : around(s), C(s), room(s), earlier{Earlier{C, C, C}, {C, C, C}}, tracked{-1, {}, {}, {}, room},
+      system(around, s.nodes()), spreads(s), equations(s, around), grows(s), stays(s), levelling(s), leaving(s) {}
 
 void ELLMATVEC(Transport& t) {
   Ellam& e = *t.ellam;
@@ -33,31 +33,68 @@ void ELLCELLLOOP2(Transport& t) {
   }
 }
 
-void ELLSYSTEM(Transport& t) {
+void ELLSYSTEM(const NodeValues& holds, Transport& t) {
   Ellam& e = *t.ellam;
   double* diagonal = e.system[e.around.middle()];
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    diagonal[n] = t.water.IBOUND[n] == 0 ? 1 : e.spreads[n] + e.room[n] + e.grows[n];
-  for (const Ellam::Sink& sink : e.sinks) diagonal[sink.cell] += sink.after;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) diagonal[n] = t.water.IBOUND[n] == 0 ? 1 : e.spreads[n] + holds[n];
 }
 
 namespace {
 
+// Where solute spreads far, the last digits of what spreads are many of what is there. All of it together is known.
+void keepMass(const NodeValues& holds, const double* mass, NodeValues& C) {
+  double lacks = 0, there = 0;
+  for (int n = 0; n < C.size(); ++n) {
+    lacks += mass[n] - holds[n] * C[n];
+    there += holds[n] * std::abs(C[n]);
+  }
+  if (there == 0) return;
+  for (int n = 0; n < C.size(); ++n) C[n] += lacks / there * std::abs(C[n]);
+}
+
+// Solute spreads for half of a move. `holds` is what each cell and its sinks have for a unit of concentration, `mass` what is there.
+void ELLGMRES(const NodeValues& holds, const double* mass, Ellam::Earlier& earlier, Transport& t, Units& units) {
+  Ellam& e = *t.ellam;
+  ELLSYSTEM(holds, t);
+  if (!t.options.disperses()) {  // then each node has its own equation
+    const double* diagonal = e.system[e.around.middle()];
+    for (int n = 0; n < t.subgrid.nodes(); ++n) e.C[n] = mass[n] / diagonal[n];
+    return;
+  }
+  const auto& [last, before, first] = earlier;  // they show where the next one leads: that halves the work of the solver
+  for (int n = 0; t.moves.IMOV > 3 && n < e.C.size(); ++n) e.C[n] = 3 * (last[n] - before[n]) + first[n];
+  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass, 1e-13, 10'000, e.C);
+  if (IERR == 0) {
+    keepMass(holds, mass, e.C);
+    std::rotate(earlier.begin(), earlier.end() - 1, earlier.end());
+    earlier[0] = e.C;
+    return;
+  }
+  const int IOUT = units.IOUTQSL;
+  units.writeFree(IOUT);
+  units.writeFree(IOUT, "*** ERROR IN SOLVER ***");
+  units.writeFree(IOUT, "MOVE", t.moves.IMOV, " OUT OF", t.moves.NMOV);
+  units.writeFree(IOUT, "IN SSDGMR, IERR=", IERR);
+  if (IERR == 1) units.writeFree(IOUT, "Max number((NRMAX+1)*MAXL) of linear iterations performed");
+  else units.writeFree(IOUT, "GMRES failed to reduce last residual in MAXL iterations.  The iteration has stalled.");
+  USTOP();
+}
+
 // What was in the cells. On its way it decays and ages as it would have done there.
-void leave(Transport& t, double remains, Range& range) {
+void leave(Transport& t, double remains, Range& range, Units& units) {
   Ellam& e = *t.ellam;
   const double aged = t.options.AGER ? t.moves.TIMV * *t.options.AGER : 0;
   t.budget[SoluteTerm::Decay].add((remains - 1) * (e.stored.dissolved + e.stored.sorbed));
+  NodeValues mass(t.subgrid);
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     e.C[n] *= remains;
-    if (t.water.IBOUND[n] == 0) {
-      e.leaving.C[n] = 0;
-      e.ELLRHS[n] = e.C[n];
-      continue;
-    }
-    e.leaving.C[n] = e.C[n] + aged;
+    mass[n] = e.room[n] * e.C[n];
+    if (e.room[n] > 0) range.add(e.C[n] + aged);
+  }
+  if (t.options.disperses()) ELLGMRES(e.room, mass.data(), e.earlier[0], t, units);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    e.leaving.C[n] = t.water.IBOUND[n] == 0 ? 0 : e.C[n] + aged;
     t.budget[SoluteTerm::AgeMass].in += aged * e.room[n];
-    if (e.room[n] > 0) range.add(e.leaving.C[n]);
   }
   e.leaving.findRises(t.subgrid, t.water);
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
@@ -108,56 +145,7 @@ void settle(Transport& t) {
     e.takenOnTheWay(e.ELLRHS)[i] += mass;
   }
   if (t.options.AGER)
-    for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * t.moves.TIMV * e.C[n];
-}
-
-// Three moves in a row show where the next one leads. That halves the work of the solver.
-void guess(int IMOV, Ellam& e) {
-  auto& [last, before] = e.earlier;
-  for (int n = 0; n < e.C.size(); ++n) {
-    const double now = e.C[n];
-    if (IMOV > 2) e.C[n] = 3 * (now - last[n]) + before[n];
-    before[n] = last[n];
-    last[n] = now;
-  }
-}
-
-// Where solute spreads far, the last digits of what spreads are many of what is there. All of it together is known.
-void keepMass(const Transport& t, Ellam& e) {
-  double lacks = 0, there = 0;
-  const auto count = [&](int n, double water) {
-    lacks -= water * e.C[n];
-    there += water * std::abs(e.C[n]);
-  };
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (t.water.IBOUND[n] == 0) continue;
-    lacks += e.ELLRHS[n];
-    count(n, e.room[n] + e.grows[n]);
-  }
-  for (const Ellam::Sink& sink : e.sinks) count(sink.cell, sink.after);
-  if (there == 0) return;
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    if (t.water.IBOUND[n] != 0) e.C[n] += lacks / there * std::abs(e.C[n]);
-}
-
-void ELLGMRES(Transport& t, Units& units) {
-  Ellam& e = *t.ellam;
-  if (!t.options.disperses()) {  // then each node has its own equation
-    const double* diagonal = e.system[e.around.middle()];
-    for (int n = 0; n < t.subgrid.nodes(); ++n) e.C[n] = e.ELLRHS[n] / diagonal[n];
-    return;
-  }
-  guess(t.moves.IMOV, e);
-  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(e.ELLRHS.data(), 1e-13, 10'000, e.C);
-  if (IERR == 0) return keepMass(t, e);
-  const int IOUT = units.IOUTQSL;
-  units.writeFree(IOUT);
-  units.writeFree(IOUT, "*** ERROR IN SOLVER ***");
-  units.writeFree(IOUT, "MOVE", t.moves.IMOV, " OUT OF", t.moves.NMOV);
-  units.writeFree(IOUT, "IN SSDGMR, IERR=", IERR);
-  if (IERR == 1) units.writeFree(IOUT, "Max number((NRMAX+1)*MAXL) of linear iterations performed");
-  else units.writeFree(IOUT, "GMRES failed to reduce last residual in MAXL iterations.  The iteration has stalled.");
-  USTOP();
+    for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * t.moves.TIMV * t.solute.CONCOLD[n];
 }
 
 // Where water evaporates its solute stays behind, but not its age.
@@ -179,11 +167,13 @@ void moveEllam(Transport& t, Units& units) {
   const double remains = std::exp(-t.options.DECAY * t.moves.TIMV);
   Range range;
   e.ELLRHS.assign(e.entering.aged.begin(), e.entering.aged.end());
-  leave(t, remains, range);
+  leave(t, remains, range, units);
   enter(t, remains, range);
   settle(t);
-  ELLSYSTEM(t);
-  ELLGMRES(t, units);
+  for (int n = 0; n < e.room.size(); ++n) e.room[n] += e.grows[n];
+  NodeValues holds = e.room;
+  for (const Ellam::Sink& sink : e.sinks) holds[sink.cell] += sink.after;
+  ELLGMRES(holds, e.ELLRHS.data(), e.earlier[1], t, units);
   for (std::size_t i = 0; i < e.sinks.size(); ++i) {
     Ellam::Sink& sink = e.sinks[i];
     const double mass = e.takenOnTheWay(e.ELLRHS)[i] + sink.after * e.C[sink.cell];
@@ -191,7 +181,6 @@ void moveEllam(Transport& t, Units& units) {
     sink.CONC = taken > 0 ? mass / taken : e.C[sink.cell];
   }
 
-  for (int n = 0; n < e.room.size(); ++n) e.room[n] += e.grows[n];
   for (std::size_t i = 0; i < e.arrives.size(); ++i) e.arrives[i] += e.arrivesMore[i];
   e.levelling.toNextMove();
   keepWithin(range, t);

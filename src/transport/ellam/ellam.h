@@ -14,14 +14,17 @@
 //
 // This is an equation for each node, in units of mass; only dispersion joins it with others. Whatever leaves a cell comes to
 // another one or is accounted for, so no mass is lost.
+//
+// Solute spreads while it travels: for half of the move before the water takes it along, and for half behind. Else a well would
+// get what is around it before it can spread.
 struct Ellam {
   explicit Ellam(const Subgrid& subgrid);
 
   Around around;
-  // A cell that dries keeps both until there is water again.
   NodeValues C;
   NodeValues room;  // what a cell holds for a unit of concentration, dissolved and sorbed
-  std::array<NodeValues, 2> earlier;  // concentrations before the last two moves
+  using Earlier = std::array<NodeValues, 3>;  // in the last three moves, the latest first,
+  std::array<Earlier, 2> earlier;             // concentrations after the first half and after the second one
   struct Stored {
     double dissolved = 0, sorbed = 0;
   } stored;  // all of both
@@ -29,7 +32,7 @@ struct Ellam {
   // Where the water goes. That is the same for all moves of a flow time step, and as long as it flows nearly as it did when
   // it was tracked.
   struct Tracked {
-    double TIMV = 0;
+    double TIMV = -1;  // below 0 when none has been tracked yet
     Water water;
     Cells<double> SRCFLO, SNKFLO;
     NodeValues room;
@@ -37,7 +40,7 @@ struct Ellam {
   Departures fromCells;
   Entering entering;
   NodeMatrix system;
-  NodeValues spreads;  // what dispersion adds to its diagonal
+  NodeValues spreads;  // what dispersion adds to its diagonal in half of a move
   NodeEquations equations;
 
   // The same for all moves of a flow time step:
@@ -75,7 +78,7 @@ void prepareEllam(const Time& time, Transport& transport, Units& units);
 
 // How much each sink takes before and after the present move, and the equations of that move.
 void ELLCELLLOOP2(Transport& transport);
-void ELLSYSTEM(Transport& transport);
+void ELLSYSTEM(const NodeValues& holds, Transport& transport);
 // What the cells hold, and their concentrations for all who ask for them.
 void ELLMATVEC(Transport& transport);
 

@@ -18,7 +18,7 @@ void multiplyRows(const NodeMatrix& A, const Around& around, const NodeValues& x
 #pragma GCC ivdep
   for (int n = 0; n < nodes; ++n) {
     double sum = 0;
-#pragma GCC unroll 27
+#pragma GCC unroll 19
     for (int place = 0; place < places; ++place) sum += a[place][n] * near[place][n];
     y[n] = sum;
   }
@@ -31,7 +31,7 @@ void NodeMatrix::multiply(const NodeValues& x, NodeValues& product) const {
     case 1: return multiplyRows<1>(*this, *around, x, product);
     case 3: return multiplyRows<3>(*this, *around, x, product);
     case 9: return multiplyRows<9>(*this, *around, x, product);
-    default: return multiplyRows<27>(*this, *around, x, product);
+    default: return multiplyRows<19>(*this, *around, x, product);
   }
 }
 

@@ -72,10 +72,10 @@ void Levelling::moveOn(const Subgrid& s, std::vector<double> water, std::vector<
     };
     carry(N, out[n] * pressure[n]);
     for (Side side : SIDES) {
-      if (!s.has(n, side)) continue;
       const int next = n + s.step(side);
       const Cells<Real>& links = axisOf(side) == COLUMN ? A.toColumn : axisOf(side) == ROW ? A.toRow : A.toLayer;
-      if (pressure[n] > pressure[next]) carry(next, links[std::min(n, next)] * (pressure[n] - pressure[next]));
+      const double volume = links[std::min(n, next)] * (pressure[n] - pressure[next]);
+      if (volume > 0) carry(next, volume);
     }
   }
 }

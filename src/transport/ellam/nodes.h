@@ -7,8 +7,8 @@
 
 // ELLAM has a node in the middle of each cell, and an equation for it.
 
-// A node and those around it: 27 places, or 9 or 3 where the subgrid has a single column, row or layer. The node itself
-// is the middle one.
+// A node and those around it that it exchanges solute with: 19 places, since nothing passes a corner, or 9 or 3 where the subgrid has a
+// single column, row or layer. The node itself is the middle one.
 class Around {
  public:
   struct NodePlace {
@@ -17,27 +17,21 @@ class Around {
   };
 
   explicit Around(const Subgrid& subgrid) {
-    const int cells[] = {subgrid.NSCOL, subgrid.NSROW, subgrid.NSLAY};
-    std::array<int, 3> far;
-    int count = 1;
-    for (Axis axis : AXES) {
-      far[axis] = cells[axis] > 1;
-      stride[axis] = far[axis] * count;
-      count *= 1 + 2 * far[axis];
-    }
+    far = {subgrid.NSCOL > 1, subgrid.NSROW > 1, subgrid.NSLAY > 1};
     for (int k = -far[LAYER]; k <= far[LAYER]; ++k)
       for (int i = -far[ROW]; i <= far[ROW]; ++i)
-        for (int j = -far[COLUMN]; j <= far[COLUMN]; ++j)
+        for (int j = -far[COLUMN]; j <= far[COLUMN]; ++j) {
+          if (i * j * k != 0) continue;
+          numbers[number({j, i, k})] = size();
           places.push_back({{j, i, k}, (k * subgrid.NSROW + i) * subgrid.NSCOL + j});
+        }
   }
 
   int size() const { return static_cast<int>(places.size()); }
   int middle() const { return size() / 2; }
   const NodePlace& operator[](int place) const { return places[place]; }
-  int at(const std::array<int, 3>& d) const {
-    return middle() + d[COLUMN] * stride[COLUMN] + d[ROW] * stride[ROW] + d[LAYER] * stride[LAYER];
-  }
-  bool spans(Axis axis) const { return stride[axis] > 0; }  // there are nodes along it
+  int at(const std::array<int, 3>& d) const { return numbers[number(d)]; }
+  bool spans(Axis axis) const { return far[axis]; }  // there are nodes along it
 
   // Calls visit(place, cell) for a cell and all around it that the subgrid has.
   template <class Visit>
@@ -52,8 +46,11 @@ class Around {
   }
 
  private:
-  std::array<int, 3> stride;
+  static int number(const std::array<int, 3>& d) { return 13 + d[COLUMN] + 3 * d[ROW] + 9 * d[LAYER]; }
+
+  std::array<int, 3> far;
   std::vector<NodePlace> places;
+  std::array<int, 27> numbers{};
 };
 
 // A value for every node. All places around a node can be read: those outside of the subgrid are 0, or belong to

@@ -116,7 +116,7 @@ bool flowsAsBefore(const Transport& t) {
   constexpr double little = 1e-4;
   const Ellam::Tracked& then = t.ellam->tracked;
   const double TIMV = t.moves.TIMV;
-  if (then.water.IBOUND.empty() || std::abs(then.TIMV - TIMV) > 1e-9 * TIMV) return false;
+  if (std::abs(then.TIMV - TIMV) > 1e-9 * TIMV) return false;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (then.water.IBOUND[n] != t.water.IBOUND[n]) return false;
     if (t.water.IBOUND[n] == 0) continue;
@@ -148,7 +148,7 @@ void trackWater(Transport& t, Units& units) {
   for (int cell : ways.sinks()) e.sinks.push_back({.cell = cell, .lingers = e.fromCells.lingers(cell) / e.tracked.room[cell]});
 
   e.system.clear();
-  if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV, e.around, e.system);
+  if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV / 2, e.around, e.system);
   std::copy_n(e.system[e.around.middle()], e.spreads.size(), e.spreads.data());
 }
 
@@ -195,7 +195,6 @@ void prepareEllam(const Time& time, Transport& t, Units& units) {
   if (!known) trackWater(t, units);
   levelWater(t, units);
   if (known) return;
-  ELLCELLLOOP2(t);
-  ELLSYSTEM(t);
+  ELLSYSTEM(e.room, t);
   e.equations.take(e.system);
 }

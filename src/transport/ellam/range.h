@@ -1,15 +1,9 @@
 #pragma once
-#include <algorithm>
 #include <vector>
 
 #include "transport/ellam/nodes.h"
+#include "transport/state/range.h"
 #include "transport/state/water.h"
-
-// The lowest and the highest concentration of all water that moves.
-struct Range {
-  double least = 1e300, most = -1e300;
-  void add(double C) { least = std::min(least, C), most = std::max(most, C); }
-};
 
 // Beside a sharp front the field of a cell reaches beyond what is there, and so can concentrations after a move. Then the
 // cells around give what lacks, or take what is too much, as far as they are within the range themselves. `thickened` is how

@@ -63,9 +63,9 @@ void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
     const double t = std::min(T, first);
     for (Axis axis : AXES) {
       if (motion[axis].v == 0) continue;
-      const double way = motion[axis].distance(t);
-      point.at[axis] += way;
-      point.size[axis] *= 1 + motion[axis].A * way / motion[axis].v;
+      const double grown = t * Motion::growth(motion[axis].A * t);
+      point.at[axis] += motion[axis].v * grown;
+      point.size[axis] *= 1 + motion[axis].A * grown;
       if (point.at[axis] >= 0 && point.at[axis] <= 1) continue;
       if (has(cell.leads | cell.leaves, toward(axis))) point.at[axis] = std::clamp(point.at[axis], 0.0, 1.0);
       else hold(point.at[axis], point.size[axis]);

@@ -12,8 +12,12 @@ void addFallenWater(const FlowPackage& flowPackage, const Time& time, const Flow
     if (!isDry(n) || flow.falling[cell] == 0) continue;
     int wet = n;
     while (isDry(wet) && subgrid.has(wet, Side::Lower)) wet += subgrid.plane();
-    if (isDry(wet)) continue;  // it leaves the subgrid
-    if (const double Q = flowPackage.fromStorage(cell, time, flow); Q > 0)
+    const double Q = flowPackage.fromStorage(cell, time, flow);
+    if (isDry(wet)) {
+      if (Q > 0) t.sources.fallsOut.push_back({.term = SoluteTerm::SubgridBoundary, .cell = -1, .flow = Q, .from = n});
+      continue;
+    }
+    if (Q > 0)
       t.sources.add({.term = SoluteTerm::DriedCells, .cell = wet, .flow = Q, .concentration = t.solute.CONC[n], .from = n});
     const double above = flow.falling[cell - flowPackage.grid.plane()];
     if (above > 0 && !subgrid.has(n, Side::Upper))

@@ -11,12 +11,14 @@ void addFallenWater(const FlowPackage& flowPackage, const Time& time, const Flow
 // It leaves them at once: take(cell, volume) returns how much solute they had in so much water, if they know.
 template <class Take>
 void takeFallenWater(Transport& t, const Time& time, Take take) {
-  for (SourceTerm& s : t.sources.terms) {
-    if (s.term != SoluteTerm::DriedCells) continue;
+  const auto fall = [&](SourceTerm& s) {
     const double volume = s.flow * time.DELT, mass = take(s.from, volume);
     t.budget[s.term].out -= mass;
     s.concentration = mass / volume;
-  }
+  };
+  for (SourceTerm& s : t.sources.terms)
+    if (s.term == SoluteTerm::DriedCells) fall(s);
+  for (SourceTerm& s : t.sources.fallsOut) fall(s);
 }
 
 // These have water for the first time: it has the concentration of what flows in.

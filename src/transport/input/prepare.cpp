@@ -12,7 +12,7 @@
 namespace {
 
 void warnOfWetting(const FlowPackage& flowPackage, const TransportOptions& options, Units& units) {
-  if (options.PTWTFLAG()) return;
+  if (options.PTWTFLAG() || !options.particles()) return;
   for (int n = 0; n < flowPackage.grid.nodes(); ++n) {
     if (!flowPackage.canBecomeWet(n)) continue;
     return units.writeFree(units.IOUTQSL, "***WARNING*** WETTING OPTION NOT SUPPORTED IN QSL"

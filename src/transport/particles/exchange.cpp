@@ -9,8 +9,11 @@ NewWater newWater(int n, const Subgrid& subgrid, const Water& water, const Sourc
     if (subgrid.has(n, side) && water.IBOUND[n + subgrid.step(side)] != 0) continue;
     const double Q = water.inflow(n, side);
     w.through[static_cast<int>(side)] = std::max(Q, 0.0);
-    if (subgrid.has(n, side) || !subgrid.opensTo(side)) w.inside -= Q;  // sources and sinks count it, too
+    if (!subgrid.has(n, side) && subgrid.opensTo(side)) continue;
+    w.inside -= Q;  // sources and sinks count it, too
+    w.leaves += std::max(-Q, 0.0);
   }
+  w.leaves += std::max(-w.inside, 0.0);
   return w;
 }
 
@@ -40,23 +43,54 @@ std::array<double, 3> Places::at(double number) const {
   return place;
 }
 
-std::vector<int> findExchange(const Subgrid& subgrid, const Water& water, const Sources& sources, const Moves& moves,
-                              Particles& particles) {
-  particles.exchange.resize(static_cast<std::size_t>(subgrid.nodes()));
+static Particles::BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, const Water& water, const Sources& sources) {
+  Particles::BoundaryWater b;
+  double others = sources.SRCFLO[cell], goesOn = 0;
+  for (Side side : SIDES) {
+    const double Q = water.inflow(cell, side);
+    if (Q <= 0) goesOn -= Q;
+    else if (subgrid.has(cell, side)) others += Q;
+    else if (subgrid.opensTo(side)) b.Q += Q, b.mass += Q * sources.CPRIME(cell, side, subgrid);
+  }
+  b.alone = others < 0.1 * b.Q && goesOn > 0.9 * b.Q;
+  return b;
+}
+
+std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+                              const Moves& moves, Particles& particles) {
+  // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
+  for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
+    particles.exchange.emplace_back().born = std::fmod(0.5 + n * 0.6180339887498949, 1);
   std::vector<int> turned;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     particles.exchange[n].hasWater = water.IBOUND[n] != 0;
+    particles.exchanges[n] = false;
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
-    double others = 0;
-    for (Side side : SIDES)
-      if (subgrid.has(n, side)) others += std::max(water.inflow(n, side), 0.0);
+    double others = 0, goesOn = 0;
+    for (Side side : SIDES) {
+      if (!subgrid.has(n, side)) continue;
+      others += std::max(water.inflow(n, side), 0.0);
+      goesOn += std::max(-water.inflow(n, side), 0.0);
+    }
     const double cells = particles.S[n] * moves.TIMV;
     Particles::Exchange& e = particles.exchange[n];
     if (e.goes > 0 && w.inside > 0) turned.push_back(n);
     e.comes = w.all() * cells * particles.startsWith(n);
-    e.goes = std::max(-w.inside, 0.0) * cells;
+    e.goes = std::max(-w.inside, 0.0) * cells / (1 + w.leaves * cells);
+    e.leaves = w.leaves * moves.TIMV;
+    e.goneWT = e.goneMASS = 0;
+
+    const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
+    e.boundary = boundaryWater(n, subgrid, water, sources);
+    e.carried = clean + carries > 0 ? w.leaves / (clean + carries) : 0;
+    const double comes = w.all() - (e.boundary.alone ? e.boundary.Q : 0) + (1 - e.carried) * carries;
+    const double renewed = std::min(e.carried * clean, comes);  // evaporates, and other clean water comes: no solute has less
+    e.evaporates = w.leaves > 0 ? (e.carried * clean - renewed) / w.leaves : 0;
+    e.dries = w.leaves > 0 ? e.evaporates * w.leaves / (w.leaves + goesOn) : 0;
+    e.replaced = comes - renewed;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
+    particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;
   }
   return turned;
 }

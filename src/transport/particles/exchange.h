@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "transport/state/moves.h"
+#include "transport/state/options.h"
 #include "transport/state/particles.h"
 #include "transport/state/sources.h"
 #include "transport/state/subgrid.h"
@@ -17,6 +18,7 @@
 struct NewWater {
   std::array<double, 6> through{};  // its faces that lead to no other cell, by Side
   double inside = 0;                // below 0 it vanishes there
+  double leaves = 0;                // there and through these faces, unless the flow grid goes on
 
   double entering() const { return std::accumulate(through.begin(), through.end(), 0.0); }
   double all() const { return entering() + std::max(inside, 0.0); }
@@ -37,5 +39,5 @@ class Places {
 };
 
 // Once in a flow time step: finds Particles::exchange. Returns the cells whose sinks have become sources.
-std::vector<int> findExchange(const Subgrid& subgrid, const Water& water, const Sources& sources, const Moves& moves,
-                              Particles& particles);
+std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
+                              const Moves& moves, Particles& particles);

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "transport/particles/boundary.h"
+#include "transport/dispersion/limits.h"
 #include "transport/particles/exchange.h"
 #include "transport/particles/start.h"
 #include "transport/particles/track.h"
@@ -51,14 +51,13 @@ namespace {
 //
 // A particle stands for the water of its cell that was its share when it began: where it comes into a thinner or a less
 // porous cell, it counts the more. Where water enters or leaves, so do particles: a source makes one each time that it has
-// brought as much, and a sink takes from those in its cell the same part as from the water.
+// brought as much, and a sink takes some of those in its cell. The others then stand for all the water that is left.
 class Advection {
  public:
   Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
             const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
       : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
-        particles(particles), units(units), tracker(subgrid, options, water, moves, particles),
-        SUMWT(subgrid.cells<double>()) {}
+        particles(particles), units(units), tracker(subgrid, options, water, moves, particles) {}
 
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
@@ -66,6 +65,7 @@ class Advection {
       return;
     SMOC5GEN(subgrid, options, water, solute, particles, units);
     particles.NPCELL.fill(0);
+    for (Particles::Exchange& e : particles.exchange) e.goneWT = e.goneMASS = 0;
     if (!tryCarryAll("(/,5X,' *** ERROR ***',10X,'NPMAX EXCEEDED -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                      "'MUST INCREASE NPMAX')"_f))
       USTOP();
@@ -76,11 +76,37 @@ class Advection {
     int empty = 0;
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
-      if (SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / SUMWT[n];
+      if (particles.SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / particles.SUMWT[n];
+      if (particles.SUMWT[n] > 0 && particles.exchanges[n]) takeWater(n, particles.exchange[n]);
       if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
     return empty;
+  }
+
+  // A sink takes nearly as much in each move, though particles come in bursts. If it took the more the more of them there are, the
+  // water of those that come evenly would count too much in the mean of all moves.
+  //
+  // What evaporates leaves its solute to the rest. The more of a cell's water goes that way, the closer what dries keeps to what has
+  // come: else the particles would stand for ever less water than there is, and solute would grow from nothing.
+  void takeWater(int n, Particles::Exchange& e) {
+    const double holds = 1 / particles.S[n], all = particles.SUMWT[n], follows = std::max(0.1 * e.leaves / (holds + e.leaves), e.dries);
+    const double wants = e.leaves + follows * (all - holds - e.leaves);
+    const double carried = std::clamp((1 - e.evaporates) * wants, 0.0, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
+    const double rest = left - std::min(e.evaporates * wants, 0.75 * left);
+    e.takes = solute.CONC[n];
+    solute.CONC[n] *= left / rest;
+    solute.possible.add(solute.CONC[n]);
+
+    const bool isEmpty = particles.NPCELL[n] == 0;
+    if (isEmpty) fill(n);
+    if (!isEmpty) {
+      const double stays = all - e.goneWT;
+      e.weighs = rest / stays;
+      e.mean = (particles.SUMMASS[n] - e.goneMASS) / stays;
+      particles.SUMWT[n] = rest;
+    }
+    e.goneWT = e.goneMASS = 0;
   }
 
   // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
@@ -102,15 +128,17 @@ class Advection {
   // False when the table is full; `fullText` then tells so.
   bool tryCarryAll(const Format& fullText) {
     particles.SUMMASS.fill(0);
-    SUMWT.fill(0);
+    particles.carriedOut = 0;
+    findPossible(subgrid, water, sources, solute);
+    particles.SUMWT.fill(0);
     particles.unlisted = 0;
     const int NP = particles.NP();
     for (int ip = 0; ip < NP; ++ip)
       if (!particles.table[ip].vacant()) carry(ip);
     for (int n = 0; n < subgrid.nodes(); ++n)
-      if (water.IBOUND[n] != 0 && particles.exchange[n].comes > 0) particles.exchange[n].replaces = meanOfMove(n);
+      if (particles.exchanges[n]) particles.exchange[n].replaces = meanOfMove(n);
     for (int n = 0; n < subgrid.nodes(); ++n) {
-      if (water.IBOUND[n] == 0 || particles.exchange[n].comes <= 0 || bring(n)) continue;
+      if (!particles.exchanges[n] || bring(n)) continue;
       units.write(units.IOUTQSL, fullText, moves.IMOV, particles.NP());
       return false;
     }
@@ -121,29 +149,42 @@ class Advection {
   void carry(int ip) {
     Particle& particle = particles.table[ip];
     if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
-    if (!tracker.stays(particle.cell, particle.at) && !travel(ip, particle, moves.TIMV)) return particles.vacate(ip);
+    const bool stays = tracker.stays(particle.cell, particle.at) || travel(ip, particle, moves.TIMV);
     const int n = particle.cell;
+    if (n < 0) return particles.leave(ip);
     particle.PCONC *= particles.REMAINS[n];
     count(n, particle);
+    if (stays && !particles.exchanges[n]) return;
     Particles::Exchange& e = particles.exchange[n];
-    if (e.goes <= 0 || (e.taken += e.goes) < 1) return;
-    e.taken -= 1;
-    --particles.NPCELL[n];
+    if (stays && (e.taken += e.goes) < 1) return;
+    if (stays) e.taken -= 1;
+    discount(particle);
     particles.vacate(ip);
   }
 
-  // For the time `left`. False when it doesn't end in a cell with water.
+  // It has gone with the water of a sink, which has its weight.
+  void discount(const Particle& particle) {
+    Particles::Exchange& e = particles.exchange[particle.cell];
+    --particles.NPCELL[particle.cell];
+    e.goneWT += particle.PTWT;
+    e.goneMASS += particle.PTWT * particle.PCONC;
+  }
+
+  // For the time `left`. False when it doesn't end in a cell with water: it has left the one where it is now, or the subgrid.
   bool travel(int ip, Particle& particle, double left) const {
     for (int crossed = 0; crossed < 1'000'000; ++crossed) {
       const auto side = tracker.advance(particle.cell, particle.at, left);
       if (!side) return true;
-      if (!subgrid.has(particle.cell, *side)) return false;
-      particle.cell += subgrid.step(*side);
-      if (water.IBOUND[particle.cell] == 0) {
+      if (!subgrid.has(particle.cell, *side)) {
+        if (subgrid.opensTo(*side)) particle.cell = -1;
+        return false;
+      }
+      if (water.IBOUND[particle.cell + subgrid.step(*side)] == 0) {
         if (!files.has("BFLX"))
           units.writeFree(units.IOUTQSL, "***WARNING*** PARTICLE ENTERED INACTIVE CELL; WILL BE REMOVED");
         return false;
       }
+      particle.cell += subgrid.step(*side);
       if (left <= 0) return true;
     }
     const Place p = subgrid.place(particle.cell);
@@ -154,7 +195,8 @@ class Advection {
 
   void count(int cell, const Particle& particle) {
     particles.SUMMASS[cell] += particle.PTWT * particle.PCONC;
-    SUMWT[cell] += particle.PTWT;
+    solute.possible.add(particle.PCONC);
+    particles.SUMWT[cell] += particle.PTWT;
     ++particles.NPCELL[cell];
   }
 
@@ -166,16 +208,18 @@ class Advection {
     if (number > e.born) return true;
     const NewWater w = newWater(n, subgrid, water, sources);
     const Places places(n, w, water);
-    const BoundaryWater boundary = boundaryWater(n, subgrid, water, sources);
-    const double REMAINS = particles.REMAINS[n];
-    const double PCONC = boundary.alone ? std::sqrt(REMAINS) * boundary.mass / boundary.Q + agedOnEntry(options, moves)
-                                        : e.replaces;
+    const double decayed = std::sqrt(particles.REMAINS[n]);
+    const double PCONC = e.boundary.alone ? decayed * e.boundary.mass / e.boundary.Q + agedOnEntry(options, moves) : e.replaces;
     for (; number <= e.born; ++number) {
       if (!append(n, places.at(number), PCONC)) return false;
       Particle& particle = particles.table.back();
       const double part = (e.born - number) / e.comes;  // of the move is left for it
-      if (travel(particles.NP() - 1, particle, part * moves.TIMV)) count(particle.cell, particle);
-      else particles.table.pop_back();
+      const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
+      if (particle.cell < 0) particles.carriedOut += particle.PTWT * particle.PCONC;
+      else count(particle.cell, particle);
+      if (stays) continue;
+      if (particle.cell >= 0) discount(particle);
+      particles.table.pop_back();
     }
     return true;
   }
@@ -184,16 +228,16 @@ class Advection {
   // place of that must have the same one (changeBySources), or solute is lost or made. The implicit method also counts a
   // part of the change in this move, which is much like that in the last one.
   double meanOfMove(int n) const {
-    const double before = solute.CONC[n], there = SUMWT[n];
+    const double before = solute.CONC[n], there = particles.SUMWT[n];
     const double comes = particles.exchange[n].comes / (particles.S[n] * particles.startsWith(n));
     const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
     const double C = (before + after) / 2;
-    if (options.method != Method::MOCIMP) return C;
-    const double changed = C + options.FDTMTH * solute.DCONC[n];
-    return C > 0 ? std::max(changed, 0.0) : changed;
+    return options.method == Method::MOCIMP ? solute.possible.nearest(C + options.FDTMTH * solute.DCONC[n]) : C;
   }
 
   void fill(int n) {
+    particles.exchange[n].weighs = 1, particles.exchange[n].mean = solute.CONC[n];
+    particles.SUMWT[n] = 1 / particles.S[n];
     particles.NPCELL[n] = particles.startsWith(n);
     for (int i = 0; i < particles.startsWith(n); ++i)
       if (!append(n, particles.startingPlace(n, i), solute.CONC[n])) return;
@@ -226,7 +270,6 @@ class Advection {
   Particles& particles;
   Units& units;
   const Tracker tracker;
-  Cells<double> SUMWT;  // what the particles of each cell stand for
 };
 
 void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units& units) {
@@ -241,55 +284,34 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
   }
 }
 
-// What sources, sinks and evapotranspiration do to the solute of a cell in a unit of time. Calls change(cell, mass,
-// flow): a sink takes water as it is in the cell, a source mixes with it, evapotranspiration leaves solute behind. Water
-// across the boundary of the subgrid is a source where particles don't bring its solute.
+// The water of sources takes the place of other water in its cell. Calls change(cell, solute that comes, flow that is replaced, its
+// concentration). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
 template <class Change>
-void changeBySources(const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-                     const Sources& sources, const Moves& moves, const Solute& solute, const Particles& particles,
-                     SoluteBudget& budget, Change change) {
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (water.IBOUND[n] == 0) continue;
+void changeBySources(const TransportOptions& options, const Sources& sources, const Moves& moves, const Solute& solute,
+                     const Particles& particles, SoluteBudget& budget, Change change) {
+  for (int n = 0; n < solute.CONC.size(); ++n) {
+    if (!particles.exchanges[n]) continue;
+    const Particles::Exchange& e = particles.exchange[n];
     const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
-    const double ET = sources.ETFLOW[n], SNKFLO = sources.SNKFLO[n];
-    double SRCFLO = sources.SRCFLO[n], SRCMASS = sources.SRCMASS[n];
-    if (subgrid.atBoundary(n)) {
-      const BoundaryWater inflow = boundaryWater(n, subgrid, water, sources);
-      if (inflow.alone) {  // particles have brought it
-        budget.SRCTERMDECAY += (A - 1) * inflow.mass * moves.TIMV;
-        budget.SRCTERMAGE += agedOnEntry(options, moves) * inflow.Q * moves.TIMV;
-      } else {
-        SRCFLO += inflow.Q, SRCMASS += inflow.mass;
-      }
-    }
-    if (SRCFLO == 0 && SNKFLO == 0 && ET == 0) continue;
-    const double CAVG = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
-    const double net = SRCFLO + SNKFLO + ET;
-    double C = CAVG;
-    if (A <= 0.9 && net > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
+    const double SRCMASS = sources.SRCMASS[n] + (e.boundary.alone ? 0 : e.boundary.mass);
+    budget.SRCTERMDECAY += (A - 1) * (sources.SRCMASS[n] + e.boundary.mass) * moves.TIMV;
+    if (e.boundary.alone) budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.Q * moves.TIMV;
+    if (SRCMASS == 0 && e.replaced == 0) continue;
+    double C = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
+    if (A <= 0.9 && e.comes > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
       C = std::sqrt(double{solute.CONCOLD[n]} * solute.CONC[n]);
-    const double comes = A * SRCMASS, goes = SNKFLO + (options.AGER ? ET : 0);
-    budget.SRCTERMDECAY += (comes - SRCMASS) * moves.TIMV;
-    change(n, comes + goes * CAVG - net * C, SRCFLO + (options.AGER ? 0 : ET));
+    change(n, A * SRCMASS, e.replaced, C);
   }
 }
 
 }  // namespace
-
-std::vector<int> firstWetted(const TransportOptions& options, const Water& water, const Particles& particles,
-                             const Solute& solute) {
-  std::vector<int> cells;
-  for (int n = 0; n < static_cast<int>(particles.exchange.size()); ++n)
-    if (water.IBOUND[n] != 0 && !particles.exchange[n].hasWater && solute.CONC[n] == options.CONCINACT) cells.push_back(n);
-  return cells;
-}
 
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
           Units& units) {
   if (moves.IMOV == 1) prepareCells(subgrid, options, water, moves, dk, solute, particles);
   Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
-  if (moves.IMOV == 1) advection.renew(findExchange(subgrid, water, sources, moves, particles));
+  if (moves.IMOV == 1) advection.renew(findExchange(subgrid, options, water, sources, moves, particles));
   advection.carryAll();
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
               moves.IMOV);
@@ -304,54 +326,48 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
               const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
-  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
-    budget.SRCTERMAGE += aged * dilution * moves.TIMV;
-    const double change = (mass + aged * dilution) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
-    solute.DCONC[n] += std::max(change, -std::max(double{solute.CONC[n]}, 0.0));  // clean water takes no more than is there
+  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
+    budget.SRCTERMAGE += aged * replaced * moves.TIMV;
+    const double change = (comes + (aged - C) * replaced) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+    Range possible = solute.possible;
+    possible.add(comes / replaced);  // some of the new water may have evaporated
+    solute.DCONC[n] += possible.nearest(solute.CONC[n] + change) - solute.CONC[n];
   });
 }
 
-void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                const Moves& moves, const Particles& particles, const Solute& solute, ImplicitDispersion& implicit,
-                SoluteBudget& budget) {
+void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
+                const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
-  changeBySources(subgrid, options, water, sources, moves, solute, particles, budget, [&](int n, double mass, double dilution) {
+  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
-    implicit.IMPEXPL[n] = mass * TIMV;
-    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * std::max(dilution, 0.0);
+    implicit.IMPEXPL[n] = (comes - replaced * C) * TIMV;
+    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * replaced;
   });
 }
 
-void SMOC5CONC(const Water& water, const Sources& sources, Solute& solute, Particles& particles) {
-  double most = 0;  // of the concentrations in particles, cells and sources
-  for (const Particle& particle : particles.table)
-    if (!particle.vacant()) most = std::max<double>(most, particle.PCONC);
-  for (int n = 0; n < solute.CONC.size(); ++n) {
-    if (water.IBOUND[n] == 0) continue;
-    most = std::max({most, double{solute.CONC[n]}, double{solute.CONC[n]} + solute.DCONC[n]});
-    if (sources.SRCFLO[n] > 0) most = std::max(most, sources.SRCMASS[n] / sources.SRCFLO[n]);
-  }
-
-  // A cell that loses solute takes the same part from each of its particles. One that gains gives each the same part of what
-  // it lacks of the most that is there: none of them gets below 0, nor above that.
-  struct Adjustment {
-    double factor = 1, term = 0;
+// What has spread from cell to cell is solute: the particles of a cell share it, however much water they stand for, or some would be lost or made.
+void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
+  for (int n = 0; n < solute.CONC.size(); ++n)
+    if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
+  struct Change {
+    Range::Change solute;
+    double weighs = 1;
   };
-  std::vector<Adjustment> adjustments(particles.exchange.size());
+  std::vector<Change> changes(particles.exchange.size());
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    const double before = solute.CONC[n], change = solute.DCONC[n], after = before + change;
-    solute.CONC[n] = after;
-    if (particles.exchange[n].mixes) adjustments[n] = {0, solute.CONC[n]};
-    else if (after > before) {
-      const double part = (after - before) / (most - before);
-      adjustments[n] = {1 - part, part * most};
-    } else if (before > 0 && after > 0) adjustments[n] = {after / before, 0};
-    else adjustments[n] = {1, change};
+    const double before = particles.exchanges[n] ? particles.exchange[n].mean : solute.CONC[n] - solute.DCONC[n];
+    const double share = 1 / (particles.S[n] * particles.SUMWT[n]);
+    const double after = solute.possible.nearest(solute.CONC[n] + (share - 1) * particles.spread[n]);
+    changes[n].solute = solute.possible.follow(before, after);
+    if (!particles.exchanges[n]) continue;
+    changes[n].weighs = particles.exchange[n].weighs;
+    if (particles.exchange[n].mixes) changes[n].solute = {0, solute.CONC[n]};
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;
-    const Adjustment& a = adjustments[particle.cell];
-    particle.PCONC = a.factor * particle.PCONC + a.term;
+    const Change& change = changes[particle.cell];
+    particle.PCONC = change.solute(particle.PCONC);
+    particle.PTWT *= change.weighs;
   }
 }

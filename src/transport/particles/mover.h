@@ -9,10 +9,6 @@
 void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                   const Dk* dk, const Solute& solute, Particles& particles);
 
-// Once in a flow time step, before anything changes: cells that have got water, but no concentration yet.
-std::vector<int> firstWetted(const TransportOptions& options, const Water& water, const Particles& particles,
-                             const Solute& solute);
-
 // Takes every particle along with the water. CONC and CAVG follow.
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles, Units& units);
@@ -21,9 +17,8 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 // equations with the implicit one.
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
               const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget);
-void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                const Moves& moves, const Particles& particles, const Solute& solute, ImplicitDispersion& implicit,
-                SoluteBudget& budget);
+void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
+                const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
 
 // Brings DCONC into the cells and the particles.
-void SMOC5CONC(const Water& water, const Sources& sources, Solute& solute, Particles& particles);
+void SMOC5CONC(const Water& water, Solute& solute, Particles& particles);

@@ -21,10 +21,9 @@ void placeInCell(int cell, double volume, Real CONC, const TransportOptions& opt
     particles.table.push_back({cell, i, CONC, particles.startingPlace(cell, i), volume / n});
 }
 
-void noteWhatIsThere(const Subgrid& subgrid, const Water& water, Solute& solute, SoluteBudget& budget) {
+void noteWhatIsThere(const Subgrid& subgrid, const Water& water, const Solute& solute, SoluteBudget& budget) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    solute.least = std::min<double>(solute.least, solute.CONC[n]);
     const double mass = solute.CONC[n] * water.poreVolume(n, subgrid);
     budget.dissolved.initial += mass;
     if (solute.RFFLAG) budget.sorbed.initial += (solute.RF[n] - 1) * mass;
@@ -49,7 +48,7 @@ void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Wat
     const std::size_t most = 2 * static_cast<std::size_t>(subgrid.nodes()) * (particles.pattern.size() - 1);
     particles.table.reserve(std::min(most, static_cast<std::size_t>(options.NPMAX)));
   }
-  int NACTIV = 0;
+  int NACTIV = 0, dry = 0;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] != 0) {
       placeInCell(n, water.poreVolume(n, subgrid) * solute.RF[n], solute.CONC[n], options, particles, units);
@@ -59,9 +58,9 @@ void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Wat
     particles.NPCELL[n] = 0;
     if (options.PTWTFLAG() || solute.CONC[n] == options.CONCINACT) continue;
     solute.CONC[n] = options.CONCINACT;
-    const Place p = subgrid.place(n);
-    units.write(units.IOUTQSL, "(' *** WARNING *** TRANSPORT CELL WENT DRY (J,I,K)=',3I4)"_f, p.column, p.row, p.layer);
+    ++dry;
   }
+  if (dry > 0) units.write(units.IOUTQSL, "(' *** WARNING *** ',I8,' TRANSPORT CELLS ARE DRY')"_f, dry);
   particles.NZCRIT = static_cast<int>(NACTIV * double{options.FZERO});
   units.write(units.IOUTQSL, "(/,' TOTAL NUMBER OF PARTICLES GENERATED =',I10,/,"
                              "' TOTAL NUMBER OF ACTIVE NODES (NACTIV) =',I10,/,"
@@ -84,6 +83,42 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
   writeParticles(time, transport, units);
 }
 
+// In a transient time step rock comes into the water, or leaves it, with all that clings to it.
+static void shiftRock(Transport& t) {
+  if (!t.solute.RFFLAG) return;
+  struct Shift {
+    double weighs = 1;
+    Range::Change solute;
+  };
+  std::vector<Shift> shifts(static_cast<std::size_t>(t.subgrid.nodes()));
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0 || t.particles.S[n] == 0) continue;
+    const double RF = t.solute.RF[n], before = 1 / t.particles.S[n], C = t.solute.CONC[n];
+    const double rock = (t.water.poreVolume(n, t.subgrid) * RF - before) * (1 - 1 / RF), all = before + rock;
+    if (rock < 0) t.budget.leaveOnRock(n, -rock, -rock * C);
+    const double mass = rock > 0 ? t.budget.takeFromRock(n, rock, C) : rock * C;
+    shifts[n].weighs = all / before;
+    if (rock > 0) shifts[n].solute = {before / all, mass / all};
+    t.solute.CONC[n] = shifts[n].solute(C);
+  }
+  for (Particle& particle : t.particles.table) {
+    if (particle.vacant()) continue;
+    particle.PTWT *= shifts[particle.cell].weighs;
+    particle.PCONC = shifts[particle.cell].solute(particle.PCONC);
+  }
+}
+
+void startWettedCells(Transport& t) {
+  std::vector<int> cells;
+  for (int n = 0; n < static_cast<int>(t.particles.exchange.size()); ++n)
+    if (t.water.IBOUND[n] != 0 && !t.particles.exchange[n].hasWater && t.solute.CONC[n] == t.options.CONCINACT) cells.push_back(n);
+  startWettedCells(cells, t.subgrid, t.water, t.sources, t.solute);
+  for (int n : cells) {
+    const double RF = t.solute.RF[n], V = t.water.poreVolume(n, t.subgrid), C = t.solute.CONC[n];
+    if (RF > 1) t.solute.CONC[n] = t.solute.CONCOLD[n] = (V * C + t.budget.takeFromRock(n, (RF - 1) * V, C)) / (RF * V);
+  }
+}
+
 void emptyDriedCells(const Time& time, Transport& t) {
   const bool first = t.particles.exchange.empty();
   std::vector<int> emptied;
@@ -91,8 +126,14 @@ void emptyDriedCells(const Time& time, Transport& t) {
     const double mass = volume * t.solute.CONC[n];
     if (first) t.budget.find(mass, 1);  // it had no particles yet
     emptied.push_back(n);
+    if (t.particles.S[n] == 0) return mass;
+    const double room = (1 - 1 / t.solute.RF[n]) / t.particles.S[n];
+    t.budget.leaveOnRock(n, room, room * t.solute.CONC[n]);
     return mass;
   });
+  if (!time.steady()) shiftRock(t);
+  for (int n = 0; n < t.subgrid.nodes(); ++n)
+    if (t.water.IBOUND[n] == 0) t.particles.S[n] = 0;
   for (int n = 0; n < t.subgrid.nodes() && first; ++n)
     if (t.water.IBOUND[n] == 0) t.solute.CONC[n] = t.options.CONCINACT;
   if (emptied.empty()) return;

@@ -12,7 +12,9 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units);
 void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Solute& solute,
               Particles& particles, Units& units);
 
-// Cells that have fallen dry: their particles go, and the water that falls takes the solute along.
+// Cells that get water: it has the solute of what flows in, and of the rock.
+void startWettedCells(Transport& transport);
+// Cells that have fallen dry: their particles go, the water that falls takes its solute along, and the rock keeps what clings to it.
 void emptyDriedCells(const Time& time, Transport& transport);
 
 // Writes all particles to PRTA and PRTB, whichever is listed.

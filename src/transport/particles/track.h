@@ -83,7 +83,7 @@ class Tracker {
     left -= t;
 #pragma GCC unroll 3
     for (Axis axis : AXES)
-      if (motion[axis].v != 0) at[axis] = std::clamp(at[axis] + motion[axis].distance(t), close, 1 - close);
+      if (motion[axis].v != 0) at[axis] = std::clamp(at[axis] + motion[axis].distance(t), closest, 1 - closest);
     // Only one face at a time: whoever cuts a corner would come to a cell that the water doesn't reach.
     if (first - t >= soon) return {};
     at[axisOf(ahead)] = isHigh(ahead) ? close : 1 - close;
@@ -92,6 +92,7 @@ class Tracker {
 
  private:
   static constexpr double close = 1e-4;
+  static constexpr double closest = 1e-12;  // far less than the shortest move, or slow particles would never come across
 
   Motion along(Axis axis, int cell, const std::array<double, 3>& at, double left) const {
     if (bilinear && axis != LAYER) return acrossRows(axis, cell, at);

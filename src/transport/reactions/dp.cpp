@@ -11,15 +11,15 @@ namespace {
 
 // The immobile water of a cell over a move, where C goes to C' and exchange and decay see the mean of both:
 //
-//   (C' − C)/TIMV = exchange · (mobile − (C + C')/2) − decay · (C + C')/2 + growth
+//   C' − C = exchange · (mobile − (C + C')/2) − decay · (C + C')/2 + growth
 struct Immobile {
-  double C, exchange, decay, growth, TIMV;
+  double C, exchange, decay, growth;  // all three in a move
 
   Immobile(const Dp& dp, double TIMV, int n)
-      : C(dp.DPCONC[n]), exchange(double{dp.DPEXCH[n]} / dp.DPPOR[n]), decay(dp.DPFIRST ? double{dp.DPDECAY[n]} : 0),
-        growth(dp.DPZERO ? double{dp.DPZO[n]} : 0), TIMV(TIMV) {}
-  double before() const { return 1 / TIMV - (exchange + decay) / 2; }
-  double after() const { return 1 / TIMV + (exchange + decay) / 2; }
+      : C(dp.DPCONC[n]), exchange(TIMV * dp.DPEXCH[n] / dp.DPPOR[n]), decay(dp.DPFIRST ? TIMV * dp.DPDECAY[n] : 0),
+        growth(dp.DPZERO ? TIMV * dp.DPZO[n] : 0) {}
+  double before() const { return 1 - (exchange + decay) / 2; }
+  double after() const { return 1 + (exchange + decay) / 2; }
   double end(double mobile) const { return (exchange * mobile + before() * C + growth) / after(); }  // C'
 };
 
@@ -27,9 +27,9 @@ bool takesPart(const Water& water, const Dp& dp, int n) { return water.IBOUND[n]
 
 // Keeps the new concentration and accounts for the reactions. Returns the mean of the move.
 double conclude(const Immobile& immobile, double end, double volume, int n, Dp& dp, SoluteBudget& budget) {
-  const double mean = (immobile.C + end) / 2, perMove = volume * immobile.TIMV;
-  if (dp.DPZERO) budget[SoluteTerm::ImmobileGrowth].add(immobile.growth * perMove);
-  if (dp.DPFIRST) budget[SoluteTerm::ImmobileDecay].add(-immobile.decay * mean * perMove);
+  const double mean = (immobile.C + end) / 2;
+  if (dp.DPZERO) budget[SoluteTerm::ImmobileGrowth].add(immobile.growth * volume);
+  if (dp.DPFIRST) budget[SoluteTerm::ImmobileDecay].add(-immobile.decay * mean * volume);
   dp.DPCONC[n] = end;
   budget.immobile.present += end * volume;
   return mean;
@@ -142,7 +142,7 @@ void QSL1DPMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, D
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (!takesPart(water, dp, n)) continue;
     Immobile immobile(dp, moves.TIMV, n);
-    const double mobile = std::max(0.0, double{solute.CAVG[n]});
+    const double mobile = solute.CAVG[n];
     double end = immobile.end(mobile);
     if (immobile.growth < 0 && end < 0) {  // no more is lost than there is
       immobile.growth -= end * immobile.after();

@@ -20,7 +20,7 @@ void storeMass(const Transport& t, SoluteBudget& budget) {
     if (t.solute.RFFLAG) sorbed += (t.solute.RF[n] - 1) * mass;
   }
   budget.dissolved.present = dissolved;
-  budget.sorbed.present = sorbed;
+  budget.sorbed.present = sorbed + budget.aboveWater;
 }
 
 // First-order decay of what was there when the move began.
@@ -80,11 +80,10 @@ double leavingConcentration(int n, Leaves leaves, const Transport& t) {
   if (leaves == Leaves::Clean) return 0;
   if (t.weighted) return takenFromParticles(n, leaves, t);
   if (t.ellam) return t.ellam->ofSink(n);
-  const double before = t.solute.CONCOLD[n];
-  if (leaves == Leaves::AsBefore) return before;
-  const bool isExplicit = t.options.QSLMETHOD() == 1;
-  const double C = leaves == Leaves::WithCell && isExplicit ? before : (before + t.solute.CONC[n]) / 2;
-  return isExplicit ? C + agedOnEntry(t.options, t.moves) : C;
+  if (leaves == Leaves::AsBefore) return t.solute.CONCOLD[n];
+  const Particles::Exchange& e = t.particles.exchange[n];
+  const double exchanged = t.solute.CAVG[n] + (t.implicit ? t.options.FDTMTH * t.solute.DCONC[n] : 0);
+  return e.carried * e.takes + (1 - e.carried) * exchanged;
 }
 
 void accountSources(Transport& t, const std::function<double(const SourceTerm&)>& leaving) {
@@ -97,11 +96,10 @@ void QSL1BDMOC(Transport& t) {
   storeMass(t, t.budget);
   decay(t, t.budget);
   accountSources(t, [&](const SourceTerm& s) { return leavingConcentration(s.cell, s.leaves, t); });
-  for (const Water::BoundaryFace& b : t.water.boundary) {
-    const double CONC = b.flow > 0 ? t.sources.CPRIME(b.cell, b.side, t.subgrid)
-                                   : leavingConcentration(b.cell, Leaves::WithCell, t);
-    t.budget[SoluteTerm::SubgridBoundary].add(b.flow * CONC * t.moves.TIMV);
-  }
+  SoluteBudget::Term& boundary = t.budget[SoluteTerm::SubgridBoundary];
+  for (const Water::BoundaryFace& b : t.water.boundary)
+    boundary.in += std::max(b.flow, 0.0) * t.sources.CPRIME(b.cell, b.side, t.subgrid) * t.moves.TIMV;
+  boundary.out -= t.particles.carriedOut;
 }
 
 // ---- Listing ----

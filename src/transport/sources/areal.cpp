@@ -46,7 +46,7 @@ void QSL1RCH6BD(const OutsideWater& rch, const Grid& grid, const Time&, const Fl
 }
 
 void QSL1EVT6BD(const OutsideWater& evt, const Grid& grid, const Time&, const Flow& flow, Transport& t, Units& units) {
-  const Leaves leaves = t.options.AGER ? Leaves::WithMean : Leaves::Clean;
+  const Leaves leaves = t.options.AGER ? Leaves::WithCell : Leaves::Clean;
   int skipped = 0;
   for (const OutsideFlow& f : evt.flows) {
     const int n = f.cell >= 0 ? t.subgrid.cell(grid.place(f.cell)) : -1;

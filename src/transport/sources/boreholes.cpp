@@ -44,12 +44,12 @@ void MNWROUTEWELL(std::span<WellNode> nodes, std::size_t pump, double Cinj, std:
     const auto add = [&](double flow, double C) {
       if (flow > 0) Q += flow, mass += flow * C;
     };
-    add(-nodes[i].QNODE, std::max(CONC[i], 0.));
+    add(-nodes[i].QNODE, CONC[i]);
     if (i > 0) add(-up[i], nodes[i - 1].concentration);
     if (i + 1 < N) add(up[i + 1], nodes[i + 1].concentration);
     if (i == pump) add(Qact, Cinj);
     const bool last = i + 1 == N;  // where nothing comes to a node, its water is that of the next one
-    nodes[i].concentration = Q > 0 ? mass / Q : last ? std::max(CONC[i], 0.) : nodes[i + 1].concentration;
+    nodes[i].concentration = Q > 0 ? mass / Q : last ? CONC[i] : nodes[i + 1].concentration;
   };
   // First the nodes from which water runs down, then the others from the bottom up: whatever comes to a node is known.
   for (std::size_t i = 0; i + 1 < N; ++i)
@@ -110,7 +110,7 @@ void mixMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const Transport& t) {
 }
 
 // Where solute crosses, all cells get it in the same move: it is that of the start.
-Leaves leavingBy(std::span<const WellNode> nodes) { return crosses(nodes) ? Leaves::AsBefore : Leaves::WithMean; }
+Leaves leavingBy(std::span<const WellNode> nodes) { return crosses(nodes) ? Leaves::AsBefore : Leaves::WithCell; }
 
 void addNodes(std::span<const WellNode> nodes, Leaves leaves, Transport& t) {
   for (const WellNode& node : nodes) {
@@ -241,13 +241,13 @@ double owedTo(std::span<const WellNode> nodes, const Transport& t) {
 
 // The range of concentrations in the ground.
 std::pair<double, double> range(const Transport& t) {
-  double least = INFINITY, most = 0;
+  double least = INFINITY, most = -INFINITY;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0 || (t.weighted && t.weighted->SUMWT[n] <= 0)) continue;
     least = std::min(least, double{t.solute.CONC[n]});
     most = std::max(most, double{t.solute.CONC[n]});
   }
-  return {std::max(least, 0.), most};
+  return {least, most};
 }
 
 }  // namespace

@@ -69,7 +69,7 @@ void QSL1SRCINIT(const FlowPackage& flowPackage, Transport& t) {
   sources.clear();
   for (const auto& [cell, flow] : flowPackage.constantHeads) {
     const int n = t.subgrid.cell(flowPackage.grid.place(cell));
-    if (n >= 0) sources.add({SoluteTerm::ConstantHead, n, flow, sources.FHCONC[n], Leaves::WithCell});
+    if (n >= 0) sources.add({SoluteTerm::ConstantHead, n, flow, sources.FHCONC[n]});
   }
 }
 

@@ -29,7 +29,7 @@ void EntriesInSubgrid::take(int number, const OutsideFlow& entry, std::span<cons
   if (IFACE >= 0) placeOnFaces(number, entry, n, aux[IFACE]);
   if (entry.flow > 0 && texts.intoAquifer) units.write(units.IOUTQSL, *texts.intoAquifer, number);
   if (entry.flow > 0 && texts.unknown && CONC < 0) ++unknown;
-  t.sources.add({texts.term, n, entry.flow, CONC >= 0 ? aux[CONC] : 0, texts.leaves});
+  t.sources.add({texts.term, n, entry.flow, CONC >= 0 ? aux[CONC] : 0});
 }
 
 void EntriesInSubgrid::finish() const {

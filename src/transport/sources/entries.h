@@ -15,7 +15,6 @@
 
 struct EntryTexts {
   SoluteTerm term;
-  Leaves leaves = Leaves::WithMean;
 
   std::string_view label;        // of an entry, in warnings about faces
   std::string_view noCONC = "";  // its package has no such auxiliary variable

@@ -28,7 +28,7 @@ void QSL1LAK3BD(const Lak& lak, const Grid& grid, const Flow& flow, Transport& t
                                  "'THIS ',A8,' CELL TREATED AS DISTRIBUTED SOURCE/SINK TERM')"_f, "    LAKE", number,
                   "    LAKE");
     const Lake& lake = lak.lakes[f.lake];
-    t.sources.add({SoluteTerm::Lakes, n, f.seepage, lake.LAKCONC, Leaves::WithMean, &lake.released});
+    t.sources.add({SoluteTerm::Lakes, n, f.seepage, lake.LAKCONC, Leaves::WithCell, &lake.released});
   }
 }
 
@@ -160,7 +160,7 @@ class LakesInMove {
   double groundWater(const Lak::Interface& f, const Lake& lake, bool begins) const {
     const int n = t.subgrid.cell(grid.place(f.ground));
     if (n < 0) return lake.LAKCONC;
-    return begins ? double{t.solute.CONC[n]} : leavingConcentration(n, Leaves::WithMean, t);
+    return begins ? double{t.solute.CONC[n]} : leavingConcentration(n, Leaves::WithCell, t);
   }
 
   // Lakes of a system whose water stands above the sills between them.

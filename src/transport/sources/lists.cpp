@@ -6,7 +6,7 @@
 namespace {
 
 const EntryTexts wells = {
-    .term = SoluteTerm::Wells, .leaves = Leaves::WithCell,
+    .term = SoluteTerm::Wells,
     .label = "    WELL",
     .noCONC = " WARNING, NO CONCENTRATION DATA READ FOR WELL NODES",
     .noIFACE = " IFACE NOT DEFINED: ALL WELLS APPLIED AS DISTRIBUTED SOURCES/SINKS",

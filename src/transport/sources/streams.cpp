@@ -78,7 +78,7 @@ void QSL1SFR2RT(Sfr& sfr, const Lak* lak, const Grid& grid, Transport& t, Units&
   routeSolute(sfr, [&](int lake) { return lak->lakes[lake].LAKCONC; }, grid, t);
   for (const Reach& r : sfr.reaches) {
     const int n = t.subgrid.cell(grid.place(r.ground));
-    if (n >= 0 && r.leakage != 0) t.sources.add({SoluteTerm::Streams, n, r.leakage, r.COUT, Leaves::WithMean, &r.COUT});
+    if (n >= 0 && r.leakage != 0) t.sources.add({SoluteTerm::Streams, n, r.leakage, r.COUT, Leaves::WithCell, &r.COUT});
   }
 }
 

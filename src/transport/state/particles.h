@@ -44,7 +44,10 @@ struct Particles {
   std::vector<int> IVACANT;     // places that were vacated, to be filled from the end of the table; -1 for none
   Cells<int> NPCELL;            // by cell: its particles
   Cells<int> NPOLD;             // those at the start of the move
+  Cells<double> SUMWT;          // without weights: the water that they stand for
   Cells<double> SUMMASS;        // sum of weight times concentration
+  Cells<double> spread;         // without weights: what dispersion has changed in each cell in this move
+  double carriedOut = 0;        // solute that has left the subgrid in this move
   int NZCRIT = 0;               // active cells without particles that are put up with
 
   // Where in its cell each particle begins, as parts of the cell counted from the node: one entry for each that a cell
@@ -66,18 +69,41 @@ struct Particles {
   // By cell: 1 where the water of a strong source mixes with all of the cell. Without weights users can say so, too.
   Cells<int> ISRCFLAG;
 
+  // Water that enters a cell across the boundary of the subgrid, where the flow grid goes on.
+  //
+  // When hardly any other water comes into the cell, and hardly any stays or vanishes there, it drives the particles before
+  // it, and new ones follow with its concentration: a front that enters stays sharp. Else its solute mixes with that of the
+  // cell as a source's does, and new particles only keep the cell from running empty.
+  struct BoundaryWater {
+    double Q = 0, mass = 0;  // length³/time, and its solute
+    bool alone = false;      // it drives the particles
+  };
+
   // Without weights, by cell: how particles come and go with water that comes from elsewhere than the cells around, or goes
   // there. The first group holds for a flow time step.
   struct Exchange {
-    double comes = 0;    // particles that it brings in a move
-    double goes = 0;     // part of those in the cell that it takes along in a move
-    bool mixes = false;  // all particles of the cell have the same concentration
+    BoundaryWater boundary;
+    double comes = 0;       // particles that it brings in a move
+    double goes = 0;        // part of those in the cell that it takes along in a move
+    double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
+    double evaporates = 0;  // part of that whose solute stays
+    double dries = 0;       // part of all water that leaves the cell whose solute stays
+    double carried = 0;     // part of what sinks take that goes with them
+    double replaced = 0;    // water of the cell for which that of sources comes, length³/time
+    bool mixes = false;     // all particles of the cell have the same concentration
     bool hasWater = false;
 
     double replaces = 0;  // the concentration of the water that leaves for new one, in this move
-    double born = 0.5, taken = 0;  // so many until now
+    double takes = 0;     // that of what sinks take
+    double goneWT = 0, goneMASS = 0;  // particles that leave
+    double born = 0.5, taken = 0.5;  // so many until now
+
+    // The particles that stay are those of all the water that is left: what they weigh has to be this many times as much, and
+    // their mean concentration was this one.
+    double weighs = 1, mean = 0;
   };
   std::vector<Exchange> exchange;
+  Cells<char> exchanges;  // it does so here
 
   // What moves need of each cell, made anew in each flow time step:
   Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face
@@ -92,11 +118,12 @@ struct Particles {
 
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
-      : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMMASS(subgrid.cells<double>()),
-        ISRCFLAG(subgrid.cells<int>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
+      : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMWT(subgrid.cells<double>()), SUMMASS(subgrid.cells<double>()), spread(subgrid.cells<double>()),
+        ISRCFLAG(subgrid.cells<int>()), exchanges(subgrid.cells<char>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
 
   void vacate(int ip);        // takes a particle out and notes its place
+  void leave(int ip) { carriedOut += table[ip].PTWT * table[ip].PCONC, vacate(ip); }  // the subgrid
   std::size_t unlisted = 0;  // entries of IVACANT before this one are in use
 };

@@ -1,6 +1,7 @@
 #pragma once
 #include "state/cells.h"
 #include "state/real.h"
+#include "transport/state/range.h"
 #include "transport/state/subgrid.h"
 
 // Concentrations of the cells, as they go through a move: CONC is copied to CONCOLD; water carries solute on, and CONC
@@ -15,7 +16,7 @@ struct Solute {
   Cells<Real> RF;       // retardation factor: all solute of a cell over the dissolved part, 1 or above
   bool RFFLAG = false;  // some cell has one above 1
 
-  double least = 0;  // the lowest concentration at the start, when that is below 0: dispersion brings no cell below it
+  Range possible;  // what a cell can have in this move (findPossible)
 
   Solute() = default;
   explicit Solute(const Subgrid& subgrid)

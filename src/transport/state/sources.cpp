@@ -8,6 +8,7 @@ Sources::Sources(const Subgrid& subgrid)
 
 void Sources::clear() {
   terms.clear();
+  fallsOut.clear();
   for (Cells<double>* sum : {&SRCFLO, &SNKFLO, &ETFLOW, &SRCMASS}) sum->fill(0);
 }
 

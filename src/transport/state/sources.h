@@ -8,9 +8,8 @@
 
 // With which concentration water leaves a cell.
 enum class Leaves {
-  WithCell,  // that of the cell, as the method removes it: in explicit moves the one at their start, else the mean
-  WithMean,  // the mean of the concentrations at the start and the end of the move
-  AsBefore,  // the one at the start
+  WithCell,  // that of the cell, as the method removes it
+  AsBefore,  // that at the start of the move
   Clean      // solute stays behind, as it does when water evaporates
 };
 
@@ -20,7 +19,7 @@ struct SourceTerm {
   int cell;
   double flow;               // into the cell, length³/time; below 0 it is taken
   double concentration = 0;  // of the water that comes
-  Leaves leaves = Leaves::WithMean;
+  Leaves leaves = Leaves::WithCell;
   const double* mixed = nullptr;  // where a stream, a lake or a well has that concentration, which changes with each move
   int from = -1;  // the cell that fell dry and gives its water to this one
 };
@@ -29,6 +28,7 @@ struct SourceTerm {
 // the equations of the moves take the sums by cell, the solute budget goes through the list.
 struct Sources {
   std::vector<SourceTerm> terms;
+  std::vector<SourceTerm> fallsOut;  // water of cells that fell dry, which comes to no cell of the subgrid
   Cells<double> SRCFLO;   // sum of the flows into each cell, length³/time
   Cells<double> SNKFLO;   // sum of the flows out of it, 0 or below, without evapotranspiration
   Cells<double> ETFLOW;   // evapotranspiration, 0 or below

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "transport/particles/exchange.h"
 #include "transport/weighted/volumes.h"
 #include "transport/weighted/weighted.h"
 
@@ -61,47 +60,11 @@ bool isStrong(int n, const Grid& grid, const Transport& t, Units& units) {
   return SRCNET > t.options.GENCRIT * SUMQOT || keepsVolume;
 }
 
-// Flows through the faces of strong sources. Those toward the edge of the subgrid and to inactive cells don't count.
-void PTWT1FACE(const Subgrid& subgrid, const Water& water, const Cells<int>& ISRCFLAG, WeightedParticles& w) {
-  for (WeightedParticles::StrongSource& s : w.strong)
-    for (Side side : SIDES) {
-      const int i = static_cast<int>(side), neighbour = s.cell + subgrid.step(side);
-      if (!subgrid.has(s.cell, side) || water.IBOUND[neighbour] == 0) continue;
-      const double Q = water.inflow(s.cell, side);
-      if (ISRCFLAG[neighbour] != 0) s.SSQOUT += s.passedOn[i] = std::max(-Q, 0.0);
-      else if (Q > 0) s.SSVIN += s.in[i] = Q;
-      else s.SSVOUT += s.out[i] = -Q;
-    }
-}
-
 void findStrongSources(const Grid& grid, Transport& t, Units& units) {
-  WeightedParticles& w = *t.weighted;
-  w.strong.clear();
-  w.ISSNUM.fill(0);
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     t.particles.ISRCFLAG[n] = t.water.IBOUND[n] != 0 && isStrong(n, grid, t, units);
-    if (t.particles.ISRCFLAG[n] == 0 || t.options.ISRCFIX <= 0) continue;
-    w.strong.push_back({.cell = n});
-    w.ISSNUM[n] = static_cast<int>(w.strong.size());
+    t.weighted->keepsVolume[n] = t.particles.ISRCFLAG[n] != 0 && t.options.ISRCFIX > 0;
   }
-  PTWT1FACE(t.subgrid, t.water, t.particles.ISRCFLAG, w);
-}
-
-void findWhereTheyGather(Transport& t) {
-  WeightedParticles& w = *t.weighted;
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    w.notes[n] = t.sources.SRCFLO[n] + t.sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0 ? w.ALL : 0;
-  for (const WeightedParticles::StrongSource& s : w.strong)
-    for (Side side : SIDES)
-      if (s.out[static_cast<int>(side)] > 0) w.notes[s.cell + t.subgrid.step(side)] = w.ALL;
-}
-
-void findWhereTheyArePushed(Transport& t) {
-  std::vector<int>& pushed = t.weighted->pushed;
-  pushed.clear();
-  for (int n = 0; n < t.subgrid.nodes(); ++n)
-    if (t.water.IBOUND[n] != 0 && t.particles.ISRCFLAG[n] == 0 && newWater(n, t.subgrid, t.water, t.sources).entering() > 0)
-      pushed.push_back(n);
 }
 
 void tell(const Transport& t, Units& units) {
@@ -111,8 +74,8 @@ void tell(const Transport& t, Units& units) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     number += t.particles.ISRCFLAG[n];
     volume += w.CELVOL[n];
+    if (w.keepsVolume[n]) NPCELLMAX = std::max(NPCELLMAX, t.particles.NPCELL[n]);
   }
-  for (const auto& s : w.strong) NPCELLMAX = std::max(NPCELLMAX, t.particles.NPCELL[s.cell]);
   const int IOUT = units.IOUTQSL;
   units.writeFree(IOUT, "Number of strong source cells=", number);
   units.writeFree(IOUT);
@@ -158,8 +121,6 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   QSL1SGBSRC(t.subgrid, t.water, t.sources, w);
   sumWells(t.sources, w.SNKMNW);
   findStrongSources(flowPackage.grid, t, units);
-  findWhereTheyGather(t);
-  findWhereTheyArePushed(t);
   for (int n = 0; n < t.subgrid.nodes(); ++n) w.stored[n] = time.steady() ? 0 : (w.CELVOL[n] - before[n]) / t.solute.RF[n];
   settleDriedCells(t, units);
   const bool firstPeriod = time.KPER == t.options.IPERQSL;
@@ -167,8 +128,8 @@ void PTWT1SRC(const FlowPackage& flowPackage, const Time& time, Transport& t, Un
   if (!firstPeriod && time.steady() && time.KSTP == 1) PTWT1SSUP(flowPackage, before, t, units);
   if (!time.steady()) shiftRock(before, t, units);
   letWaterFall(time, t);
-  w.late.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.ISSNUM, time);
-  w.overlap.connect(w.late, w.CELVOL);
+  w.accounts.connect(t.subgrid, t.water, w.CELVOL, w.NPCELL0, w.keepsVolume, time);
+  w.overlap.connect(w.accounts, w.CELVOL);
   if (!firstPeriod || time.KSTP > 1) PTWT1IPD(time, t, units);
   w.IBOUNDOLD = t.water.IBOUND;
 }

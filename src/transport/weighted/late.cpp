@@ -12,7 +12,7 @@ LateWater::LateWater(const Subgrid& subgrid) : trickles(subgrid.cells<std::uint8
 }
 
 void LateWater::connect(const Subgrid& subgrid, const Water& water, const Cells<double>& CELVOL, const Cells<int>& NPCELL0,
-                        const Cells<int>& ISSNUM, const Time& time) {
+                        const Cells<char>& keepsVolume, const Time& time) {
   trickles.fill(0);
   onward.fill({});
   Cells<double> strongest = subgrid.cells<double>();
@@ -28,7 +28,7 @@ void LateWater::connect(const Subgrid& subgrid, const Water& water, const Cells<
       const double Q = flows[axis][n] = water.flows[n][axis].high;
       const double passes = std::max(water.passing(n), water.passing(next)) / std::min(CELVOL[n], CELVOL[next]);  // 1/time
       const double most = std::abs(Q) * std::min(0.5 / passes, double{time.TOTIM});
-      if (ISSNUM[n] == 0 && ISSNUM[next] == 0)
+      if (!keepsVolume[n] && !keepsVolume[next])
         limit[axis][n] = Q == 0 ? before : most + std::max(before - most, 0.0) * std::exp(-time.DELT * passes);
       if (Q == 0) continue;
       const int from = Q > 0 ? n : next;

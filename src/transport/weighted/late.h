@@ -17,7 +17,7 @@ class LateWater {
   explicit LateWater(const Subgrid& subgrid);
   // Once in a flow time step.
   void connect(const Subgrid& subgrid, const Water& water, const Cells<double>& CELVOL, const Cells<int>& NPCELL0,
-               const Cells<int>& ISSNUM, const Time& time);
+               const Cells<char>& keepsVolume, const Time& time);
   // Water flows for so long.
   void flow(double TIMV) {
     for (Axis axis : AXES)

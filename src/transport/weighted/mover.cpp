@@ -10,7 +10,7 @@ WeightedMove::WeightedMove(const Flow& flow, Transport& t, Units& units)
     : flow(flow), t(t), subgrid(t.subgrid), options(t.options), water(t.water), sources(t.sources), TIMV(t.moves.TIMV),
       decays(std::ranges::any_of(t.particles.REMAINS.all(), [](double part) { return part != 1; })),
       particles(t.particles), w(*t.weighted), units(units), tracker(t.subgrid, t.options, t.water, t.moves, t.particles),
-      NP0(t.particles.NP()), cells(w.cells), crossed(w.strong.size()) {
+      NP0(t.particles.NP()), growing(static_cast<std::size_t>(t.subgrid.nodes()), -1), cells(w.cells) {
   cells.assign(static_cast<std::size_t>(subgrid.nodes()), {});
   for (Cells<double>* mass : {&w.SNKMASBDY, &w.SNKMASINT, &w.SNKMASMNW}) mass->fill(0);
 }
@@ -21,26 +21,21 @@ void WeightedMove::run() {
   if (observed) PTOBWRITE(t, true, units);
   takeForWells();
   passOnWater();
-  findLateFaces();
-  w.late.flow(TIMV);
+  w.accounts.flow(TIMV);
   travelAll();
-  pushAcross();
   placeStranded();
 
-  balanceStrongSources();
   placeReturned();
   addSourceWater();
-  leaveBehind();
-  removeLightParticles();
-  fillBehind();
   replaceOutflow();
+  leaveBehind();
   spreadReturned();
   mixStrongSources();
+  catchUp();
   if (observed) {
     shareOut(false);
     PTOBWRITE(t, false, units);
   }
-  catchUp();
   takeSinks();
   shareOut(true);
 
@@ -95,59 +90,44 @@ void WeightedMove::placeStranded() {
 void WeightedMove::leaveBehind() {
   for (const auto& [dry, to] : strandedWays) {
     const double weight = std::min(cells[dry].DRYWT, 0.9 * cells[to].SUMWT);
-    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].share));
+    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].lateShare));
   }
 }
 
 // ---- Too many light particles ----
 
-// Beside a strong source they get more and more, and at times elsewhere. Every second of the light ones goes, and one takes the place of
-// all.
+// They gather in sinks and beside strong sources. Every second of the light ones goes, and one takes the place of all.
 void WeightedMove::lump() {
-  std::vector<int>& crowded = besideStrong;
-  std::erase_if(crowded, [&](int n) { return !isCrowded(n); });
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (particles.NPCELL[n] <= w.NPCELL0[n] + 100) continue;
-    if (w.notes[n] & w.ALL) crowded.push_back(n);
-    w.notes[n] |= w.ALL;
-  }
-  if (crowded.empty()) return;
-  std::ranges::sort(crowded);
-  crowded.erase(std::unique(crowded.begin(), crowded.end()), crowded.end());
   struct Lump {
-    int candidates = 0, number = 0;
+    int cell = 0, candidates = 0, number = 0;
     double weight = 0, mass = 0;
     std::array<double, 3> sum{};
   };
-  std::vector<Lump> lumps(crowded.size());
-  const auto numberOf = [&](int n) {
-    const auto at = std::ranges::lower_bound(crowded, n);
-    return at != crowded.end() && *at == n ? static_cast<int>(at - crowded.begin()) : -1;
-  };
-  forGathered([&](int ip) {
+  std::vector<Lump> lumps;
+  for (int n = 0; n < subgrid.nodes(); ++n)
+    if (particles.NPCELL[n] > w.NPCELL0[n] + 8) lumps.push_back({n});
+  if (lumps.empty()) return;
+  for (const int ip : light) {
     const Particle& particle = particles.table[ip];
     const int n = particle.cell;
-    if (particle.vacant() || particle.PTWT >= options.REMCRIT * w.CELVOL[n]) return;
-    const int i = numberOf(n);
-    if (i < 0 || ++lumps[i].candidates % 2 == 1) return;
-    Lump& lump = lumps[i];
+    const auto lump = std::ranges::lower_bound(lumps, n, {}, &Lump::cell);
+    if (lump == lumps.end() || lump->cell != n || ++lump->candidates % 2 == 1) continue;
     const Place p = subgrid.own(n);
     if (t.files.tellsLumped)
       units.writeFree(QslFiles::LUMPED, "pt lumped in cell is,ks,imov", p.row, p.layer, t.moves.IMOV);
-    ++lump.number;
-    lump.weight += particle.PTWT;
-    lump.mass += particle.PTWT * particle.PCONC;
-    for (Axis axis : AXES) lump.sum[axis] += particle.at[axis];
+    ++lump->number;
+    lump->weight += particle.PTWT;
+    lump->mass += particle.PTWT * particle.PCONC;
+    for (Axis axis : AXES) lump->sum[axis] += particle.at[axis];
     --particles.NPCELL[n];
     particles.vacate(ip);
-  });
-  for (std::size_t i = 0; i < lumps.size(); ++i) {
-    const Lump& lump = lumps[i];
+  }
+  for (const Lump& lump : lumps) {
     if (lump.weight <= 0) continue;  // none, or some that no water has come to
-    Particle merged{crowded[i], Particle::AWAY, static_cast<Real>(lump.mass / lump.weight), {}, lump.weight};
+    Particle merged{lump.cell, Particle::AWAY, static_cast<Real>(lump.mass / lump.weight), {}, lump.weight};
     for (Axis axis : AXES) merged.at[axis] = lump.sum[axis] / lump.number;
     append(merged, options, particles, units);
-    ++particles.NPCELL[crowded[i]];
+    ++particles.NPCELL[lump.cell];
   }
 }
 

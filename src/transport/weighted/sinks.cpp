@@ -61,10 +61,14 @@ void WeightedMove::shareOut(bool atEnd) {
     Particle& particle = particles.table[ip];
     if (particle.vacant()) continue;
     const int n = particle.cell;
-    const Share& share = ip < late ? shares[n] : cells[n].lateShare;
-    if (share.changesNothing()) continue;
-    share.applyTo(particle);
-    if (!atEnd || particle.PTWT > 1e-7 * options.REMCRIT * w.CELVOL[n]) continue;
+    const Share& share = ip < newcomers ? shares[n] : cells[n].lateShare;
+    if (!share.changesNothing()) share.applyTo(particle);
+    const double few = options.REMCRIT * w.CELVOL[n];
+    if (!atEnd || particle.PTWT >= few) continue;
+    if (particle.PTWT > 1e-7 * few) {
+      light.push_back(ip);
+      continue;
+    }
     CellBalance& c = cells[n];
     const double mass = particle.PTWT * particle.PCONC;
     c.SUMWT -= particle.PTWT, c.SUMMASS -= mass;
@@ -73,5 +77,5 @@ void WeightedMove::shareOut(bool atEnd) {
     particles.vacate(ip);
   }
   for (CellBalance& c : cells) c.share = c.lateShare = {};
-  late = particles.NP();
+  newcomers = particles.NP();
 }

@@ -1,7 +1,6 @@
 // How the water of sources comes to the particles of their cells, and how strong sources keep their volume.
 #include <cmath>
 
-#include "transport/particles/exchange.h"
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weightedmove.h"
 
@@ -22,77 +21,6 @@ Side WeightedMove::drawSide(const std::array<double, 6>& flows, double sum) {
 void WeightedMove::addOne(int cell, double weight, double mass) {
   addParticle(cell, mass / weight, weight, options, particles, units);
   cells[cell].add(weight, mass);
-}
-
-// Particles are few, so those that cross the faces of a strong source in a move rarely weigh what the flows say.
-void WeightedMove::balanceStrongSources() {
-  planCrossings();
-  returnExcess();
-  fillInflow();
-}
-
-// A cell that lacks water keeps it back until it is full; what it has too much leaves as soon as there is a way out.
-void WeightedMove::planCrossings() {
-  for (std::size_t i = 0; i < crossed.size(); ++i) {
-    const StrongSource& s = w.strong[i];
-    if (s.SSVOUT == 0) continue;
-    double& lacks = w.SSDEFIC[s.cell];
-    crossed[i].out = std::max(s.SSVOUT * TIMV - lacks, 0.0);
-    lacks -= s.SSVOUT * TIMV - crossed[i].out;
-  }
-}
-
-// Too much has crossed: particles give a part of their weight back. What has entered returns to the cell that it comes from, with the
-// solute that it has brought.
-void WeightedMove::returnExcess() {
-  for (const Crossing& c : crossings) {
-    const Crossed& all = crossed[c.source];
-    Particle& particle = particles.table[c.ip];
-    const Step& first = c.way.front();
-    const double part = all.WTOUT > all.out ? 1 - all.out / all.WTOUT : 0;
-    const double excess = c.out ? part * particle.PTWT : std::clamp(-w.late.at(first.cell, first.side), 0.0, particle.PTWT);
-    if (excess == 0) continue;
-    const double mass = excess * particle.PCONC;
-    particle.PTWT -= excess;
-    cells[particle.cell].SUMWT -= excess;
-    cells[particle.cell].SUMMASS -= mass;
-    for (const Step& step : c.way) w.late.carry(step.cell, step.side, -step.part * excess);
-    takeBack(first.cell, excess, mass);
-  }
-}
-
-// Too little has entered: the cells that it comes from give the rest.
-void WeightedMove::fillInflow() {
-  const auto forDonors = [&](auto visit) {  // visit(cell of a strong source, side of the donor, wanted weight)
-    for (const StrongSource& s : w.strong)
-      for (Side side : SIDES)
-        if (const double missing = -w.late.at(s.cell, side); s.in[static_cast<int>(side)] > 0 && missing > 0)
-          visit(s.cell, side, missing);
-  };
-  std::vector<std::pair<int, double>> asked;  // a strong source has a few donors
-  forDonors([&](int source, Side side, double wanted) { asked.emplace_back(source + subgrid.step(side), wanted); });
-  if (asked.empty()) return;
-  std::ranges::stable_sort(asked, {}, &std::pair<int, double>::first);
-  std::vector<std::pair<int, double>> sums;
-  for (const auto& [donor, wanted] : asked) {
-    if (sums.empty() || sums.back().first != donor) sums.emplace_back(donor, 0);
-    sums.back().second += wanted;
-  }
-  const auto part = [&](int donor) {  // of what is asked that it can give
-    const double all = std::ranges::lower_bound(sums, donor, {}, &std::pair<int, double>::first)->second;
-    return std::min(1.0, cells[donor].SUMWT / all);
-  };
-  forDonors([&](int source, Side side, double wanted) {
-    const int donor = source + subgrid.step(side);
-    const CellBalance& d = cells[donor];
-    const double weight = d.SUMWT > 0 ? wanted * part(donor) : 0;
-    w.SSDEFIC[source] += wanted - weight;
-    if (weight == 0) return;
-    w.late.carry(source, side, -weight);
-    takeBack(source, weight, weight / d.SUMWT * d.SUMMASS);
-  });
-  for (const auto& [donor, wanted] : sums)
-    cells[donor].take(std::min(wanted, cells[donor].SUMWT), cells[donor].share);
 }
 
 void WeightedMove::takeBack(int cell, double weight, double mass) {
@@ -134,93 +62,36 @@ void WeightedMove::fillEmptySource(int n) {
   c.add(c.SRCWT, c.SRCMASS);
 }
 
-bool WeightedMove::isNetSink(int n) const {
-  return sources.SRCFLO[n] + sources.SNKFLO[n] + w.BDYSRC[n] + w.BDYSNK[n] < 0;
-}
-
-// Particles gather in sinks and get lighter there. Where there are many, the lightest go; the others get what they had.
-void WeightedMove::removeLightParticles() {
-  std::vector<char> crowded;
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (!isCrowded(n) || !isNetSink(n)) continue;
-    if (crowded.empty()) crowded.resize(static_cast<std::size_t>(subgrid.nodes()));
-    crowded[n] = 1;
-  }
-  if (crowded.empty()) return;
-  std::vector<std::pair<double, double>> back(crowded.size());
-  forGathered([&](int ip) {
-    Particle particle = particles.table[ip];
-    if (particle.vacant() || crowded[particle.cell] == 0 || !isCrowded(particle.cell)) return;
-    const int n = particle.cell;
-    cells[n].share.applyTo(particle);
-    const double mass = particle.PTWT * particle.PCONC, volume = std::max(w.CELVOL[n], cells[n].SUMWT);
-    if (particle.PTWT >= options.REMCRIT * volume || mass > std::abs(options.REMCRIT * cells[n].SUMMASS)) return;
-    back[n].first += particle.PTWT, back[n].second += mass;
-    cells[n].SUMWT -= particle.PTWT, cells[n].SUMMASS -= mass;
-    --particles.NPCELL[n];
-    particles.vacate(ip);
-  });
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    if (back[n].first > 0) giveTo(n, back[n].first, back[n].second, cells[n].share);
-}
-
-// Water that comes through an outer face pushes particles away from there, and all those of the cell have got it alike. So
-// whenever enough has come for another one, that begins at the face, and all give that water to it. It begins there late:
-// what its cell has got so far isn't for it.
-void WeightedMove::fillBehind() {
-  late = particles.NP();
-  for (int n : w.pushed) {
-    CellBalance& c = cells[n];
-    if (particles.NPCELL[n] == 0 || (isCrowded(n) && isNetSink(n))) continue;  // where many are they don't get out
-    NewWater comes = newWater(n, subgrid, water, sources);
-    comes.inside = 0;
-    const double before = std::floor(w.born[n]);
-    const double weightOfOne = w.CELVOL[n] / std::max(w.NPCELL0[n], 1);
-    w.born[n] += comes.entering() * TIMV / weightOfOne;
-    const int number = static_cast<int>(std::floor(w.born[n]) - before);
-    if (number == 0) continue;
-    const double weight = std::min(number * weightOfOne, c.SUMWT / 2), mass = c.take(weight, c.share);
-    const Places places(n, comes, water);
-    for (int i = 1; i <= number; ++i)
-      append({n, Particle::AWAY, static_cast<Real>(mass / weight), places.at(before + i), weight / number}, options, particles, units);
-    particles.NPCELL[n] += number;
-    c.SUMWT += weight;
-    c.SUMMASS += mass;
-  }
-}
-
-// Too little has left a strong source. All its particles give a part of their weight, and new ones carry it across the faces where
-// water is late. So are they.
+// Particles of a strong source rarely leave it as its water flows. New ones carry across what is late, and the others give it a part of
+// their weight. A new one grows in the next moves, until it is worth while.
 void WeightedMove::replaceOutflow() {
-  constexpr double close = 1e-4;
-  for (std::size_t i = 0; i < crossed.size(); ++i) {
-    const StrongSource& s = w.strong[i];
-    CellBalance& c = cells[s.cell];
-    const double wanted = std::max(crossed[i].out - crossed[i].WTOUT, 0.0);
-    const double missing = wanted > 0.05 * w.CELVOL[s.cell] ? std::min(wanted, c.SUMWT) : 0;  // no particle for next to nothing
-    w.SSDEFIC[s.cell] -= wanted - missing;
-    if (missing <= 0) continue;
-    const double mass = c.take(missing, c.share), C = mass / missing;
-    std::array<double, 6> parts{};
-    for (Side side : SIDES)
-      if (s.out[static_cast<int>(side)] > 0) parts[static_cast<int>(side)] = std::max(w.late.at(s.cell, side), 0.0);
-    double most = *std::ranges::max_element(parts), sum = 0;
-    if (most == 0) parts = s.out, most = *std::ranges::max_element(parts);
-    for (double& part : parts) sum += part = part > 0.1 * most ? part : 0;  // no particle for next to nothing
+  constexpr double close = 1e-4, enough = 0.05;  // of a cell
+  newcomers = particles.NP();
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (!w.keepsVolume[n]) continue;
+    CellBalance& c = cells[n];
     for (Side side : SIDES) {
-      const double weight = missing * parts[static_cast<int>(side)] / sum;
-      if (weight == 0) continue;
-      const int to = s.cell + subgrid.step(side);
-      const double way = TIMV * s.out[static_cast<int>(side)] / w.CELVOL[to] / 2;  // that the water has gone on average
-      Particle particle{to, Particle::AWAY, static_cast<Real>(C), {}, weight};
-      for (Axis axis : AXES)
-        if (axis != axisOf(side)) particle.at[axis] = close + 0.99 * w.faces.next();
-      particle.at[axisOf(side)] = isHigh(side) ? std::clamp(way, close, 1 - close) : std::clamp(1 - way, close, 1 - close);
+      const int to = n + subgrid.step(side);
+      if (!subgrid.has(n, side) || water.inflow(n, side) >= 0 || w.keepsVolume[to]) continue;
+      const double weight = std::min(w.accounts.at(n, side), 0.9 * c.SUMWT);
+      if (weight <= 0) continue;
+      const double mass = c.take(weight, c.share);
+      Particle particle{to, GROWS, static_cast<Real>(mass / weight), {}, weight};
+      for (double& x : particle.at) x = close + 0.99 * w.faces.next();
+      particle.at[axisOf(side)] = isHigh(side) ? close : 1 - close;
+      cells[to].add(weight, mass);
+      w.accounts.carry(n, side, weight);
+      if (growing[to] >= 0 && particles.table[growing[to]].PTWT < enough * w.CELVOL[to]) {
+        Particle& other = particles.table[growing[to]];
+        const double all = other.PTWT + weight, part = weight / all;
+        for (Axis axis : AXES) other.at[axis] += part * (particle.at[axis] - other.at[axis]);
+        other.PCONC = (1 - part) * other.PCONC + part * particle.PCONC;
+        other.PTWT = all;
+        continue;
+      }
+      growing[to] = particles.NP();
       append(particle, options, particles, units);
       ++particles.NPCELL[to];
-      cells[to].add(weight, weight * C);
-      w.late.carry(s.cell, side, weight);
-      besideStrong.push_back(to);
     }
   }
 }

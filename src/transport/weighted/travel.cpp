@@ -31,7 +31,7 @@ void WeightedMove::carry(int ip) {
     case Fate::Arrives: return arrive(ip, from, particle);
     case Fate::Returns:  // its water does, and a strong source goes on with another one
       giveBack(from, particle);
-      if (particles.ISRCFLAG[from] != 0 && particle.IPTPND != Particle::AWAY) replace(from, particle.IPTPND);
+      if (particles.ISRCFLAG[from] != 0 && particle.IPTPND > Particle::AWAY) replace(from, particle.IPTPND);
       break;
     case Fate::Leaves: {
       // It counts for the sinks of the cell that it comes from, if there are any.
@@ -47,8 +47,8 @@ void WeightedMove::carry(int ip) {
 
 // `last` gets the cell from which it leaves the subgrid.
 WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
-  const bool fixed = isFixed(particle.cell);
-  double left = TIMV, before = 2 * TIMV;  // left when it came to the last face
+  const bool fixed = w.keepsVolume[particle.cell];
+  double left = TIMV;
   way.clear();
   for (int crossed = 0; crossed < 1'000'000; ++crossed) {
     const auto side = tracker.advance(particle.cell, particle.at, left);
@@ -59,35 +59,20 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
     }
     const int next = particle.cell + subgrid.step(*side);
     if (water.IBOUND[next] == 0) return Fate::Returns;  // a package takes water through this face: it does so later
-    if (!fixed && w.late.isTrickle(particle.cell, *side)) {  // it stays, and water goes on without it
+    if (w.accounts.isTrickle(particle.cell, *side)) {  // it stays, and water goes on without it
       particle.at[axisOf(*side)] = isHigh(*side) ? 0.98 : 0.02;
       if (left <= 0) return Fate::Arrives;
       continue;
     }
     way.push_back({particle.cell, *side});
-    if (const double between = (before - left) / (0.1 * TIMV); between < 1) passCorner((1 - between) / 2);
-    before = left;
     particle.cell = next;
-    if (fixed && isFixed(next)) return Fate::Returns;  // that water has been passed on already
+    if (fixed && w.keepsVolume[next]) return Fate::Returns;  // that water has been passed on already
     if (left <= 0) return Fate::Arrives;
   }
   const Place p = subgrid.place(particle.cell);
   units.write(units.IOUTQSL, "(/,' *** ERROR *** PARTICLE',I8,' DOES NOT COME TO THE END OF ITS MOVE: LAYER',I4,"
                              "' ROW',I5,' COLUMN',I5)"_f, ip + 1, p.layer, p.row, p.column);
   USTOP(" PARTICLE ERROR IN MOVE");
-}
-
-// A particle that comes by an edge of its cell goes through one of the two cells beside it. Its water is wider: a part of it takes the
-// other way round, half where the particle meets the edge.
-void WeightedMove::passCorner(double part) {
-  Step& first = way.end()[-2], & second = way.end()[-1];
-  const int beside = first.cell + subgrid.step(second.side);
-  if (axisOf(first.side) == axisOf(second.side) || first.part < 1 || water.IBOUND[beside] == 0 || isFixed(beside)) return;
-  const auto leads = [&](int cell, Side side) { return water.inflow(cell, side) < 0 && !w.late.isTrickle(cell, side); };
-  if (!leads(first.cell, second.side) || !leads(beside, first.side)) return;
-  first.part = second.part = 1 - part;
-  const Step others[] = {{first.cell, second.side, part}, {beside, first.side, part}};
-  way.insert(way.end(), std::begin(others), std::end(others));
 }
 
 // Over the whole move, at the rate of the cell where it ends.
@@ -105,18 +90,7 @@ void WeightedMove::giveBack(int cell, const Particle& particle) {
 }
 
 void WeightedMove::arrive(int ip, int from, Particle particle) {
-  const int to = particle.cell, entered = w.ISSNUM[to], left = w.ISSNUM[from];
-  if (to != from && entered > 0 && left == 0 && w.strong[entered - 1].SSVIN == 0) {  // nothing flows into this source
-    giveBack(from, particle);
-    return particles.vacate(ip);
-  }
-  if (left == 0)
-    for (std::size_t i = 0; i < way.size(); ++i) {  // it may have left the source, too
-      const int source = w.ISSNUM[way[i].cell + subgrid.step(way[i].side)];
-      if (source == 0) continue;
-      crossings.push_back({ip, source - 1, false, Way(way.begin() + static_cast<std::ptrdiff_t>(i), way.end())});
-      break;
-    }
+  const int to = particle.cell;
   bookWay(particle.PTWT);
   decay(particle, to);
   count(ip, particle);
@@ -124,11 +98,7 @@ void WeightedMove::arrive(int ip, int from, Particle particle) {
   if (to != from) particle.IPTPND = Particle::AWAY;
   particles.table[ip] = particle;
   if (to == from || particles.ISRCFLAG[from] == 0) return;
-  if (left > 0 && entered == 0) {
-    crossed[left - 1].WTOUT += particle.PTWT;
-    crossings.push_back({ip, left - 1, true, way});
-  }
-  if (IPTPND != Particle::AWAY) replace(from, IPTPND);
+  if (IPTPND > Particle::AWAY) replace(from, IPTPND);
 }
 
 // Another particle begins where one has left a strong source. It has no weight yet.

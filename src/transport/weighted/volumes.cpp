@@ -94,7 +94,7 @@ void settleDriedCells(Transport& t, Units& units) {
     }
     for (Side side : SIDES) {
       if (!t.subgrid.has(dry, side)) continue;
-      const double late = w.late.at(dry, side);
+      const double late = w.accounts.at(dry, side);
       const int next = dry + t.subgrid.step(side), from = late > 0 ? dry : next, to = late > 0 ? next : dry;
       const double weight = std::min(std::abs(late), 0.9 * cells[from].SUMWT);
       if (weight <= 0) continue;
@@ -105,7 +105,7 @@ void settleDriedCells(Transport& t, Units& units) {
         addParticle(to, mass / weight, weight, t.options, particles, units);
         cells[to].add(weight, mass);
       }
-      w.late.carry(dry, side, std::copysign(weight, late));  // the next one may be dry, too
+      w.accounts.carry(dry, side, std::copysign(weight, late));  // the next one may be dry, too
     }
   }
   if (cells.empty()) return;
@@ -200,7 +200,7 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
       if (share <= 0) continue;
       const double weight = std::min(share / Q * w.CELVOL[n] / t.solute.RF[n], donors.left(neighbour) / 2);
       mass += donors.claim(neighbour, weight);
-      w.late.carry(n, side, -weight);
+      w.accounts.carry(n, side, -weight);
       taken += weight;
     }
     const double RF = t.solute.RF[n], rock = w.CELVOL[n] * (1 - 1 / RF), weight = time.steady() ? w.CELVOL[n] : taken + rock;
@@ -218,35 +218,19 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
 
 namespace {
 
-// An active cell without particles, and where its water comes from.
+// An active cell without particles, and the side from which most water comes.
 struct EmptyCell {
   int cell;
-  Side most{}, second{};
-  double Qmax = 0, Q2 = 0;
+  Side most{};
+  double Qmax = 0;
   double weight = 0;  // that it wants
 };
 
 EmptyCell describe(int cell, const Water& water) {
   EmptyCell e{cell};
-  for (Side side : SIDES) {
-    const double Q = water.inflow(cell, side);
-    if (Q > e.Qmax) {
-      e.second = e.most, e.Q2 = e.Qmax;
-      e.most = side, e.Qmax = Q;
-    } else if (Q > e.Q2) {
-      e.second = side, e.Q2 = Q;
-    }
-  }
+  for (Side side : SIDES)
+    if (const double Q = water.inflow(cell, side); Q > e.Qmax) e.most = side, e.Qmax = Q;
   return e;
-}
-
-// Close to the face where most water enters, and toward the second one.
-std::array<double, 3> placeOf(const EmptyCell& e) {
-  std::array<double, 3> at{0.5, 0.5, 0.5};
-  at[axisOf(e.most)] += isHigh(e.most) ? 0.499 : -0.499;
-  const double toward = std::min(0.499, e.Q2 / (e.Qmax + e.Q2));
-  if (e.Q2 > 0 && axisOf(e.second) != axisOf(e.most)) at[axisOf(e.second)] += isHigh(e.second) ? toward : -toward;
-  return at;
 }
 
 }  // namespace
@@ -266,7 +250,7 @@ void PTWT1CREATE(Transport& t, Units& units) {
     double comes = t.moves.TIMV * e.Qmax;
     if (comes <= 0)  // it drains, and its particles have left too early: most lies there
       for (Side side : SIDES)
-        if (t.subgrid.has(n, side) && -w.late.at(n, side) > comes) comes = -w.late.at(n, side), e.most = side, e.Qmax = 1;
+        if (t.subgrid.has(n, side) && -w.accounts.at(n, side) > comes) comes = -w.accounts.at(n, side), e.most = side, e.Qmax = 1;
     const int donor = n + t.subgrid.step(e.most);
     if (comes <= 0 || !t.subgrid.has(n, e.most) || !(w.SUMWT[donor] > 0)) continue;
     e.weight = std::min({w.CELVOL[n] / 2, comes, w.SUMWT[donor] / 2});
@@ -278,8 +262,10 @@ void PTWT1CREATE(Transport& t, Units& units) {
     const int donor = e.cell + t.subgrid.step(e.most);
     const double weight = e.weight * std::min(1.0, w.SUMWT[donor] / asked[donor]);
     const double mass = donors.claim(donor, weight);
-    w.late.carry(e.cell, e.most, -weight);
-    append({e.cell, Particle::AWAY, static_cast<Real>(mass / weight), placeOf(e), weight}, t.options, t.particles, units);
+    w.accounts.carry(e.cell, e.most, -weight);
+    std::array<double, 3> at{0.5, 0.5, 0.5};
+    at[axisOf(e.most)] = isHigh(e.most) ? 0.999 : 0.001;
+    append({e.cell, Particle::AWAY, static_cast<Real>(mass / weight), at, weight}, t.options, t.particles, units);
     t.particles.NPCELL[e.cell] = 1;
     w.SUMWT[e.cell] = weight;
     t.particles.SUMMASS[e.cell] = mass;

@@ -41,9 +41,7 @@ struct WeightedParticles {
   Cells<double> WTDEFIC;   // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
   Cells<double> rockLacks;  // what more the rock above the water table should have kept: the particles had too little then
-  Cells<double> SSDEFIC;   // strong sources: water that the cells around could not give yet, or get (below 0)
   Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
-  Cells<double> born;      // weak sources: particles that the water through outer faces was enough for
   Cells<int> NPCELL0;      // particles of the cell at the start
   Cells<Real> CCBDCONC;    // the concentration that it is held at, below 0 for none; empty without the CCBD file
   Cells<char> IVBAL;       // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file
@@ -66,27 +64,13 @@ struct WeightedParticles {
   Cells<int> IBOUNDOLD;  // status of the cells in the step before
 
   // A strong source drives away most of the water that flows through its cell. Particles that begin there are replaced
-  // when they have left (Particles::ISRCFLAG marks the cells). With ISRCFIX the cell keeps its volume, too: the weights
-  // that cross its faces are brought in line with the flows.
-  struct StrongSource {
-    int cell = 0;
-    // Flows through its faces by Side, length³/time: to and from ordinary cells, and on to other strong sources.
-    std::array<double, 6> out{}, in{}, passedOn{};
-    double SSVOUT = 0, SSVIN = 0, SSQOUT = 0;  // their sums
-  };
-  std::vector<StrongSource> strong;  // with ISRCFIX alone
-  Cells<int> ISSNUM;                 // its number for each cell, from 1; 0 for none
+  // when they have left (Particles::ISRCFLAG marks the cells). With ISRCFIX the cell keeps its volume, too: new particles leave it
+  // where too few do.
+  Cells<char> keepsVolume;
 
-  std::vector<int> pushed;  // cells with weak sources whose water comes through outer faces
-
-  LateWater late;
-  Overlap overlap;             // what belongs to a cell and lies beside it
-  Cells<double> stored;        // by how much storage changes CELVOL in the step
-
-  // Which particles of a cell have to be noted while they travel: all where they gather, in net sinks and beside strong sources;
-  // and those next to a face that too few have crossed.
-  enum Note : char { ALL = 1, NEAREST = 2 };
-  Cells<char> notes;
+  LateWater accounts;    // of the faces
+  Overlap overlap;       // what belongs to a cell and lies beside it
+  Cells<double> stored;  // by how much storage changes CELVOL in the step
 
   // ---- In each move ----
 

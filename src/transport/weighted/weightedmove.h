@@ -19,8 +19,6 @@ class WeightedMove {
   void run();
 
  private:
-  using StrongSource = WeightedParticles::StrongSource;
-
   // ---- ahead.cpp: before particles travel ----
   void bringSourceWater();
   void passOnWater();
@@ -32,9 +30,8 @@ class WeightedMove {
   void travelAll();
   void carry(int ip);
   Fate travel(int ip, Particle& particle, int& last);
-  void passCorner(double part);
   void bookWay(double weight) {
-    for (const Step& step : way) w.late.carry(step.cell, step.side, step.part * weight);
+    for (const Step& step : way) w.accounts.carry(step.cell, step.side, weight);
   }
   void arrive(int ip, int from, Particle particle);
   void count(int ip, const Particle& particle) {  // where it is now
@@ -43,25 +40,18 @@ class WeightedMove {
     cells[n].SUMMASS += particle.PTWT * particle.PCONC;
     cells[n].see(particle.PCONC);
     ++particles.NPCELL[n];
-    if (w.notes[n]) note(ip, n, particle);
+    if (particle.IPTPND == GROWS) growing[n] = ip;
   }
   void replace(int from, int IPTPND);
   void pullToBoundary(Particle& particle);
   void decay(Particle& particle, int cell);
   void giveBack(int cell, const Particle& particle);
   void takeBack(int cell, double weight, double mass);
-  bool isFixed(int cell) const { return w.ISSNUM[cell] != 0; }  // a strong source that keeps its volume
 
   // ---- sources.cpp: what comes into the cells ----
-  void balanceStrongSources();
-  void planCrossings();
-  void returnExcess();
-  void fillInflow();
   void placeReturned();
   void addSourceWater();
   void fillEmptySource(int cell);
-  void removeLightParticles();
-  void fillBehind();
   void replaceOutflow();
   void spreadReturned();
   void mixStrongSources();
@@ -75,13 +65,6 @@ class WeightedMove {
 
   // ---- catchup.cpp: faces that particles have crossed too late, or too early ----
   void catchUp();
-  void findLateFaces();
-  void note(int ip, int cell, const Particle& particle);
-  void pushAcross();
-  // Between n and the next cell. One more across would bring the account closer to what it should be.
-  bool isOneLate(Axis axis, int n, double weight) const {
-    return std::abs(w.late.late[axis][n]) > 0.4 * w.late.limit[axis][n] + weight / 2;
-  }
 
   // ---- mover.cpp: the end of the move ----
   void placeStranded();
@@ -98,8 +81,6 @@ class WeightedMove {
     else if (weight > 0) addOne(cell, weight, mass);
   }
   void addOne(int cell, double weight, double mass);  // one particle
-  bool isNetSink(int cell) const;
-  bool isCrowded(int cell) const { return particles.NPCELL[cell] > w.NPCELL0[cell] + 8; }
 
   const Flow& flow;
   Transport& t;
@@ -115,54 +96,26 @@ class WeightedMove {
   const Tracker tracker;
 
   // The table of particles: first those that were there at the start; from NP0 to `replaced` those that take the place
-  // of others; from `late` on those that don't get the first share.
+  // of others; from `newcomers` on those that don't get the first share.
   const int NP0;
-  int replaced = 0, late = 0;
+  int replaced = 0, newcomers = 0;
 
-  // Faces that too few particles have crossed so far, and the nearest particle upstream.
-  struct LateFace {
-    int cell;
-    Side side;
-    double most;  // that it may weigh
-    int ip = -1;
-    double distance = 2;
-  };
-  std::vector<LateFace> lateFaces;
-  std::vector<int> firstLate;  // by cell, its number from 1
+  std::vector<int> light;  // particles that are, in the end
 
-  // Particles that may have to go: they gather in sinks, and beside strong sources.
-  std::vector<int> gathered;
-  template <class Work>
-  void forGathered(Work work) {
-    for (const int ip : gathered) work(ip);
-    for (int ip = NP0; ip < particles.NP(); ++ip) work(ip);
-  }
+  // Where strong sources send water, by cell: the particle that it gathers in. Its IPTPND tells.
+  static constexpr int GROWS = Particle::AWAY - 1;
+  std::vector<int> growing;
 
   std::vector<CellBalance>& cells;
-  std::vector<int> fed, returned, besideStrong;  // cells that get source water, get water back, and get more and more particles
+  std::vector<int> fed, returned;  // cells that get source water, and that get water back
   std::vector<double> ahead;  // by cell: the part of its water that is left to travel; empty when nothing takes any
   int stranded = 0;           // particles found in dry cells
   std::vector<std::pair<int, int>> strandedWays;  // from a dry cell to the one that receives them
 
-  // Faces that the present particle has crossed, with that part of its water.
+  // Faces that the present particle has crossed.
   struct Step {
     int cell;
     Side side;  // at which it has left that
-    double part = 1;
   };
-  using Way = std::vector<Step>;
-  Way way;
-
-  // Particles that have crossed between a strong source and an ordinary cell.
-  struct Crossing {
-    int ip, source;  // its number
-    bool out;        // of the strong source
-    Way way;         // from there, or to there
-  };
-  std::vector<Crossing> crossings;
-  // By strong source: weights that have left it, and what the flows want to.
-  struct Crossed {
-    double out = 0, WTOUT = 0;
-  };
-  std::vector<Crossed> crossed;
+  std::vector<Step> way;
 };
