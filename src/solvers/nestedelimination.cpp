@@ -8,6 +8,13 @@
 #include "flow/flowpackage.h"
 #include "solvers/wide.h"
 
+namespace {
+
+// Nearly all time goes into a -= l u. The numbers of a tile of a stay in registers all the while.
+constexpr int ROWS = 32, COLUMNS = 8;
+
+}  // namespace
+
 void NestedElimination::plan(const Grid& grid, const Cells<int>& wanted) {
   const auto isVariable = [](int status) { return status > 0; };
   if (std::ranges::equal(IBOUND.all(), wanted.all(), {}, isVariable, isVariable)) return;
@@ -68,6 +75,7 @@ void NestedElimination::findBorders() {
   borders.clear(), open.clear();
   place.assign(cells.size(), -1);  // the last front that has it on its border
   multiplications = 0;
+  std::size_t ofFactors = 0, ofMatrix = 0, ofLeft = 0, mostLeft = 0;
   for (Front& f : fronts) {
     f.border = borders.size();
     const auto add = [&](int e) {
@@ -82,13 +90,20 @@ void NestedElimination::findBorders() {
       if (t >= NCOL) add(equation[n - NCOL]);
       if (t + NCOL < plane) add(equation[n + NCOL]);
     }
-    for (int p = 0; p < f.parts; ++p, open.pop_back())
+    for (int p = 0; p < f.parts; ++p, open.pop_back()) {
       for (int i = 0; i < open.back()->around; ++i) add(borders[open.back()->border + i]);
+      ofLeft -= open.back()->leaves();
+    }
     std::sort(borders.begin() + static_cast<std::ptrdiff_t>(f.border), borders.end());
     f.around = static_cast<int>(borders.size() - f.border);
     open.push_back(&f);
     multiplications += (std::pow(f.size(), 3) - std::pow(f.around, 3)) / 3;
+    const auto size = static_cast<std::size_t>(f.size());
+    ofFactors += size * size - f.leaves();
+    ofMatrix = std::max(ofMatrix, (size + COLUMNS) * size + ROWS);  // the last tile can reach beyond it
+    mostLeft = std::max(mostLeft, ofLeft += f.leaves());
   }
+  factors = Zeros<float>(ofFactors), matrix = Zeros<float>(ofMatrix), left = Zeros<float>(mostLeft);
 }
 
 void NestedElimination::assemble(const Front& f, const Cells<double>& own, const FaceCoefficients& ofOther,
@@ -96,7 +111,7 @@ void NestedElimination::assemble(const Front& f, const Cells<double>& own, const
   for (int e = f.first; e < f.end; ++e) place[e] = e - f.first;
   for (int i = 0; i < f.around; ++i) place[borders[f.border + i]] = f.own() + i;
   const auto size = static_cast<std::size_t>(f.size());
-  matrix.assign(size * size, 0);
+  std::fill_n(matrix.data(), size * size, 0.F);
   const auto set = [&](int row, int column, double value) { matrix[place[column] * size + place[row]] = static_cast<float>(value); };
   for (int e = f.first; e < f.end; ++e) {
     const int n = cells[e];
@@ -112,7 +127,6 @@ void NestedElimination::assemble(const Front& f, const Cells<double>& own, const
   }
 }
 
-// What lies last in `left`.
 void NestedElimination::takeOver(const Front& part, int size) {
   runs.clear();
   for (int i = 0; i < part.around; ++i) {
@@ -120,8 +134,7 @@ void NestedElimination::takeOver(const Front& part, int size) {
     if (!runs.empty() && runs.back().to + runs.back().length == to) ++runs.back().length;
     else runs.push_back({i, to, 1});
   }
-  left.resize(left.size() - static_cast<std::size_t>(part.around) * part.around);
-  const float* from = left.data() + left.size();
+  const float* from = leftEnd -= part.leaves();
   for (const Run& columns : runs)
     for (int c = 0; c < columns.length; ++c, from += part.around) {
       float* const column = matrix.data() + static_cast<std::size_t>(columns.to + c) * size;
@@ -150,8 +163,8 @@ int findPivot(const FrontMatrix& A, int p) {
   return best;
 }
 
-// Of a few columns, which are eliminated by themselves. All others follow in one go.
-ALSO_WIDE void choosePivots(const FrontMatrix& A, int first, int end, int* exchanged) {
+// Of the columns from `first` to `end`. Those up to `last` follow.
+ALSO_WIDE void choosePivots(const FrontMatrix& A, int first, int end, int last, int* exchanged) {
   constexpr float LARGEST = 10;  // coefficient that a pivot of 1 eliminates
   for (int p = first; p < end; ++p) {
     float* const l = A[p];
@@ -162,7 +175,7 @@ ALSO_WIDE void choosePivots(const FrontMatrix& A, int first, int end, int* excha
     if (l[p] == 0) continue;
     const float inverse = 1 / l[p];
     for (int i = p + 1; i < A.size; ++i) l[i] *= inverse;
-    for (int c = p + 1; c < end; ++c) {
+    for (int c = p + 1; c < last; ++c) {
       float* const a = A[c];
       const float u = a[p];
       for (int i = p + 1; i < A.size; ++i) a[i] -= u * l[i];
@@ -170,36 +183,104 @@ ALSO_WIDE void choosePivots(const FrontMatrix& A, int first, int end, int* excha
   }
 }
 
-ALSO_WIDE void eliminateOwn(const FrontMatrix& A, int* exchanged) {
-  for (int k = 0; k < A.own; k += 4) {
-    const int end = std::min(k + 4, A.own), last = end - 1;
-    choosePivots(A, k, end, exchanged);
-    const float *const l0 = A[k], *const l1 = A[std::min(k + 1, last)], *const l2 = A[std::min(k + 2, last)], *const l3 = A[last];
-    for (int c = end; c < A.size; ++c) {
-      float* const a = A[c];
-      for (int p = k + 1; p < end; ++p)
-        for (int i = k; i < p; ++i) a[p] -= A[i][p] * a[i];
-      const float u0 = a[k], u1 = k + 1 < end ? a[k + 1] : 0, u2 = k + 2 < end ? a[k + 2] : 0, u3 = k + 3 < end ? a[k + 3] : 0;
-      if (u0 == 0 && u1 == 0 && u2 == 0 && u3 == 0) continue;
-#pragma GCC ivdep
-      for (int i = end; i < A.size; ++i) a[i] -= u0 * l0[i] + u1 * l1[i] + u2 * l2[i] + u3 * l3[i];
+struct Tile {  // begins there in a larger matrix, whose columns are so long
+  float* values;
+  std::ptrdiff_t length;
+};
+
+ALSO_WIDEST void subtractProduct(const Tile& a, const float* l, const Tile& u, int count) {
+  float kept[COLUMNS][ROWS];
+  for (int c = 0; c < COLUMNS; ++c)
+    for (int i = 0; i < ROWS; ++i) kept[c][i] = a.values[c * a.length + i];
+  for (int p = 0; p < count; ++p, l += ROWS)
+    for (int c = 0; c < COLUMNS; ++c)
+      for (int i = 0; i < ROWS; ++i) kept[c][i] -= u.values[c * u.length + p] * l[i];
+  for (int c = 0; c < COLUMNS; ++c)
+    for (int i = 0; i < ROWS; ++i) a.values[c * a.length + i] = kept[c][i];
+}
+
+// Where less than a tile is left of a, others must not change.
+void subtractProduct(const Tile& a, int rows, int columns, const float* l, const Tile& u, int count) {
+  if (rows >= ROWS && columns >= COLUMNS) return subtractProduct(a, l, u, count);
+  rows = std::min(rows, ROWS), columns = std::min(columns, COLUMNS);
+  float part[COLUMNS * ROWS] = {};
+  for (int c = 0; c < columns; ++c) std::copy_n(a.values + c * a.length, rows, part + c * ROWS);
+  subtractProduct({part, ROWS}, l, u, count);
+  for (int c = 0; c < columns; ++c) std::copy_n(part + c * ROWS, rows, a.values + c * a.length);
+}
+
+// Eliminates pivots, whose own rows are done, from rows below them.
+void eliminateFrom(const FrontMatrix& A, int pivot, int end, int row, int rowEnd, int column, int columnEnd) {
+  constexpr int MOST = 128;
+  float l[MOST * ROWS];
+  for (; pivot < end; pivot += MOST) {
+    const int count = std::min(end - pivot, MOST);
+    for (int i = row; i < rowEnd; i += ROWS) {
+      for (int p = 0; p < count; ++p) std::copy_n(A[pivot + p] + i, ROWS, l + p * ROWS);
+      for (int c = column; c < columnEnd; c += COLUMNS)
+        subtractProduct({A[c] + i, A.size}, rowEnd - i, columnEnd - c, l, {A[c] + pivot, A.size}, count);
     }
   }
+}
+
+// And from each other's rows, all at once: by the inverse of their triangle.
+void eliminateFromPivots(const FrontMatrix& A, int first, int count, int column, int columnEnd) {
+  float l[ROWS * ROWS] = {};  // 1 less that
+  for (int c = 0; c < count; ++c) {
+    float* const x = l + c * ROWS;
+    std::copy(A[first + c] + first + c + 1, A[first + c] + first + count, x + c + 1);
+    for (int p = c + 1; p < count; ++p)
+      for (int i = p + 1; i < count; ++i) x[i] -= A[first + p][first + i] * x[p];
+  }
+  float u[COLUMNS * ROWS] = {};
+  for (int c = column; c < columnEnd; c += COLUMNS) {
+    const int columns = std::min(COLUMNS, columnEnd - c);
+    for (int n = 0; n < columns; ++n) std::copy_n(A[c + n] + first, count, u + n * ROWS);
+    subtractProduct({A[c] + first, A.size}, count, columns, l, {u, ROWS}, count);
+  }
+}
+
+void follow(const FrontMatrix& A, int first, int end, int column, int columnEnd) {
+  for (int p = first; p < end; p += ROWS) {
+    const int next = std::min(p + ROWS, end);
+    eliminateFromPivots(A, p, next - p, column, columnEnd);
+    eliminateFrom(A, p, next, next, end, column, columnEnd);
+  }
+  eliminateFrom(A, first, end, end, A.size, column, columnEnd);
+}
+
+// Half of the columns, and then the others, which have followed.
+void eliminateOwn(const FrontMatrix& A, int first, int end, int* exchanged) {
+  constexpr int FEW = 8;
+  if (end - first <= FEW) return choosePivots(A, first, end, end, exchanged);
+  const int middle = first + ((end - first) / 2 + FEW - 1) / FEW * FEW;
+  eliminateOwn(A, first, middle, exchanged);
+  follow(A, first, middle, middle, end);
+  eliminateOwn(A, middle, end, exchanged);
+}
+
+void eliminateOwn(const FrontMatrix& A, int* exchanged) {
+  if (A.size <= ROWS) return choosePivots(A, 0, A.own, A.size, exchanged);
+  eliminateOwn(A, 0, A.own, exchanged);
+  follow(A, 0, A.own, A.own, A.size);
 }
 
 }  // namespace
 
 void NestedElimination::eliminate(const Cells<double>& own, const FaceCoefficients& ofOther, const FaceCoefficients& ofFirst) {
-  open.clear(), left.clear(), factors.clear();
+  const DenormalsAreZero fast;  // far cells have next to nothing to do with each other
+  open.clear();
+  leftEnd = left.data();
+  float* factor = factors.data();
   for (const Front& f : fronts) {
     assemble(f, own, ofOther, ofFirst);
     for (int p = 0; p < f.parts; ++p, open.pop_back()) takeOver(*open.back(), f.size());
     const FrontMatrix A{matrix.data(), f.size(), f.own()};
     eliminateOwn(A, exchanged.data() + f.first);
-    factors.insert(factors.end(), A[0], A[A.own]);
+    factor = std::copy(A[0], A[A.own], factor);
     for (int c = A.own; c < A.size; ++c) {
-      factors.insert(factors.end(), A[c], A[c] + A.own);
-      left.insert(left.end(), A[c] + A.own, A[c] + A.size);
+      factor = std::copy_n(A[c], A.own, factor);
+      leftEnd = std::copy_n(A[c] + A.own, f.around, leftEnd);
     }
     open.push_back(&f);
   }

@@ -40,6 +40,7 @@ class NestedElimination {
     int around = 0;          // equations on it
     int own() const { return end - first; }
     int size() const { return own() + around; }
+    std::size_t leaves() const { return static_cast<std::size_t>(around) * around; }  // coefficients
   };
   struct Run {  // of equations that follow each other in two fronts
     int from, to, length;
@@ -62,11 +63,12 @@ class NestedElimination {
   double multiplications = 0;
 
   std::vector<int> place;          // by equation: in the present front
-  std::vector<float> matrix;       // of that, column by column
+  Zeros<float> matrix;             // of that, column by column
   std::vector<const Front*> open;  // fronts that have left something to those to come
-  std::vector<float> left;         // that, front by front
+  Zeros<float> left;               // that, front by front
+  float* leftEnd = nullptr;        // so far
   std::vector<Run> runs;
-  std::vector<float> factors;      // front by front
+  Zeros<float> factors;            // front by front
   std::vector<int> exchanged;      // by equation: the row of its front that it has changed places with
   std::vector<float> unknowns;     // by equation
   std::vector<float> onBorder;     // of a front
