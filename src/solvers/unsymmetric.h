@@ -29,14 +29,16 @@ class UnsymmetricEquations {
   int solve(double tolerance, int steps, const Flow& flow);
 
  private:
+  int eliminate(double enough, int steps, const Flow& flow);
+  int approach(double enough, int steps, const Flow& flow);
   void factor(const Flow& flow);
-  void approximate(const Cells<double>& of, Cells<double>& solution);
+  void approximate(const Cells<double>& of, Cells<double>& solution) const;
   void multiply(const Cells<double>& by, const Flow& flow, Cells<double>& product) const;
 
   const Grid& grid;
   const int nodes;
   const std::array<int, 3> step;  // by Face, to the other cell
+  Cells<double> rest;             // of the right side, that x doesn't explain
   NestedElimination whole;
-  Cells<double> pivot;            // inverse
-  Cells<double> rest, shadow, way, turned, wayProduct, turnedProduct;
+  Cells<double> pivot;            // inverse, on larger grids
 };
