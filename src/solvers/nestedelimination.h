@@ -24,7 +24,7 @@ class NestedElimination {
 
   // For the cells with variable heads, and the levels.
   void plan(const Grid& grid, const Flow& flow);
-  double work() const { return multiplications; }
+  double work() const { return multiplications; }  // of a solution
 
   // `ofOther` has the coefficient of a face's other cell in the equation of the first, `ofFirst` that of the first in the other's.
   //

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-// That takes less than 4e9 multiplications, a third of a second, and 200 MB.
+// That takes less than 4e10 multiplications.
 bool UnsymmetricEquations::canEliminate(const Grid& grid) { return double(grid.nodes()) * grid.NLAY <= 1'600'000; }
 
 UnsymmetricEquations::UnsymmetricEquations(const Grid& grid)
