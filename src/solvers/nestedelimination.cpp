@@ -81,10 +81,10 @@ int NestedElimination::cut(const Area& a, std::span<Level> within) {
       return b.column >= area.column && b.columnEnd <= area.columnEnd && b.row >= area.row && b.rowEnd <= area.rowEnd;
     };
   };
-  const std::span others(std::ranges::stable_partition(within, isIn(first)));
-  const std::span between(std::ranges::stable_partition(others, isIn(second)));
-  const int parts = cut(first, within.first(within.size() - others.size()));
-  return makeFront(line, between, parts + cut(second, others.first(others.size() - between.size())));
+  const auto beyond = std::stable_partition(within.begin(), within.end(), isIn(first));
+  const auto between = std::stable_partition(beyond, within.end(), isIn(second));
+  const int parts = cut(first, {within.begin(), beyond});
+  return makeFront(line, {between, within.end()}, parts + cut(second, {beyond, between}));
 }
 
 int NestedElimination::makeFront(const Area& a, std::span<Level> within, int parts) {
