@@ -17,10 +17,11 @@ constexpr int ROWS = 32, COLUMNS = 8;
 
 void NestedElimination::plan(const Grid& grid, const Flow& flow) {
   const auto isVariable = [](int status) { return status > 0; };
-  if (std::ranges::equal(IBOUND.all(), flow.IBOUND.all(), {}, isVariable, isVariable) &&
+  if (isPlanned && std::ranges::equal(IBOUND.all(), flow.IBOUND.all(), {}, isVariable, isVariable) &&
       std::ranges::equal(levels, flow.levels, {}, &SharedLevel::end, &SharedLevel::end) &&
       std::ranges::equal(members, flow.members, {}, &SharedLevel::Member::cell, &SharedLevel::Member::cell))
     return;
+  isPlanned = false;  // nor will it be if there isn't enough memory
   IBOUND = flow.IBOUND, levels = flow.levels, members = flow.members;
   NCOL = grid.NCOL, plane = grid.plane();
   step = {stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)};
@@ -34,6 +35,7 @@ void NestedElimination::plan(const Grid& grid, const Flow& flow) {
   findLinks(found);
   findBorders();
   unknowns.resize(cells.size());
+  isPlanned = true;
 }
 
 std::vector<NestedElimination::Level> NestedElimination::findLevels() const {

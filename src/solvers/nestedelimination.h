@@ -72,6 +72,7 @@ class NestedElimination {
   void takeOver(const Front& part, int size);
   void substitute(const float* factorsEnd);
 
+  bool isPlanned = false;
   int NCOL = 0, plane = 0;
   std::array<int, 3> step{};       // by Face, to the other cell
   Cells<int> IBOUND;               // that it is planned for, with these two
