@@ -304,6 +304,7 @@ void eliminateFromPivots(const FrontMatrix& A, int first, int count, int column,
   }
 }
 
+// What the pivots change in these columns.
 void follow(const FrontMatrix& A, int first, int end, int column, int columnEnd) {
   for (int p = first; p < end; p += ROWS) {
     const int next = std::min(p + ROWS, end);

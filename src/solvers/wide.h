@@ -15,13 +15,15 @@
 
 // Numbers next to 0 are 0 as long as this exists: some processors take a hundred times as long for them.
 class DenormalsAreZero {
-#ifdef __SSE2__
  public:
+#ifdef __SSE2__
   DenormalsAreZero() { _mm_setcsr(before | 0x8040); }
   ~DenormalsAreZero() { _mm_setcsr(before); }
   DenormalsAreZero(const DenormalsAreZero&) = delete;
 
  private:
   const unsigned before = _mm_getcsr();
+#else
+  DenormalsAreZero() {}
 #endif
 };
