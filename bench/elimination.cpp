@@ -61,6 +61,16 @@ void compare(int columns, int rows, int layers) {
   side.print("  per cell, against sparse LU", e.aquifer.grid.nodes(), 1);
 }
 
+// As Newton steps in regional models need it: the library would take a minute.
+void measure(int columns, int rows, int layers) {
+  Equations e(columns, rows, layers);
+  NestedElimination plan;
+  plan.plan(e.aquifer.grid, e.aquifer.flow);
+  const auto solve = [&] { e.ours.solve(1e-3, 100, e.aquifer.flow); };
+  const double seconds = SideBySide(solve, [] {}, 3).ours;
+  std::printf("%d x %d x %d: %.2f s, %.0f multiplications a ns\n", columns, rows, layers, seconds, 1e-9 * plan.work() / seconds);
+}
+
 }  // namespace
 
 int main() {
@@ -69,4 +79,7 @@ int main() {
   compare(300, 300, 1);
   compare(200, 200, 3);
   compare(2000, 10, 3);
+  measure(630, 630, 1);
+  measure(250, 250, 5);
+  measure(630, 630, 2);
 }

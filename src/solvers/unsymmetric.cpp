@@ -2,14 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+#include <vector>
 
-// That takes less than 4e9 multiplications, a third of a second, and 200 MB.
-bool UnsymmetricEquations::canEliminate(const Grid& grid) { return double(grid.nodes()) * grid.NLAY <= 400'000; }
+// That takes less than 4e10 multiplications.
+bool UnsymmetricEquations::canEliminate(const Grid& grid) { return double(grid.nodes()) * grid.NLAY <= 1'600'000; }
 
 UnsymmetricEquations::UnsymmetricEquations(const Grid& grid)
     : own(grid.cells<double>()), ofOther{own, own, own}, ofFirst{own, own, own}, rightSide(own), x(own), grid(grid), nodes(grid.nodes()),
-      step{stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)}, pivot(own), rest(own), shadow(own),
-      way(own), turned(own), wayProduct(own), turnedProduct(own) {}
+      step{stepTo(Face::Right, grid), stepTo(Face::Front, grid), stepTo(Face::Lower, grid)}, rest(own) {}
 
 void UnsymmetricEquations::clear() {
   for (Cells<double>* values : {&own, &rightSide}) values->fill(0);
@@ -18,6 +19,7 @@ void UnsymmetricEquations::clear() {
 }
 
 void UnsymmetricEquations::factor(const Flow& flow) {
+  if (pivot.empty()) pivot = grid.cells<double>();
   constexpr double KEPT = 0.97;      // part of the coefficients without a place that the cell's own gets
   constexpr double SMALLEST = 1e-3;  // part of this one that has to be left
   for (int n = 0; n < nodes; ++n) {
@@ -36,8 +38,7 @@ void UnsymmetricEquations::factor(const Flow& flow) {
   }
 }
 
-void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) {
-  if (canEliminate(grid)) return whole.solve(of, z);
+void UnsymmetricEquations::approximate(const Cells<double>& of, Cells<double>& z) const {
   for (int n = 0; n < nodes; ++n)
     z[n] = pivot[n] * (of[n] - ofFirst[0][n - step[0]] * z[n - step[0]] - ofFirst[1][n - step[1]] * z[n - step[1]] -
                        ofFirst[2][n - step[2]] * z[n - step[2]]);
@@ -72,21 +73,50 @@ double dot(const Cells<double>& a, const Cells<double>& b) {
 }  // namespace
 
 int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
-  constexpr double STEP = 600;  // multiplications for a cell that take as long
-  int before = 0;
-  if (canEliminate(grid)) {
-    whole.plan(grid, flow.IBOUND);
-    whole.eliminate(own, ofOther, ofFirst);
-    before = static_cast<int>(whole.work() / STEP / nodes);
-  } else {
-    factor(flow);
+  x.fill(0);
+  rest = rightSide;
+  const double enough = tolerance * tolerance * dot(rest, rest);
+  return canEliminate(grid) ? eliminate(enough, steps, flow) : approach(enough, steps, flow);
+}
+
+// Once is nearly always enough. Else each further solution, for the rest, shows a way on, and the rest gets as small as these can make it.
+// Where several don't help, the equations have no solution.
+int UnsymmetricEquations::eliminate(double enough, int steps, const Flow& flow) {
+  constexpr double STEP = 3000;  // multiplications for a cell that take as long
+  constexpr int MOST = 3;        // solutions in vain
+  whole.plan(grid, flow);
+  const int each = 4 + static_cast<int>(whole.work() / nodes / STEP);
+  struct Way {
+    Cells<double> x, product;
+  };
+  std::vector<Way> ways;
+  double size = dot(rest, rest);
+  int taken = 0;
+  for (int vain = 0; size > enough && vain < MOST && taken < steps; taken += each) {
+    Way way{grid.cells<double>(), grid.cells<double>()};
+    whole.solve(own, ofOther, ofFirst, rest, flow, way.x);
+    multiply(way.x, flow, way.product);
+    for (const Way& last : ways) {
+      const double part = dot(way.product, last.product) / dot(last.product, last.product);
+      for (int n = 0; n < nodes; ++n) way.x[n] -= part * last.x[n], way.product[n] -= part * last.product[n];
+    }
+    const double along = dot(rest, way.product) / dot(way.product, way.product);
+    if (!std::isfinite(along)) return taken + each;
+    for (int n = 0; n < nodes; ++n) x[n] += along * way.x[n], rest[n] -= along * way.product[n];
+    const double before = std::exchange(size, dot(rest, rest));
+    vain = size < 0.9 * before ? 0 : vain + 1;
+    ways.push_back(std::move(way));
   }
-  x.fill(0), way.fill(0), wayProduct.fill(0);
-  rest = shadow = rightSide;
+  return taken;
+}
+
+int UnsymmetricEquations::approach(double enough, int steps, const Flow& flow) {
+  factor(flow);
+  const Cells<double> shadow = rest;
+  Cells<double> way = grid.cells<double>(), turned = way, wayProduct = way, turnedProduct = way;
   double size = dot(rest, rest), rho = 1, along = 1, steepest = 1;
-  const double enough = tolerance * tolerance * size;
-  int taken = before;
-  while (taken < before + steps && size > enough) {
+  int taken = 0;
+  while (taken < steps && size > enough) {
     ++taken;
     const double last = rho;
     rho = dot(shadow, rest);
