@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "driver/run.h"
+#include "flow/easing.h"
 #include "sen/sen.h"
 #include "stress/str.h"
 #include "subsidence/ibs.h"
@@ -32,7 +33,7 @@ std::vector<Answers::Held> holdHeads(const FlowPackage& package, Flow& flow) {
   const Grid& grid = package.grid;
   const int row = grid.NCOL, plane = grid.plane();
   for (int n = plane; n < grid.nodes(); ++n) {
-    if (flow.IBOUND[n] <= 0 || flow.IBOUND[n - plane] <= 0 || !package.headStaysAtTop(n)) continue;
+    if (flow.IBOUND[n] <= 0 || flow.IBOUND[n - plane] <= 0 || !isBetween(package, n, flow)) continue;
     const double C = flow.CONDVERT[n - plane] + flow.CONDVERT[n] + flow.CONDROW[n] + flow.CONDROW[n - 1] + flow.CONDCOL[n] +
                      flow.CONDCOL[n - row] - flow.HCOEF[n];
     held.push_back({n, n - plane, STIFF * C});

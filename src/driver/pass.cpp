@@ -1,3 +1,4 @@
+#include "flow/easing.h"
 #include "driver/answers.h"
 #include "driver/global.h"
 #include "driver/phases.h"

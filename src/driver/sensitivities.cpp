@@ -113,14 +113,6 @@ struct Solution {
   double open = 0;              // so much the solution can still be off
 };
 
-// By so much numbers can change that are rounded anew in every iteration. Nobody can ask them to come closer.
-template <class T>
-double rounding(const Cells<T>& values) {
-  double largest = 0;
-  for (int n = 0; n < values.size(); ++n) largest = std::max<double>(largest, std::abs(values[n]));
-  return std::max(10. * std::numeric_limits<Real>::epsilon(), 1e-13) * largest;
-}
-
 // Levels that cells share follow their heads only with conjugate gradients, and in more than one iteration.
 std::vector<Solver*> solversFor(Run& r) {
   Answers& a = *r.pass->answers;

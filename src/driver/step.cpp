@@ -1,12 +1,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "driver/headsearch.h"
 #include "driver/phases.h"
 #include "driver/regions.h"
-#include "driver/rescue.h"
-#include "driver/steadyheads.h"
-#include "flow/swings.h"
-#include "flow/thinwater.h"
+#include "flow/easing.h"
 #include "links/brq.h"
 #include "solvers/levelfollower.h"
 #include "stress/chd.h"
@@ -95,7 +93,8 @@ void holdRegions(Run& r, Pass& p, Regions& regions) {
 
 void makeEquations(Run& r, Pass& p, Regions& regions) {
   formulate(r, p);
-  if (p.time.steady() && p.flow.MXITER > 1) holdRegions(r, p, regions);
+  if (p.flow.easing) easeEquation(*p.flowPackage, p.time, p.flow);
+  else if (p.time.steady() && p.flow.MXITER > 1) holdRegions(r, p, regions);
   if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
 }
 
@@ -110,7 +109,6 @@ void learnLevels(Run& r, Pass& p) {
 
 // And all others, once an iteration is solved; only the channel network waits until the step is to go on.
 void learn(Run& r, Pass& p, const Cells<double>& before) {
-  p.flowPackage->learn(p.flow);
   learnLevels(r, p);
   if (p.evt) learn(*p.evt, before, r.grid, p.flow);
   if (p.ets) learn(*p.ets, before, r.grid, p.flow);
@@ -121,7 +119,10 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
   const bool levelsStay = !p.flow.levels.empty() && !(r.solvers.size() == 1 && r.solvers.front()->followsLevels());
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};
+    const bool isCoarse = sizeof(Real) < 8 && (p.flow.easing || p.flow.KOUTER > 30);  // seven digits can't tell heads apart that are closer
+    const double HCLOSE = isCoarse ? std::max(s->HCLOSE, rounding(p.flow.HNEW)) : s->HCLOSE;
+    const double RCLOSE = isCoarse ? std::max(s->RCLOSE, 0.1 * rounding(p.flow.RIGHTSIDE)) : s->RCLOSE;
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, HCLOSE, RCLOSE, 2};
     const Cells<double> before = levelsStay ? p.flow.HNEW : Cells<double>{};
     Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
     closed = solved == Solved::Closed;
@@ -133,23 +134,6 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
     closed &= solved == Solved::Closed || p.flow.MXITER == 1;
   }
   return closed;
-}
-
-// Where thin water sinks, a solver that approaches heads step by step gets the same equations until its changes are small.
-bool findFlows(Run& r, Pass& p, LevelFollower& follower, const Cells<double>& before) {
-  const bool closed = improveHeads(r, p, follower);
-  const Solver& s = *r.solvers.front();
-  int left = std::min(s.iterationsToSolve() - 1, p.flow.MXITER - 1 - p.flow.KOUTER);
-  if (closed || left <= 0 || !sinksTooFast(*p.flowPackage, before, p.flow)) return closed;
-  double largest = 0;
-  for (; left > 0; --left) {
-    const double change = std::abs(s.lastChange().value);
-    largest = std::max(largest, change);
-    if (change <= std::max(0.1 * largest, s.HCLOSE)) break;
-    ++p.flow.KOUTER;
-    improveHeads(r, p, follower);
-  }
-  return false;
 }
 
 void reportSolution(Run& r, bool closed) {
@@ -178,48 +162,41 @@ void tellWhatIsOpen(const Pass& p, double HCLOSE, Units& units) {
 
 }  // namespace
 
+// The user's solver looks for the heads first, and alone. Where it doesn't get there, or comes to rest where they can't be, they are searched
+// for, and it confirms what was found.
 StepResult solveHeads(Run& r) {
   Pass& p = *r.pass;
   const int MXITER = r.solvers.front()->MXITER;
   const double HCLOSE = r.solvers.back()->HCLOSE;
   int& KOUTER = p.flow.KOUTER;
   p.flow.MXITER = MXITER;
-  Swings swings(r.solvers.front()->patience());
   LevelFollower follower;
   Regions regions;
+  HeadSearch search(r);
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
-  Patience patience(r);
-  SteadyHeads steady(r);
-  const auto remake = [&] { learnLevels(r, p), makeEquations(r, p, regions); };
-  bool closed = false;
-  if (p.time.steady()) fillDryColumns(*p.flowPackage, p.flow);
-  const auto takesBack = [&] { return steady.takesBack() && (KOUTER = MXITER, true); };
-  for (KOUTER = 1; KOUTER <= MXITER || takesBack(); ++KOUTER) {
-    makeEquations(r, p, regions);
+  const auto make = [&] { makeEquations(r, p, regions); };
+  const auto remake = [&] { learnLevels(r, p), make(); };
+  bool closed = false, isWrong = false;
+  for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
+    make();
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (KOUTER == 15 && steady.startsAnew()) remake();
-    if (KOUTER > 1 && patience.ends(KOUTER)) steady.isNext() ? steady.find(remake) : approachHeads(r, remake);
+    if (search.hasFound()) search.follow(remake);
+    else if (isWrong || search.isDue()) search.find(remake, make);
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
-    closed = findFlows(r, p, follower, before);
-    const bool goesOn = !closed && KOUTER < MXITER;
-    if (goesOn) sinkSlowly(*p.flowPackage, before, p.flow);
+    closed = improveHeads(r, p, follower);
     learn(r, p, before);
-    if (goesOn) swings.calm(before, p.flow);
-    if (closed && lakesRest && othersAtRest(p, HCLOSE)) {
-      if (KOUTER < MXITER && steady.leavesOut()) {
-        if (!steady.letsWaterIn()) steady.find(remake);
-        continue;
-      }
+    if (!closed || search.hasFound()) search.calm(before);
+    const bool rests = closed && lakesRest && othersAtRest(p, HCLOSE);
+    isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong();
+    if (rests && !isWrong) {
       reportSolution(r, closed);
       return {.converged = true};
     }
-    if (closed && !lakesRest && KOUTER < MXITER && isBeyondBounds(*p.lak) && steady.leavesOut()) {
-      if (!steady.letsWaterIn()) steady.find(remake);
-      continue;
+    if (closed && !lakesRest && !isWrong) {
+      if (r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
+      requireBounds(*p.lak, r.units);
     }
-    if (closed && !lakesRest && r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
-    if (closed && !lakesRest) requireBounds(*p.lak, r.units);
     if (p.brq) learn(*p.brq);
   }
   KOUTER = MXITER;

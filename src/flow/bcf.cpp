@@ -315,7 +315,6 @@ void Bcf::refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Un
 bool Bcf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); }
 
 void GWF1BCF6FM(Bcf& bcf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
-  bcf.wetting.keepWater(grid, flow);
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!bcf.LAYFLOWTYPE(k)) continue;
     wetAndDry(bcf.wetting, bcf.WETDRY, bcf, k, time, flow, units);

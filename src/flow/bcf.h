@@ -39,7 +39,7 @@ struct Bcf final : FlowPackage {
   void advance(const Time& time, Flow& flow) override;
   void formulate(const Time& time, Flow& flow, Units& units) override;
 
-  bool atRest(const Flow& flow) const override { return wetting.atRest(WETDRY, grid, flow); }
+  bool atRest(const Flow& flow) const override { return flow.easing || wetting.atRest(WETDRY, grid, flow); }
 
   bool LAYFLOWTYPE(int layer) const override { return LTBCF[layer] == 1 || LTBCF[layer] == 3; }
   bool headLimitedByTop(int layer) const override { return LTBCF[layer] >= 2; }
@@ -56,7 +56,6 @@ struct Bcf final : FlowPackage {
   bool canBecomeWet(int cell) const override;
   void refuseThickness(int cell, Units& units) const override;
   [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
-  void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
 

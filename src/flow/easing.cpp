@@ -4,8 +4,6 @@
 
 #include "flow/wetting.h"
 
-double easedRise(const Easing& easing) { return std::clamp(easing.part, 1e-8, 0.1); }
-
 namespace {
 
 // Between a cell and the one below it.
@@ -19,7 +17,6 @@ struct Seepage {
 template <class Work>
 void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
   const Grid& grid = package.grid;
-  const double rise = easedRise(*flow.easing);
   for (int k = 1; k < grid.NLAY; ++k) {
     const bool upper = package.LAYFLOWTYPE(k), lower = package.LAYFLOWTYPE(k + 1), limited = package.headLimitedByTop(k + 1);
     if (!upper && !lower) continue;
@@ -31,12 +28,12 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
       Seepage s;
       const double half = lower ? package.FlowPackage::conductanceFromAbove(n + grid.plane()).value_or(0) : 0;
       if (half > 0) {
-        const double turn = rise * (double{TOP2[t]} - BOT2[t]), above = below - TOP2[t];
+        const double turn = EASED_TURN * (double{TOP2[t]} - BOT2[t]), above = below - TOP2[t] + turn;
         s.half = 1 / half;
         s.full = std::clamp(above / turn, 0., 1.);
         if (above >= 0 && above < turn) s.fullByHead = 1 / turn;
       } else if (upper) {
-        const double thin = rise * (double{TOP[t]} - BOT[t]), b = flow.HNEW[n] - BOT[t];
+        const double thin = EASED_TURN * (double{TOP[t]} - BOT[t]), b = flow.HNEW[n] - BOT[t];
         const double comes = (limited ? std::max<double>(below, TOP2[t]) : below) - BOT[t], deeper = std::max(b, comes);
         if (deeper < thin) {
           s.film = std::max(deeper / thin, 1e-9);
@@ -72,7 +69,7 @@ void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
 }  // namespace
 
 void easeConductances(const FlowPackage& package, Flow& flow) {
-  const double part = flow.easing->part, upstream = flow.easing->upstream;
+  const double upstream = flow.easing->upstream;
   flow.easing->CONDVERT = flow.CONDVERT;
   if (upstream > 0)
     forSlopes(package, flow, [&](Face face, int n, bool, double ofHigher, double) {
@@ -81,12 +78,12 @@ void easeConductances(const FlowPackage& package, Flow& flow) {
     });
   forSeepage(package, flow, [&](int n, const Seepage& s) {
     const double before = 1 / double{flow.CONDVERT[n]};
-    flow.CONDVERT[n] = static_cast<Real>(s.film * ((1 - s.full) / (before + part * s.half) + s.full / (before + s.half)));
+    flow.CONDVERT[n] = static_cast<Real>(s.film * ((1 - s.full) / (before + EASED_LEFT * s.half) + s.full / (before + s.half)));
   });
 }
 
 void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChanges& changes) {
-  const double part = flow.easing->part, upstream = flow.easing->upstream;
+  const double upstream = flow.easing->upstream;
   if (upstream > 0)
     forSlopes(package, flow, [&](Face face, int n, bool isFirst, double, double byHigher) {
       Real &first = changes.byHead[face][n], &other = changes.byOtherHead[face][n];
@@ -96,7 +93,7 @@ void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChange
   forSeepage(package, flow, [&](int n, const Seepage& s) {
     Real &first = changes.byHead[Face::Lower][n], &other = changes.byOtherHead[Face::Lower][n];
     const double C = flow.CONDVERT[n], before = 1 / double{flow.easing->CONDVERT[n]};
-    const double open = 1 / (before + part * s.half), closed = 1 / (before + s.half);
+    const double open = 1 / (before + EASED_LEFT * s.half), closed = 1 / (before + s.half);
     // The package has taken the whole for one conductance: −C² times what the resistance before the lower cell changes.
     const double byResistance = ((1 - s.full) * open * open + s.full * closed * closed) * s.film;
     first = static_cast<Real>(first / (C * C) * byResistance + open * s.filmByUpper);
@@ -104,18 +101,70 @@ void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChange
   });
 }
 
-bool dryFilms(const FlowPackage& package, const std::vector<char>& spared, Flow& flow) {
+bool isBetween(const FlowPackage& package, int cell, const Flow& flow) {
+  const double TOP = package.grid.topOf(cell), below = TOP - flow.HNEW[cell];
+  return flow.easing && package.LAYFLOWTYPE(package.grid.layerOf(cell)) && below > 0 && below < EASED_TURN * (TOP - package.grid.bottomOf(cell));
+}
+
+bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& flow) {
   const Grid& grid = package.grid;
   bool any = false;
   forSeepage(package, flow, [&](int n, const Seepage& s) {
-    if (s.full > 0 || flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) return;
-    if (!spared.empty() && spared[n]) return;
+    if (s.full > 0 || stays[n] || flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) return;
+    if (flow.IBOUND[n - grid.plane()] != 0) return;  // it passes on the water above it
     const double BOT = grid.bottomOf(n);
-    const bool isEased = s.half > 0 ? 1 / double{flow.CONDVERT[n]} < 2 * flow.easing->part * s.half : s.film < 1;
-    const bool isFilm = isEased || isDry(flow.HNEW[n] - BOT, grid.topOf(n) - BOT, flow.IBOUND[n + grid.plane()]);
+    // What is left of the upper half holds it up, and nothing else does.
+    const double b = flow.HNEW[n] - BOT, height = grid.topOf(n) - BOT;
+    const bool isEased = s.half > 0 ? b < 0.01 * height && 1 / double{flow.CONDVERT[n]} < 100 * EASED_LEFT * s.half : s.film < 1;
+    const bool isFilm = isEased || isDry(b, height, flow.IBOUND[n + grid.plane()]);
     if (!isFilm || flow.HNEW[n + grid.plane()] >= BOT) return;
     flow.takeOut(n, package.HDRY);
     any = true;
   });
   return any;
+}
+
+namespace {
+
+// Calls work(cell, what packages take from it, what that changes with its head, part of that which it gives, depth where it gives all).
+template <class Work>
+void forThinWater(const FlowPackage& package, const Time& time, const Flow& flow, Work work) {
+  constexpr double THIN = 1e-3;  // as a part of the cell's height
+  const Grid& grid = package.grid;
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    if (!package.LAYFLOWTYPE(k)) continue;
+    const bool hangs = package.headLimitedByTop(k), nextHangs = k < grid.NLAY && package.headLimitedByTop(k + 1);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      const double BOT = grid.bottomOf(n), TOP = grid.topOf(n), thin = THIN * (TOP - BOT), h = flow.HNEW[n];
+      if (flow.IBOUND[n] <= 0 || h - BOT >= thin) continue;
+      const Inflow storage = time.steady() ? Inflow{} : package.storage(n, time, flow);
+      const int upper = n - grid.plane(), lower = n + grid.plane();
+      double Q = flow.HCOEF[n] * h - flow.RIGHTSIDE[n] - storage.at(h);
+      if (hangs) Q += flow.CONDVERT[upper] * std::max(0., TOP - h);  // what limitLeakage has added is no withdrawal
+      if (nextHangs) Q -= flow.CONDVERT[n] * std::max(0., grid.topOf(lower) - flow.HNEW[lower]);
+      if (Q < -1e-9 * std::abs(flow.RIGHTSIDE[n])) work(n, Q, flow.HCOEF[n] + storage.slope, (h - BOT) / thin, thin);
+    }
+  }
+}
+
+}  // namespace
+
+void easeEquation(const FlowPackage& package, const Time& time, Flow& flow) {
+  forThinWater(package, time, flow, [&](int n, double Q, double slope, double part, double thin) {
+    const double less = (std::max(part, 1e-9) - 1) * Q, change = (part - 1) * slope + Q / thin;
+    flow.HCOEF[n] += change;
+    flow.RIGHTSIDE[n] += change * flow.HNEW[n] - less;
+  });
+  const Easing& easing = *flow.easing;
+  for (int n = 0; easing.delay > 0 && n < package.grid.nodes(); ++n) {
+    if (flow.IBOUND[n] <= 0) continue;
+    const double S = easing.delay * package.grid.areaOf(n);
+    flow.HCOEF[n] -= S, flow.RIGHTSIDE[n] -= S * easing.before[n];
+  }
+}
+
+std::vector<int> findOverdrawn(const FlowPackage& package, const Time& time, const Flow& flow) {
+  std::vector<int> cells;
+  forThinWater(package, time, flow, [&](int n, auto...) { cells.push_back(n); });
+  return cells;
 }

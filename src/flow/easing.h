@@ -1,17 +1,20 @@
 #pragma once
+#include <vector>
+
 #include "flow/derivatives.h"
 #include "flow/flowpackage.h"
 
-// The flow equation with its sudden turns drawn out, so that Newton steps find their way to the heads from anywhere.
+// The flow equation as a continuous function of the heads, so that Newton steps find their way (see driver/headsearch.h).
 //
-// A cell that gets full lets its upper half resist at once to what comes from above; one that drains gives all its water to a
-// water table below, however thin it is; and on slopes the thinner of two cells tells what flows between them. Heads that are far
-// off leap to and fro between such states, and cells fall dry that belong wet. So the heads are found with all that eased first,
-// and then again with less and less of it (see driver/steadyheads.h). In the end nothing is left of it but rounding.
+// Three things leap in it. A cell that gets full lets its upper half resist at once to what comes from above. A cell that runs dry leaves
+// the equation. And what wells, drains and plants take is the same until then. Here the upper half begins to resist while the head goes the
+// last bit up to the top; no cell falls dry, but keeps a film; and what is taken from it fades out with its last water. The heads that follow
+// are those of the packages but for rounding, with films in cells that belong dry.
 struct Easing {
-  double part = 1;      // of what the upper half of a cell resists when it is full, it resists above a water table, too
-  double upstream = 1;  // part of the water between two cells of a layer whose depth is that of the higher one alone
-  Cells<Real> fullRow, fullColumn;  // conductances of full cells
+  double upstream = 0;  // part of the water between two cells of a layer whose depth is that of the higher one alone
+  double delay = 0;     // storage of a unit of area that a steady state is given on the way to it,
+  Cells<double> before;             // and the heads that it keeps
+  Cells<Real> fullRow, fullColumn;  // conductances of full cells, for `upstream`
   Cells<Real> CONDVERT;             // conductances to the next layer before they were eased
 };
 
@@ -19,14 +22,20 @@ struct Easing {
 void easeConductances(const FlowPackage& package, Flow& flow);
 // What they change with the heads, when `changes` has that of the package's own.
 void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChanges& changes);
+// Once all packages have added to the equation: what they take, and the storage of a steady state.
+void easeEquation(const FlowPackage& package, const Time& time, Flow& flow);
 
-// Cells whose water is but a film, above a water table, fall dry: one that eased flow leaves to them, or one that outer iterations take
-// for none. Those `spared` are asked later. Tells whether there were any.
-bool dryFilms(const FlowPackage& package, const std::vector<char>& spared, Flow& flow);
+// The head stays at the top of its cell: as much water comes from above as that asks for.
+bool isBetween(const FlowPackage& package, int cell, const Flow& flow);
 
-// A cell keeps so much water while it is approached, as a part of its height. Where that isn't enough, more is taken from it than
-// can come, and it falls dry.
+// Cells that don't give all that is wanted from them.
+std::vector<int> findOverdrawn(const FlowPackage& package, const Time& time, const Flow& flow);
+// Films that only pass on their water to a water table below fall dry, but for those that stay. Tells whether there were any.
+bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& flow);
+
+// No cell keeps less water than that, as a part of its height.
 constexpr double THINNEST_EASED = 1e-10;
-
-// How far above its top a cell is full at last, as a part of its height.
-double easedRise(const Easing& easing);
+// So far below its top the upper half of a cell begins to resist, as a part of its height.
+constexpr double EASED_TURN = sizeof(Real) == 8 ? 1e-5 : 1e-4;
+// Of what the upper half of a full cell resists, it resists so much above a water table, too: a film conducts without bounds otherwise.
+constexpr double EASED_LEFT = sizeof(Real) == 8 ? 3e-5 : 5e-5;

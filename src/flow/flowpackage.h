@@ -86,7 +86,6 @@ class FlowPackage {
   virtual bool rebuiltConductances(int layer) const { return LAYFLOWTYPE(layer); }
 
   // ---- Once an iteration is solved ----
-  virtual void learn(const Flow&) {}  // for the next one
   // Water that comes down between layers is that of the equation, though the heads have changed since.
   virtual bool atRest(const Flow&) const { return true; }
 
@@ -94,7 +93,6 @@ class FlowPackage {
   virtual void refuseThickness(int /*cell*/, Units&) const {}
   [[noreturn]] virtual void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const = 0;
 
-  virtual void keepDry(const std::vector<int>& /*cells*/, const Flow&) {}  // in this time step: see wetting.h
 
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.
@@ -108,14 +106,8 @@ class FlowPackage {
   double saturatedThickness(int cell, const Flow& flow) const;  // of the full cell where the layer isn't LAYFLOWTYPE
   virtual Horizontal transmissivity(int cell, const Flow& flow) const = 0;         // length²/time
   virtual std::optional<Horizontal> conductivity(int cell) const = 0;              // length/time
-  // Where bodies of rock lie one above the other in a cell, its conductivity follows the water table: transmissivity along rows for one
-  // of that height, and what that changes with it.
-  struct AtWaterTable {
-    double T, byHead;
-  };
-  virtual bool conductsByBodies() const { return false; }
-  virtual AtWaterTable transmissivityAt(int /*cell*/, double /*height*/) const { return {}; }
-  // Where a water table that moves meets the next body on its way, and a little beyond.
+  // A water table that moves from one head to another in a cell: where it meets the next body of rock on its way, and a little beyond. What
+  // the cell conducts turns there.
   virtual double stopAtBody(int /*cell*/, double /*from*/, double to) const { return to; }
   virtual std::optional<double> verticalConductivity(int cell) const = 0;          // length/time
   // Between the middle of a cell and what lies on it, with the confining bed above it, where there is one: length²/time.
@@ -123,8 +115,6 @@ class FlowPackage {
   virtual std::optional<double> primaryStorage(int cell) const = 0;  // volume per unit of head while full, length²
   virtual std::optional<double> specificYield(int cell) const = 0;   // part of the volume that drains
   virtual bool canBecomeWet(int cell) const = 0;                     // once it is dry
-  // Its head stays at its top: as much water comes from above as that asks for (see upperhalves.h).
-  virtual bool headStaysAtTop(int /*cell*/) const { return false; }
 
   // ---- Derivatives ----
   // What conductances and storage change with the value of one of the package's parameters while all heads stay, and with

@@ -99,27 +99,22 @@ struct Huf final : FlowPackage {
   void formulate(const Time& time, Flow& flow, Units& units) override;
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
-  void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
-  bool atRest(const Flow& flow) const override { return wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow); }
+  bool atRest(const Flow& flow) const override { return flow.easing || (wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow)); }
   bool headLimitedByTop(int layer) const override { return LTHUF[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   double flowThrough(Face face, int cell, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
   std::optional<Horizontal> conductivity(int cell) const override;
-  bool conductsByBodies() const override { return true; }
-  AtWaterTable transmissivityAt(int cell, double height) const override;
   double stopAtBody(int cell, double from, double to) const override;
   std::optional<double> verticalConductivity(int cell) const override;
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int) const override { return {}; }  // each unit has its own
   bool canBecomeWet(int cell) const override;
-  bool headStaysAtTop(int cell) const override { return upperHalves.holds(cell); }
   void conductancesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
   [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
-  void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& parameter, const Parameters& parameters, const Time& time,
                           const Flow& flow, Cells<Real>& change) const override;

@@ -237,27 +237,17 @@ inline double resistance(const Huf& huf, const Huf::Part& p, int t, double top, 
 void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
   const SaturatedLayer layer(huf, k, flow), next(huf, k + 1, flow);
+  const bool isEased = flow.easing && next.convertible;  // that adds the upper half itself
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     const double top = layer.waterTop(t);
-    const bool held = huf.upperHalves.holds(n + grid.plane());
-    const double lower = next.IBOUND[t] == 0 ? SaturatedLayer::NOTHING : lowerEnd(huf, k, t);
-    if (top == huf.waterTop[n] && lower == huf.lowerEnd[n] && !held) continue;
+    const double end = isEased ? lowerEnd(huf, k, t, 0) : lowerEnd(huf, k, t);
+    const double lower = next.IBOUND[t] == 0 ? SaturatedLayer::NOTHING : end;
+    if (top == huf.waterTop[n] && lower == huf.lowerEnd[n]) continue;
     huf.lowerEnd[n] = lower;
     huf.VRES[n] = 0;
     if (top == SaturatedLayer::NOTHING || lower == SaturatedLayer::NOTHING) continue;
-    const auto downTo = [&](double end) {
-      double R = 0;
-      forPartsBetween(huf, k, layer, t, end,
-                      [&](const Huf::Part& p, double A, double B) { R += resistance(huf, p, t, A, B, units); });
-      return R;
-    };
-    if (!held) {
-      huf.VRES[n] = downTo(lower);
-      continue;
-    }
-    const double before = downTo(lowerEnd(huf, k, t, 0)), half = downTo(lowerEnd(huf, k, t, 1)) - before;
-    huf.VRES[n] = before + huf.upperHalves.resistance(n + grid.plane(), before, half);
-    huf.lowerEnd[n] = lowerEnd(huf, k, t);
+    forPartsBetween(huf, k, layer, t, lower,
+                    [&](const Huf::Part& p, double A, double B) { huf.VRES[n] += resistance(huf, p, t, A, B, units); });
   }
 }
 
@@ -459,7 +449,6 @@ void addStorage(const Huf& huf, const Time& time, Flow& flow, Units& units) {
 
 void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   const Grid& grid = huf.grid;
-  huf.wetting.keepWater(grid, flow);
   for (int k = 1; k <= grid.NLAY; ++k)
     if (huf.LTHUF[k] != 0) wetAndDry(huf.wetting, huf.WETDRY, huf, k, time, flow, units);
   build(huf, [&](int k) { return huf.LTHUF[k] != 0; }, flow, units);
@@ -469,7 +458,6 @@ void GWF1HUF2FM(Huf& huf, const Time& time, Flow& flow, Units& units) {
   dropStoredWater(huf, time, flow);
   if (flow.easing) easeConductances(huf, flow);
   limitLeakage(huf, flow);
-  huf.upperHalves.addSprings(huf, flow);
 }
 
 // ---- What others may ask ----
@@ -486,16 +474,6 @@ Horizontal Huf::transmissivity(int cell, const Flow& flow) const {
 }
 
 std::optional<Horizontal> Huf::conductivity(int cell) const { return Horizontal{HK[cell], HKCOL[cell]}; }
-
-FlowPackage::AtWaterTable Huf::transmissivityAt(int cell, double height) const {
-  AtWaterTable w{};
-  const int t = cell % grid.plane();
-  forSaturatedParts(*this, cell, height, [&](const Part& p, double A) {
-    w.T += (A - p.bottom) * decayOf(*this, p, t, A, p.bottom) * p.HK;
-    if (height <= p.top) w.byHead += decayAt(*this, p, t, height) * p.HK;
-  });
-  return w;
-}
 
 double Huf::stopAtBody(int cell, double from, double to) const {
   const double little = 1e-6 * (double{grid.topOf(cell)} - grid.bottomOf(cell));

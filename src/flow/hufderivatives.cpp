@@ -176,7 +176,7 @@ void Huf::conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& ot
       if (k == grid.NLAY || flow.CONDVERT[n] == 0) continue;
       const double middle = (layer.HNEW[t] + layer.BOT[t]) / 2;
       double R = 0;
-      forPartsBetween(*this, k, layer, t, ::lowerEnd(*this, k, t), [&](const Part& p, double A, double B) {
+      forPartsBetween(*this, k, layer, t, lowerEnd[n], [&](const Part& p, double A, double B) {
         if (A == middle) R += resistanceByTop(*this, p, t, A, B) / 2;
       });
       first[Face::Lower][n] = static_cast<Real>(withResistance(R, n, grid, flow));

@@ -50,8 +50,7 @@ struct Lpf final : FlowPackage {
   Mean meanOf(int layer) const override {
     return LAYAVG[layer] == 0 ? Mean::Harmonic : LAYAVG[layer] == 1 ? Mean::Logarithmic : Mean::Arithmetic;
   }
-  void learn(const Flow& flow) override { upperHalves.learn(*this, flow); }
-  bool atRest(const Flow& flow) const override { return wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow); }
+  bool atRest(const Flow& flow) const override { return flow.easing || (wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow)); }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
@@ -61,14 +60,12 @@ struct Lpf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
-  bool headStaysAtTop(int cell) const override { return upperHalves.holds(cell); }
   void conductancesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                  Cells<Conductivities>& change) const override;
   void refuseThickness(int cell, Units& units) const override;
   [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
-  void keepDry(const std::vector<int>& cells, const Flow& flow) override { wetting.keepDry(cells, WETDRY, grid, flow); }
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;
   void storageByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Time& time,
                           const Flow& flow, Cells<Real>& change) const override;

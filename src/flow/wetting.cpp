@@ -49,7 +49,6 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
   const auto neighbour = reachedBy(n, WETDRY, grid, flow);
   if (!neighbour) return {};
   Wetted& w = wetted[n];
-  if (w.emptied) return {};
   if (flow.KOUTER < w.KOUTER + w.times) return {};
   const bool drowned = drowns(n, *neighbour, grid, flow);
   if (w.times >= MOST && !drowned) {
@@ -59,26 +58,9 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
   }
   ++w.times;
   w.KOUTER = flow.KOUTER;
-  w.keepsWater = w.times >= MOST && drowned;
   const double bottom = grid.bottomOf(n), head = flow.HNEW[*neighbour];
   const double ground = *neighbour == n + grid.plane() ? bottom : std::max<double>(bottom, grid.bottomOf(*neighbour));
-  w.water = WETFACTOR * (IHDWET == 0 ? head - ground : std::abs(WETDRY));
-  return bottom + w.water;
-}
-
-void Wetting::keepWater(const Grid& grid, Flow& flow) {
-  constexpr double KEPT = 0.25;
-  constexpr int MOST_REFILLS = 10;
-  for (auto& [n, w] : wetted) {
-    if (flow.IBOUND[n] <= 0) continue;
-    const double bottom = grid.bottomOf(n), height = grid.topOf(n) - bottom;
-    if (w.keepsWater && flow.HNEW[n] <= bottom && ++w.refilled > MOST_REFILLS) {
-      w.keepsWater = false, w.emptied = true;
-      emptied.push_back(n);
-    }
-    if (w.keepsWater) flow.HNEW[n] = std::max(flow.HNEW[n], bottom + KEPT * std::min(w.water, height));
-    w.water = flow.HNEW[n] - bottom;
-  }
+  return bottom + WETFACTOR * (IHDWET == 0 ? head - ground : std::abs(WETDRY));
 }
 
 bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) const {
@@ -88,7 +70,6 @@ bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) c
       const int n = grid.cell(1, 1, k) + static_cast<int>(t);
       if (flow.IBOUND[n] != 0) continue;
       const auto w = wetted.find(n);
-      if (w != wetted.end() && w->second.emptied) continue;
       const bool isGivenUp = w != wetted.end() && w->second.givenUp;
       const auto neighbour = reachedBy(n, WETDRY[k][t], grid, flow);
       if (neighbour && (!isGivenUp || drowns(n, *neighbour, grid, flow))) return false;
@@ -96,21 +77,8 @@ bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) c
   return true;
 }
 
-void Wetting::keepDry(const std::vector<int>& cells, const Planes& WETDRY, const Grid& grid, const Flow& flow) {
-  for (const int n : cells) {
-    const std::vector<Real>& W = WETDRY[grid.layerOf(n)];
-    if (reachedBy(n, W[n % grid.plane()], grid, flow) && !std::exchange(wetted[n].emptied, true)) emptied.push_back(n);
-  }
-}
-
 // A warning in each time step is enough.
 void Wetting::tellGivenUp(const Grid& grid, Units& units) {
-  if (!emptied.empty()) {
-    const Place at = grid.place(emptied.front());
-    units.warn(units.LIST, "(I8,' CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN',/,"
-                           "' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f, emptied.size(), at.layer, at.row, at.column);
-    emptied.clear();
-  }
   if (givenUp.empty()) return;
   const std::string text =
       formatText("(I8,' CELLS STAY DRY IN THIS TIME STEP: THEY HAVE GONE DRY AGAIN',I3,' TIMES')"_f, givenUp.size(), MOST);
@@ -148,6 +116,7 @@ void startFromBottom(Wetting& wetting, const Grid& grid, Flow& flow) {
 }
 
 void wetAndDry(Wetting& wetting, const Planes& WETDRY, const FlowPackage& package, int k, const Time& time, Flow& flow, Units& units) {
+  if (flow.easing) return;
   const Grid& grid = package.grid;
   const std::vector<Real>& W = WETDRY[k];
   const SaturatedLayer layer(package, k, flow);
@@ -170,7 +139,7 @@ void wetAndDry(Wetting& wetting, const Planes& WETDRY, const FlowPackage& packag
     if (layer.IBOUND[t] == 0) continue;
     const double height = double{layer.TOP[t]} - layer.BOT[t];
     if (height < 0) package.refuseThickness(n, units);
-    if (flow.easing || !isDry(layer.thickness(t), height, flow.IBOUND[n + grid.plane()])) continue;
+    if (!isDry(layer.thickness(t), height, flow.IBOUND[n + grid.plane()])) continue;
     conversions.add("DRY", n);
     if (flow.IBOUND[n] < 0) package.refuseDryConstantHead(n, time, flow, units);
     flow.takeOut(n, package.HDRY);

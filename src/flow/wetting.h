@@ -28,15 +28,10 @@ struct Wetting {
   struct Wetted {
     int times = 0, KOUTER = 0;  // and the iteration of the last time
     bool givenUp = false;
-    bool emptied = false;     // more is taken from it than comes in: see keepDry
-    double water = 0;         // how high it stood when the last equation was made
-    bool keepsWater = false;  // a part of it, see below
-    int refilled = 0;         // iterations that would have left it dry without that
   };
   std::map<int, Wetted> wetted{};
   std::vector<int> givenUp{};  // cells that the listing hasn't told yet
   bool told = false;           // some of this time step
-  std::vector<int> emptied{};  // cells that the listing hasn't told yet, either
 
   bool tried(int KOUTER) const { return KOUTER % WETINTERVAL == 0; }
 
@@ -44,14 +39,6 @@ struct Wetting {
   // head from there it would stand far above the land.
   std::optional<double> newHead(int cell, Real WETDRY, const Grid& grid, const Flow& flow);
   void tellGivenUp(const Grid& grid, Units& units);
-  // Heads have been found for which no water is left in these cells, since wells, drains or plants would take more from them than
-  // comes in. They stay dry in this time step, though the water around some of them stands higher then.
-  void keepDry(const std::vector<int>& cells, const Planes& WETDRY, const Grid& grid, const Flow& flow);
-
-  // Before dry cells are looked for. One that water far above its top has filled conducts much more than it will in the end, and
-  // its neighbours draw it empty at once. So the last times that it becomes wet it keeps a part of its water in each iteration.
-  // Where it would be empty again and again, more is taken from it than comes in, as by a drain below its bottom: it stays dry.
-  void keepWater(const Grid& grid, Flow& flow);
 
   // No dry cell is left that its neighbours would wet: where WETINTERVAL isn't 1, heads can close before any is tried. Cells that
   // were given up may stay dry, but not far below the water around them.

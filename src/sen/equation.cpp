@@ -1,5 +1,7 @@
 #include "sen/equation.h"
 
+#include "flow/easing.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -16,6 +18,7 @@ void differentiateByHeads(const FlowPackage& flowPackage, const Time& time, cons
     s.changes.byHead.clear();
     s.changes.byOtherHead.clear();
     flowPackage.conductancesByHead(flow, s.changes.byHead, s.changes.byOtherHead);
+    if (flow.easing) easeChanges(flowPackage, flow, s.changes);
   }
   if (flowPackage.hasCrossFlows() && s.changes.crossFlows.empty()) s.changes.crossFlows = FaceValues(grid);
   if (time.steady()) return;

@@ -37,7 +37,6 @@ struct De4 : Solver {
   void prepare(const Grid& grid);  // makes room, that of the matrix aside
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
   void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
-  long passes() const override { return static_cast<long>(changes.size()) * (1 + long{NBAND} * NBAND / 200); }  // as it eliminates
   Largest lastChange() const override { return latest(changes); }
 };
 

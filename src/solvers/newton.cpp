@@ -14,8 +14,6 @@ double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)}
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow) {
   differentiate(package, changes, flow, flow.HNEW);
-  imbalance = 0;
-  for (const double inflow : equations.rightSide.all()) imbalance += std::abs(inflow);
   findChanges(package, flow);
   return move(package, flow);
 }
@@ -24,7 +22,7 @@ double Newton::step(const FlowPackage& package, const ConductanceChanges& change
   differentiate(package, changes, flow, SNEW);
   // Elimination leaves nothing but lost digits and the levels that cells share: a step for each is enough, or more don't help.
   const int exact = 5 + static_cast<int>(flow.levels.size());
-  equations.solve(1e-6, UnsymmetricEquations::canEliminate(grid) ? exact : 1000, flow);
+  equations.solve(1e-10, UnsymmetricEquations::canEliminate(grid) ? exact : 1000, flow);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
@@ -40,7 +38,7 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
   equations.clear();
   Cells<double>&own = equations.own, &inflow = equations.rightSide;
   const auto isVariable = [&](int n) { return flow.IBOUND[n] > 0; };
-  const bool oneWay = flow.easing && steps / 6 % 2 == 1;  // more water never lets more in
+  const bool oneWay = &balanced == &flow.HNEW && steps / 6 % 2 == 1;  // more water never lets more in
   for (int n = 0; n < grid.nodes(); ++n)
     if (isVariable(n)) own[n] = -flow.HCOEF[n], inflow[n] = flow.HCOEF[n] * balanced[n] - flow.RIGHTSIDE[n];
   for (const Face face : FACES) {
@@ -67,68 +65,69 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
 }
 
 void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n + grid.plane()] == 0 && !flow.easing) equations.own[n] = std::abs(equations.own[n]);
-  double enough = 0;  // storage that alone would keep the heads
+  constexpr double THIN = 1e-7;  // part of the cell's height
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) continue;
+    const double b = flow.HNEW[n] - grid.bottomOf(n), height = heightOf(n, grid);
+    double& own = equations.own[n];
+    if (b < THIN * height) own = std::abs(own);  // a film that gets water rises, though more comes in then
+    if (b > 2 * THINNEST_EASED * height || equations.rightSide[n] >= 0) continue;
+    double others = own;
+    for (const Face face : FACES) {
+      const auto f = static_cast<std::size_t>(face);
+      others += std::abs(equations.ofOther[f][n]) + std::abs(equations.ofFirst[f][n - stepTo(face, grid)]);
+    }
+    own = 1e6 * others, equations.rightSide[n] = 0;
+  }
+  enough = 0;
   for (int n = 0; n < grid.nodes(); ++n)
     enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
   double has = 0;
   storage = storage < 1e-6 * enough ? 0 : std::min(storage, enough) / 10;
-  const double farthest = steps < 15 ? reach : 1;
   for (;;) {
     for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);
     has = storage;
     effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
-    bool tooFar = false;
-    for (int n = 0; n < grid.nodes(); ++n) {
-      const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
-      if (std::abs(x) <= farthest * heightOf(n, grid)) continue;
-      const bool staysFull = (above >= 0 && above + x >= 0) || !package.LAYFLOWTYPE(grid.layerOf(n));
-      tooFar |= !flow.easing || !staysFull;  // its equation is the same all the way
-    }
-    if (!tooFar || storage >= 10 * enough || effort + reserve <= 0) return;
+    if (hasStorage || storage >= 10 * enough || effort + reserve <= 0 || !goesTooFar(package, flow)) return;
     storage = std::max(10 * storage, 1e-6 * enough);
   }
 }
 
-double Newton::stopAtTurns(double h, int n, int k, const Flow& flow) const {
-  const double old = flow.HNEW[n], TOP = grid.topOf(n), height = TOP - grid.bottomOf(n);
-  h = std::max(h, grid.bottomOf(n) + THINNEST_EASED * height);
-  if (k > 1) {
-    const double turn = easedRise(*flow.easing) * height;
-    if (old > TOP + turn) h = std::max(h, TOP + turn / 2);
-    if (old < TOP) h = std::min(h, TOP + turn / 2);
+// Farther than its cell is high, unless that stays full: its equation is the same all the way then.
+bool Newton::goesTooFar(const FlowPackage& package, const Flow& flow) const {
+  const double farthest = steps < 15 ? 100 : 1;  // heights of cells: the first heads may be far off
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
+    if (std::abs(x) > farthest * heightOf(n, grid) && package.LAYFLOWTYPE(grid.layerOf(n)) && (above < 0 || above + x < 0)) return true;
   }
-  return h;
+  return false;
+}
+
+double Newton::stopAtTurns(double h, double old, int n, int k) const {
+  const double TOP = grid.topOf(n), BOT = grid.bottomOf(n), height = TOP - BOT, b = std::min(old, TOP) - BOT;
+  const double turn = k > 1 ? EASED_TURN * height : 0;
+  if (old > TOP) h = std::max(h, k > 1 ? TOP - turn / 2 : TOP - 1e-3 * height);  // its storage changes there, too
+  if (old < TOP - turn) h = std::min({h, k > 1 ? TOP - turn / 2 : TOP + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
+  return std::max(h, BOT + std::max(0.02 * b, THINNEST_EASED * height));
 }
 
 double Newton::move(const FlowPackage& package, Flow& flow) {
   ++steps;
-  if (flow.easing) last.resize(static_cast<std::size_t>(grid.nodes()));
+  last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size());
   double largest = 0;
-  for (int k = 1; k <= grid.NLAY; ++k) {
-    const bool follows = package.LAYFLOWTYPE(k);
-    const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      if (flow.IBOUND[n] <= 0) continue;
-      const double old = flow.HNEW[n];
-      double h = old + equations.x[n];
-      if (follows) {
-        const double height = double{TOP[t]} - BOT[t], b = std::min<double>(old, TOP[t]) - BOT[t];
-        const int below = flow.IBOUND[n + grid.plane()];
-        h = std::max(h, BOT[t] + std::max(0.2 * b, below == 0 && !flow.easing ? 2 * thinnestWater(height, below) : 0));
-        if (old < TOP[t]) h = std::min({h, TOP[t] + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
-        h = package.stopAtBody(n, old, h);
-        if (flow.easing) h = stopAtTurns(h, n, k, flow);
-      }
-      if (flow.easing) {
-        const double before = last[n], half = std::abs(before) / 2;
-        if ((h - old) * before < 0) h = std::clamp(h, old - half, old + half);
-        last[n] = static_cast<float>(h - old);
-      }
-      largest = std::max(largest, std::abs(h - old));
-      flow.HNEW[n] = h;
-    }
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] <= 0) continue;
+    const int k = grid.layerOf(n);
+    const double old = flow.HNEW[n], before = last[n], half = std::abs(before) / 2;
+    double h = old + equations.x[n];
+    if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
+    const bool turnsBack = (h - old) * before < 0;
+    if (turnsBack) h = std::clamp(h, old - half, old + half);
+    else if (turned[n] && !package.LAYFLOWTYPE(k)) h = std::clamp(h, old - 2 * half, old + 2 * half);
+    turned[n] = turnsBack;
+    last[n] = static_cast<float>(h - old);
+    largest = std::max(largest, std::abs(h - old));
+    flow.HNEW[n] = h;
   }
   return largest;
 }

@@ -30,7 +30,6 @@ struct Pcg : Solver {
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
   void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   bool followsLevels() const override { return true; }
-  long passes() const override { return static_cast<long>(history.size()); }
   Largest lastChange() const override { return decidingIteration().change; }
   Largest lastResidual() const override { return decidingIteration().residual; }
   Inner decidingIteration() const;  // the latest one that could have closed the heads

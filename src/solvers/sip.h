@@ -28,9 +28,6 @@ struct Sip : Solver {
   void prepare(const Grid& grid);  // makes room
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
   void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
-  int patience() const override { return std::max(Swings::PATIENCE, 3 * MXITER / 4); }
-  int iterationsToSolve() const override { return 20; }
-  long passes() const override { return static_cast<long>(changes.size()); }
   Largest lastChange() const override { return latest(changes); }
   const Cells<double>* lastHeadChange() const override { return &VRES; }
 };

@@ -1,5 +1,8 @@
 #pragma once
-#include "flow/swings.h"
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "records/units.h"
 #include "solvers/largest.h"
 #include "state/flow.h"
@@ -27,6 +30,14 @@ enum class Solved { Closed, Open, Failed };  // Failed: the equations can't be s
 // storage, say, still has a head of its own. Who passes `units` has flows that are left out told.
 void takeOutLoneCells(const Grid& grid, Flow& flow, Units* units);
 
+// By so much numbers can change that are rounded anew in every iteration. Nobody can ask them to come closer.
+template <class T>
+inline double rounding(const Cells<T>& values) {
+  double largest = 0;
+  for (int n = 0; n < values.size(); ++n) largest = std::max<double>(largest, std::abs(values[n]));
+  return std::max(10. * std::numeric_limits<Real>::epsilon(), 1e-13) * largest;
+}
+
 struct Solver {
   int IN = 0;         // unit of the input file
   int MXITER = 0;     // outer iterations of a time step at the most
@@ -46,17 +57,8 @@ struct Solver {
   // itself when the unknown has closed; who may need more iterations all the same asks it for nothing, and reports at the end.
   virtual void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const = 0;
 
-  // After how many outer iterations swinging heads are calmed: see Swings. Steps on the way to a solution swing by nature.
-  virtual int patience() const { return Swings::PATIENCE; }
-
   // Whether an outer iteration solves its equations, or is but a step on the way there.
   virtual bool solvesEachTime() const { return true; }
-
-  // How many outer iterations it takes at the most until the flows of the same equations can be relied on.
-  virtual int iterationsToSolve() const { return 1; }
-
-  // What the outer iterations of this time step have cost until now, in passes over the grid.
-  virtual long passes() const = 0;
 
   // Whether the levels that cells share follow their heads while the equations are solved.
   virtual bool followsLevels() const { return false; }

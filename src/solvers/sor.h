@@ -34,9 +34,6 @@ struct Sor : Solver {
   Solved solve(const SolveRequest& request, const Grid& grid, const Time& time, Flow& flow, Units& units) override;
   void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const override;
   bool solvesEachTime() const override { return false; }
-  int patience() const override { return std::max(Swings::PATIENCE, MXITER / 2); }
-  int iterationsToSolve() const override { return 20; }
-  long passes() const override { return static_cast<long>(changes.size()); }
   Largest lastChange() const override { return latest(changes); }
 };
 

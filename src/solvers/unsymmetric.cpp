@@ -72,20 +72,28 @@ double dot(const Cells<double>& a, const Cells<double>& b) {
 
 }  // namespace
 
+// With storage a few steps lead there, and take much less time than elimination on all but small grids.
 int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
+  constexpr double STEP = 3000;  // multiplications for a cell that take as long
+  constexpr int QUICK = 10;      // steps
   x.fill(0);
   rest = rightSide;
   const double enough = tolerance * tolerance * dot(rest, rest);
-  return canEliminate(grid) ? eliminate(enough, steps, flow) : approach(enough, steps, flow);
+  if (!canEliminate(grid)) return approach(enough, steps, flow);
+  whole.plan(grid, flow);
+  const int each = 4 + static_cast<int>(whole.work() / nodes / STEP);
+  if (each <= QUICK) return eliminate(enough, steps, each, flow);
+  const int taken = approach(enough, each, flow);
+  if (dot(rest, rest) <= enough) return taken;
+  x.fill(0);
+  rest = rightSide;
+  return taken + eliminate(enough, steps, each, flow);
 }
 
 // Once is nearly always enough. Else each further solution, for the rest, shows a way on, and the rest gets as small as these can make it.
 // Where several don't help, the equations have no solution.
-int UnsymmetricEquations::eliminate(double enough, int steps, const Flow& flow) {
-  constexpr double STEP = 3000;  // multiplications for a cell that take as long
-  constexpr int MOST = 3;        // solutions in vain
-  whole.plan(grid, flow);
-  const int each = 4 + static_cast<int>(whole.work() / nodes / STEP);
+int UnsymmetricEquations::eliminate(double enough, int steps, int each, const Flow& flow) {
+  constexpr int MOST = 3;  // solutions in vain
   struct Way {
     Cells<double> x, product;
   };

@@ -7,9 +7,9 @@
 // Equations of the cells with variable heads whose matrix isn't symmetric. Each has coefficients of the cell itself and of its
 // neighbours; both that a face brings are kept at its first cell, as conductances are. Levels that cells share follow them.
 //
-// They are eliminated. On a very large grid that takes too long; there, biconjugate gradients, which are stabilised by a step along the
-// steepest way after each, solve them. These know the matrix nearly: by a factor of it that leaves out whatever would need more
-// coefficients. In thin water on slopes the cells' own coefficients are small, and such steps can lead nowhere.
+// On small grids they are eliminated. On others, biconjugate gradients, which are stabilised by a step along the steepest way after each,
+// come first. These know the matrix nearly: by a factor of it that leaves out whatever would need more coefficients. In thin water on
+// slopes the cells' own coefficients are small, and such steps can lead nowhere: then there is elimination, unless the grid is very large.
 class UnsymmetricEquations {
  public:
   using FaceCoefficients = NestedElimination::FaceCoefficients;
@@ -29,7 +29,7 @@ class UnsymmetricEquations {
   int solve(double tolerance, int steps, const Flow& flow);
 
  private:
-  int eliminate(double enough, int steps, const Flow& flow);
+  int eliminate(double enough, int steps, int each, const Flow& flow);
   int approach(double enough, int steps, const Flow& flow);
   void factor(const Flow& flow);
   void approximate(const Cells<double>& of, Cells<double>& solution) const;

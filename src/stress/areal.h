@@ -164,7 +164,7 @@ void formulateUptake(Package& package, const Grid& grid, Flow& flow) {
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
     const double h = flow.HNEW[cell];
     auto& course = package.courses[spot];
-    const bool itself = flow.MXITER == 1 || (flow.KOUTER > 1 && course.settled);
+    const bool itself = flow.MXITER == 1 || flow.easing || (flow.KOUTER > 1 && course.settled);
     const Inflow Q = itself ? inflow(package, spot, h) : lineDown(package, spot, h);
     course.slope = Q.slope;
     addInflow(Q, cell, flow);

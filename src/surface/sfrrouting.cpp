@@ -1,6 +1,5 @@
 #include "surface/sfrrouting.h"
 
-#include "flow/swings.h"
 #include "surface/sfrground.h"
 #include "surface/sfrreach.h"
 
@@ -61,6 +60,8 @@ void GWF1SFR2AD(Sfr& sfr) {
   keep(sfr);
 }
 
+constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
+
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow) {
   for (Segment& s : sfr.segments) s.diverted = s.left.diverted, s.outflow = s.left.outflow;
   sfr.unclosed.clear();
@@ -71,7 +72,7 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow) {
     const Search search = findStage(r, s, below, sfr);
     if (!search.closed) sfr.unclosed.push_back({r.segment, r.number, search.step, search.previous});
     r.lost = follow(r, s, below, sfr);
-    if (flow.KOUTER > Swings::PATIENCE) r.lost.slope = steepened(r.lost, r.left.lost, r);
+    if (flow.easing || flow.KOUTER > PATIENCE) r.lost.slope = steepened(r.lost, r.left.lost, r);
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
     if (!sinks) addInflow(r.lost, r.ground, flow);

@@ -3,18 +3,25 @@
 
 namespace {
 
-// Sand on loam in two rows of four cells. Below the sand are water tables, a cell that is just getting full, and full ones.
+constexpr double STEP = 1e-8;             // of heads
+constexpr double TURN = 10 * EASED_TURN;  // in cells that are 10 high
+
+// Sand on loam in two rows of four cells, each 10 thick. Below the sand are water tables, cells that are just getting full, and full ones;
+// in the sand there are films.
 struct SandOnLoam : Aquifer {
   Easing easing;
 
-  SandOnLoam() : Aquifer(4, 2, {20, 10, 0}) {
-    readLpf("0 -999 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 5\nCONSTANT .1\nCONSTANT 1\nCONSTANT .02\n");
+  explicit SandOnLoam(const std::string& LAYTYP = "1 1") : Aquifer(4, 2, {20, 10, 0}) {
+    makeTransient();
+    readLpf("0 -999 0\n" + LAYTYP + "\n0 0\n1 1\n0 0\n0 0\n"
+            "CONSTANT 5\nCONSTANT .1\nCONSTANT 1E-5\nCONSTANT .2\nCONSTANT 1\nCONSTANT .02\nCONSTANT 1E-5\nCONSTANT .1\n");
     flow.easing = &easing;
-    easing.upstream = 0;
+    flow.HOLD.fill(15);
     flow.HNEW.fill(20);
     formulate(1);
     easing.fullRow = flow.CONDROW, easing.fullColumn = flow.CONDCOL;
-    const double heads[] = {10.01, 12, 19, 21, 13, 10.4, 17, 15, 4, 9.9, 10.05, 14, 10.02, 6, 8, 11.5};
+    const double heads[] = {10.01, 12, 19, 21, 13, 10 + TURN * .4, 17, 10 + TURN * .2,
+                            4, 10 - TURN * .4, 10.05, 14, 10 - TURN * .7, 6, 8, 10 + TURN * .6};
     for (int n = 0; n < 16; ++n) flow.HNEW[n] = heads[n];
   }
 };
@@ -22,32 +29,64 @@ struct SandOnLoam : Aquifer {
 }  // namespace
 
 TEST(Easing, ChangesWithHeads) {
-  for (const auto& [part, upstream] : {std::pair{1., 1.}, {0.1, 1.}, {0.01, 0.3}, {0.01, 0.}}) {
-    SandOnLoam at;
-    at.easing.part = part, at.easing.upstream = upstream;
+  for (const auto& [LAYTYP, upstream] : {std::pair{"1 1", 1.}, {"1 1", 0.3}, {"1 1", 0.}, {"1 0", 0.}}) {
+    SandOnLoam at(LAYTYP);
+    at.easing.upstream = upstream;
     at.formulate(2);
     ConductanceChanges changes(at.grid);
     at.lpf->conductancesByHead(at.flow, changes.byHead, changes.byOtherHead);
     easeChanges(*at.lpf, at.flow, changes);
-    double sum = 0;
     for (int cell = 0; cell < 16; ++cell) {
-      constexpr double STEP = 1e-5;
-      SandOnLoam above, below;
+      SandOnLoam above(LAYTYP), below(LAYTYP);
       for (SandOnLoam* moved : {&above, &below}) {
-        moved->easing.part = part, moved->easing.upstream = upstream;
+        moved->easing.upstream = upstream;
         moved->flow.HNEW[cell] += moved == &above ? STEP : -STEP;
         moved->formulate(2);
       }
       for (const Face face : FACES) {
-        const auto expect = [&, part = part, upstream = upstream](int first, double change) {
+        const auto expect = [&, LAYTYP = LAYTYP, upstream = upstream](int first, double change) {
           const double slope = (conductances(face, above.flow)[first] - conductances(face, below.flow)[first]) / (2 * STEP);
-          EXPECT_NEAR(change, slope, 1e-4 * std::abs(slope) + 1e-6) << part << ' ' << upstream << " cell " << cell << " face " << int(face);
-          sum += std::abs(slope);
+          EXPECT_NEAR(change, slope, 1e-5 * std::abs(slope) + 1e-5) << LAYTYP << ' ' << upstream << " cell " << cell << " face " << int(face);
         };
         expect(cell, changes.byHead[face][cell]);
         if (const int before = cell - stepTo(face, at.grid); before >= 0) expect(before, changes.byOtherHead[face][before]);
       }
     }
-    EXPECT_GT(sum, 1);
   }
+}
+
+// What is taken from a cell fades out with its last water, a thousandth of its height, and the equation knows by how much. Storage and
+// what comes from above or seeps down don't.
+TEST(Easing, WithdrawalsFadeOut) {
+  struct Water {
+    double Q, slope;  // what comes into the cell, and what that changes with its head
+  };
+  struct Case {
+    const char* what;
+    double depth, well, drain;  // the drain lies at the bottom and has this conductance
+    double part;                // of what they take
+  };
+  for (const Case& c : std::initializer_list<Case>{{"deep enough", 0.011, -2, 0, 1},
+                                                   {"a well", 0.004, -2, 0, 0.4},
+                                                   {"a drain", 0.004, 0, 300, 0.4},
+                                                   {"both", 0.001, -2, 300, 0.1},
+                                                   {"more comes in", 0.004, 2, 300, 1}})
+    for (const int layer : {1, 2}) {
+      const auto waterAt = [&](double depth, bool isEased) {
+        SandOnLoam a;
+        const int n = a.cell(3, 1, layer);
+        const double BOT = a.grid.bottomOf(n);
+        for (int m = 0; m < 16; ++m) a.flow.HNEW[m] = m < 8 ? 15 : 5;
+        a.flow.HNEW[n] = BOT + depth;
+        a.formulate(2);
+        addInflow({.rate = c.well, .slope = c.drain, .level = BOT}, n, a.flow);
+        if (isEased) easeEquation(*a.lpf, a.time, a.flow);
+        return Water{a.flow.HCOEF[n] * a.flow.HNEW[n] - a.flow.RIGHTSIDE[n], a.flow.HCOEF[n]};
+      };
+      const Water whole = waterAt(c.depth, false), eased = waterAt(c.depth, true);
+      const double taken = c.well - c.drain * c.depth;
+      EXPECT_NEAR(whole.Q - eased.Q, (1 - c.part) * taken, 1e-6) << c.what << ", layer " << layer;
+      const auto less = [&](double depth) { return waterAt(depth, true).Q - waterAt(depth, false).Q; };
+      EXPECT_NEAR(eased.slope - whole.slope, (less(c.depth + 1e-6) - less(c.depth - 1e-6)) / 2e-6, 1e-3) << c.what << ", layer " << layer;
+    }
 }

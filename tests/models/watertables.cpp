@@ -236,9 +236,9 @@ TEST(WaterTables, ThickLayersOnASteepSlope) {
   }
 }
 
-// Water stands in clay, and deep down in sand. As long as the sand is one layer, 0.001·2·100² a day seep from each of 10 cells.
-// The upper one of two layers drains, and a dry cell lets nothing through.
-TEST(WaterTables, DryCellsCutOffTheWaterAboveThem) {
+// Water stands in clay, and deep down in sand. 0.001·2·100² a day seep from each of 10 cells. Where the sand is two layers, the upper one
+// drains and lets it pass all the same.
+TEST(WaterTables, WaterSeepsThroughDrainedSand) {
   for (const bool two : {false, true}) {
     Model m("clay-on-sand");
     const std::string layers = two ? "3" : "2", more = two ? " 1" : "", zero = two ? " 0" : "";
@@ -258,9 +258,8 @@ TEST(WaterTables, DryCellsCutOffTheWaterAboveThem) {
         .package("PCG", "100 50 1\n1e-5 1e-3 1 0 0 1 1\n")
         .saveAll();
     ASSERT_EQ(m.run(), 0) << m.screen;
-    EXPECT_NEAR(m.total("DRAINS"), two ? -250 : -50, 1e-2);
-    EXPECT_EQ(m.lists("DRY CELLS THAT CUT OFF THE WATER ABOVE THEM FROM THAT BELOW:      10. THE FIRST IS IN LAYER   2, ROW     1, "
-                      "COLUMN     1\n ONE LAYER IN PLACE OF TWO LETS IT PASS"), two) << m.listing();
+    EXPECT_NEAR(m.total("DRAINS"), -50, 1e-2);
+    EXPECT_LT(m.worstBalance(), 1e-2);
   }
 }
 

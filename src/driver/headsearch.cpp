@@ -1,0 +1,337 @@
+#include "driver/headsearch.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <new>
+#include <utility>
+
+#include "flow/easing.h"
+#include "flow/wetting.h"
+#include "stress/hfb.h"
+
+HeadSearch::HeadSearch(Run& r)
+    : r(r), p(*r.pass), grid(r.grid), solver(*r.solvers.front()), steady(p.time.steady()), HCLOSE(r.solvers.back()->HCLOSE),
+      next(solver.solvesEachTime() ? 15 : 60) {
+  constexpr long MOST_WORK = 1'200'000'000;  // cells in steps that solve equations: a minute
+  p.flow.easing = nullptr, p.easing.reset();
+  if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
+  left = std::min(20'000L, MOST_WORK / grid.nodes());
+  IBOUND = p.flow.IBOUND;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = IBOUND[n] == 0 ? 1 : IBOUND[n];
+    else if (!steady && IBOUND[n] > 0 && p.flow.HOLD[n] <= grid.bottomOf(n) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) IBOUND[n] = 0;
+  }
+}
+
+// ---- When it is needed ----
+
+// Who seems to close soon gets the iterations for it, and so does a solver that approaches the heads step by step.
+bool HeadSearch::isDue() {
+  const int KOUTER = p.flow.KOUTER;
+  if (KOUTER == 1) imbalanceAtStart = steady || !canHelp() ? 0 : imbalance();
+  const double change = std::abs(solver.lastChange().value), before = std::exchange(changes[KOUTER % WINDOW], change);
+  if (KOUTER < next || !canHelp()) return false;
+  const double windows = solver.solvesEachTime() ? 3 : std::max(3., double(solver.MXITER - KOUTER) / WINDOW);
+  if (change * std::pow(change / before, windows) <= solver.HCLOSE) return false;
+  next = 2 * KOUTER;
+  return true;
+}
+
+bool HeadSearch::isDryColumn(int n) const {
+  if (n + grid.plane() < grid.nodes()) return false;
+  for (; n >= 0; n -= grid.plane())
+    if (p.flow.IBOUND[n] != 0) return false;
+  return true;
+}
+
+// What a cell had when it fell dry sinks no faster than through a film, however thin: where more falls, water stands in the cell.
+bool HeadSearch::sinksTooFast(int n) const {
+  const Flow& flow = p.flow;
+  if (flow.falling.empty()) return false;
+  const auto K = p.flowPackage->verticalConductivity(n);
+  return K && flow.falling[n] - flow.falling[n - grid.plane()] > 2 * *K * grid.areaOf(n);
+}
+
+// The first iteration ties a layer to all water below it, even where that sinks far away then: what perches on a bed is lost.
+bool HeadSearch::isAllDry(int k) const {
+  bool wasWet = false;
+  for (int n = grid.cell(1, 1, k), end = n + grid.plane(); n < end; ++n) {
+    if (p.flow.IBOUND[n] != 0 || p.flowPackage->canBecomeWet(n)) return false;
+    wasWet |= IBOUND[n] > 0;
+  }
+  return wasWet;
+}
+
+bool HeadSearch::isWrong() const {
+  if (found || !canHelp()) return false;
+  if (p.flow.stranded.cells > 0) return true;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0) continue;
+    if (p.flowPackage->canBecomeWet(n)) continue;  // it has found out by itself
+    if ((steady && isDryColumn(n)) || waterEnters(n, grid, p.flow) || sinksTooFast(n)) return true;
+  }
+  for (int k = 1; k < grid.NLAY && steady; ++k)
+    if (isAllDry(k)) return true;
+  return false;
+}
+
+// ---- Newton steps ----
+
+// A transient step begins with the water that it has, or `fromHere`, as a steady one does: where the iterations are. All cells get water.
+void HeadSearch::start(bool fromHere) {
+  Flow& flow = p.flow;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (IBOUND[n] <= 0) continue;
+    const double BOT = grid.bottomOf(n), height = grid.topOf(n) - BOT;
+    double h = !fromHere || flow.IBOUND[n] == 0 ? flow.HOLD[n] : flow.HNEW[n];
+    if (steady) h = flow.IBOUND[n] == 0 ? BOT + 0.1 * height : std::clamp<double>(flow.HNEW[n], BOT, grid.topOf(n % grid.plane()));
+    if (p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) h = std::max(h, BOT + 1e-6 * height);
+    flow.putBack(n, h);
+  }
+}
+
+// What comes into cells and doesn't leave them, or the other way round.
+double HeadSearch::imbalance() const {
+  double sum = 0;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (p.flow.IBOUND[n] > 0 && !isEmpty(n)) sum += std::abs(alone(n).inflow);
+  return sum;
+}
+
+HeadSearch::Alone HeadSearch::alone(int n) const {
+  const Flow& flow = p.flow;
+  const int row = grid.NCOL, layer = grid.plane();
+  const double h = flow.HNEW[n];
+  Alone a{flow.HCOEF[n] * h - flow.RIGHTSIDE[n], -flow.HCOEF[n]};
+  const auto from = [&](int m, double C) {
+    if (C != 0) a.own += C, a.inflow += C * (flow.HNEW[m] - h);
+  };
+  from(n - 1, flow.CONDROW[n - 1]), from(n + 1, flow.CONDROW[n]);
+  from(n - row, flow.CONDCOL[n - row]), from(n + row, flow.CONDCOL[n]);
+  from(n - layer, flow.CONDVERT[n - layer]), from(n + layer, flow.CONDVERT[n]);
+  return a;
+}
+
+bool HeadSearch::isEmpty(int n) const {
+  const double BOT = grid.bottomOf(n);
+  return p.flow.HNEW[n] - BOT < 10 * THINNEST_EASED * (grid.topOf(n) - BOT) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)) &&
+         alone(n).inflow < -10. * std::numeric_limits<Real>::epsilon() * alone(n).own * std::abs(p.flow.HNEW[n]);
+}
+
+// Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther.
+double HeadSearch::farthestAlone() const {
+  double farthest = 0;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (p.flow.IBOUND[n] <= 0 || isEmpty(n)) continue;
+    const auto [inflow, own] = alone(n);
+    if (own > 0) farthest = std::max(farthest, std::abs(inflow) / own);
+  }
+  return farthest;
+}
+
+// Takes so many steps at the most, and a few more when it is close. On the way to another equation less will do.
+bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
+  Flow& flow = p.flow;
+  const bool isOnItsWay = flow.easing->delay > 0;
+  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max(0.03 * HCLOSE, least);
+  Newton newton(grid, left, !steady);
+  ConductanceChanges changes(grid);
+  bool isBalanced = false;
+  double change = INFINITY;
+  makeEquations();
+  for (int n = 1; (n <= most || (n <= 40 && change < near)) && !isBalanced && !newton.isTired(); ++n) {
+    takeOutLoneCells(grid, flow, nullptr);
+    changes.byHead.clear(), changes.byOtherHead.clear();
+    p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
+    easeChanges(*p.flowPackage, flow, changes);
+    if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
+    change = newton.step(*p.flowPackage, changes, flow);
+    makeEquations();
+    if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
+    isBalanced = change <= (isOnItsWay ? near : enough) && !newton.isHeldBack() && (isOnItsWay || farthestAlone() <= std::max(0.5 * HCLOSE, least));
+  }
+  left = newton.left();
+  return isBalanced;
+}
+
+// What is at rest is what a long time leads to: cells get storage, and steps through time get longer.
+bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
+  constexpr int MOST = 30, MOST_IN_VAIN = 5;
+  Flow& flow = p.flow;
+  Easing& easing = *flow.easing;
+  makeEquations();
+  double largest = 0;  // storage that keeps every head from changing by more than its cell's height
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0)
+      largest = std::max(largest, std::abs(flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n]) / grid.areaOf(n) /
+                                      std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3));
+  const double least = 1e-7 * largest;
+  double part = 0.1;
+  easing.delay = largest;
+  easing.before = flow.HNEW;
+  Cells<int> wasActive = flow.IBOUND;
+  for (int n = 0, inVain = 0; n < MOST && inVain < MOST_IN_VAIN && left > 0; ++n) {
+    if (balance(makeEquations, 25)) {
+      if (easing.delay == 0) return true;
+      easing.before = flow.HNEW, wasActive = flow.IBOUND;
+      easing.delay = easing.delay < least ? 0 : easing.delay * part;
+      part = std::max(0.03, part * part);
+    } else {
+      ++inVain;
+      easing.delay = std::max(easing.delay / part, least);
+      part = std::sqrt(part);
+      easing.delay *= part;
+      flow.HNEW = easing.before, flow.IBOUND = wasActive;
+    }
+  }
+  easing.delay = 0;
+  return false;
+}
+
+// All cells are full at first, to see what they conduct then, and whether all have an outlet in steady state: those without it are taken out.
+bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
+  Easing& easing = *p.easing;
+  start();
+  const Cells<double> HNEW = p.flow.HNEW;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (p.flow.IBOUND[n] > 0) p.flow.HNEW[n] = grid.topOf(n % grid.plane());
+  p.flow.easing = nullptr;
+  holdRegions();
+  p.flow.easing = &easing;
+  easing.fullRow = p.flow.CONDROW, easing.fullColumn = p.flow.CONDCOL;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
+  easing.upstream = 1;
+  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
+
+  constexpr double LAST = 1e-4, LONGEST = 0.1, SHORTEST = 0.9;  // the last part, and what a step leaves of it
+  for (double part = LONGEST; easing.upstream > 0 && left > 0;) {
+    const double before = easing.upstream;
+    const Cells<int> wasActive = p.flow.IBOUND;
+    const Cells<double> heads = p.flow.HNEW;
+    easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
+    if (balance(makeEquations, 40)) {
+      part = std::max(part * part, LONGEST);
+      continue;
+    }
+    p.flow.IBOUND = wasActive, p.flow.HNEW = heads;
+    if (easing.upstream == 0 || part > SHORTEST) {
+      if (!waitLong(makeEquations)) return false;
+      part = LONGEST;
+    } else {
+      easing.upstream = before, part = std::sqrt(part);
+    }
+  }
+  return left > 0;
+}
+
+// ---- Dry cells ----
+
+// Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for,
+// unless they pass on water from above.
+bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
+  Flow& flow = p.flow;
+  std::vector<int> cells;
+  if (!onlyTheEmpty) cells = findOverdrawn(*p.flowPackage, p.time, flow);
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0 && isEmpty(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
+  for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
+  return !cells.empty();
+}
+
+// Nothing below it takes its water.
+bool HeadSearch::isDryBelow(int n) const {
+  while (n < grid.nodes() && p.flow.IBOUND[n] == 0) n += grid.plane();
+  return n >= grid.nodes();
+}
+
+// Where water would come back into a film that fell dry, or nothing is balanced without it, it stays.
+void HeadSearch::drain(const MakeEquations& makeEquations) {
+  constexpr int MOST = 20;
+  Flow& flow = p.flow;
+  for (int i = 0; i < MOST && left > 0; ++i) {
+    const Cells<int> wasActive = flow.IBOUND;
+    const Cells<double> HNEW = flow.HNEW;
+    const bool any = dryOverdrawn(false);
+    if (!(dryFilms(*p.flowPackage, stays, flow) | any)) return;
+    const bool isBalanced = balance(makeEquations, 40);
+    bool anyStays = false;
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0 && wasActive[n] > 0 && !overdrawn[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
+        stays[n] = anyStays = true;
+    if (anyStays) flow.IBOUND = wasActive, flow.HNEW = HNEW, makeEquations();
+  }
+}
+
+// ---- All of it ----
+
+void HeadSearch::giveUp() {
+  found = false, wasInVain = true;
+  p.flow.easing = nullptr, p.easing.reset();
+}
+
+void HeadSearch::find(const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
+  Flow& flow = p.flow;
+  const Cells<int> before = flow.IBOUND;
+  const Cells<double> HNEW = flow.HNEW;
+  const bool isNear = imbalance() < 0.01 * imbalanceAtStart;  // large models mostly are by then; others may swing far away
+  try {
+    p.easing = std::make_unique<Easing>();
+    flow.easing = p.easing.get();
+    overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false);
+    stays = overdrawn;
+    if (!steady) start(isNear), found = balance(makeEquations, 25);
+    found = found || findFromAnywhere(makeEquations, holdRegions);
+    if (found) drain(makeEquations);
+  } catch (const std::bad_alloc&) {  // the run can do without
+    found = false, left = 0;
+  }
+  if (found) {
+    tellConversions(before);
+  } else {
+    giveUp();
+    flow.IBOUND = before, flow.HNEW = HNEW;
+  }
+  makeEquations();
+}
+
+void HeadSearch::follow(const MakeEquations& makeEquations) {
+  if (!canHelp()) return;
+  if (balance(makeEquations, 10)) return drain(makeEquations);
+  if (p.flow.KOUTER < next) return;
+  giveUp();  // it was no state to stay in: on with the iterations
+  makeEquations();
+}
+
+void HeadSearch::calm(const Cells<double>& before) {
+  Flow& flow = p.flow;
+  for (int n = 0; found && n < grid.nodes(); ++n) {
+    const double BOT = grid.bottomOf(n);
+    if (flow.IBOUND[n] > 0 && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)))
+      flow.HNEW[n] = std::max(flow.HNEW[n], BOT + THINNEST_EASED * (grid.topOf(n) - BOT));
+  }
+  if (found || !wasInVain) return;
+  way.resize(static_cast<std::size_t>(grid.nodes())), part.resize(way.size(), 1);
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const double wanted = flow.IBOUND[n] > 0 ? flow.HNEW[n] - before[n] : 0;
+    const bool turnsBack = wanted * way[n] < -0.5 * way[n] * way[n];
+    part[n] = turnsBack ? std::max(part[n] / 2, 0.03F) : std::min(part[n] * 1.2F, 1.F);
+    way[n] = static_cast<float>(wanted);
+    if (flow.IBOUND[n] > 0) flow.HNEW[n] = before[n] + part[n] * wanted;
+  }
+}
+
+void HeadSearch::tellConversions(const Cells<int>& before) {
+  for (int k = 1; k <= grid.NLAY; ++k) {
+    Conversions conversions(*p.flowPackage, k, p.time, p.flow, r.units);
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)
+      if ((before[n] == 0) != (p.flow.IBOUND[n] == 0)) conversions.add(before[n] == 0 ? "WET" : "DRY", n);
+    conversions.print();
+  }
+  const auto cells = std::ranges::count(overdrawn, true);
+  if (cells == 0) return;
+  const Place at = grid.place(static_cast<int>(std::ranges::find(overdrawn, true) - overdrawn.begin()));
+  r.units.warn(r.units.LIST, "(I8,' CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN',/,"
+                             "' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f, cells, at.layer, at.row, at.column);
+}

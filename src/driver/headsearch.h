@@ -1,0 +1,85 @@
+#pragma once
+#include <array>
+#include <functional>
+#include <vector>
+
+#include "driver/run.h"
+#include "solvers/newton.h"
+
+// Finds the heads of a time step when the user's solver doesn't get there, or comes to rest where they can't be: beside a dry cell that the
+// water around it would fill, or with water lost that stood in the cells when the step began.
+//
+// An outer iteration solves its equations with the conductances that the heads before have left, and a cell that is dry in one of them
+// stays so. Here all cells keep their water, if only a film, and Newton steps know what changes with the heads. The equation is that of the
+// packages, made continuous (see easing.h). A transient step begins with the heads before it, and is found so in a few steps.
+//
+// On slopes the thinner of two cells tells what flows between them, and that can have several answers: a cell that nothing flows into
+// as long as it is dry. So where Newton steps don't get there, and in steady state, the higher cell alone tells first. Heads are found from
+// anywhere then, and always the same. From there they are followed while the means of the packages come back.
+//
+// At last, films that only pass their water on fall dry, and so do cells from which more is taken than comes in. The equation stays continuous
+// until the time step ends: so the user's solver finds the same heads, and confirms them.
+class HeadSearch {
+ public:
+  using MakeEquations = std::function<void()>;  // for the heads as they are
+
+  explicit HeadSearch(Run& r);  // as the time step begins
+
+  // Before an iteration: whether it is time for a search, since the iterations haven't closed and won't do so soon.
+  bool isDue();
+  // Once they have closed: whether that can't be the answer.
+  bool isWrong() const;
+  // `makeEquations` lets streams, lakes and wells follow the heads, `holdRegions` does not.
+  void find(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
+
+  // What it has found holds until the step ends. Streams, lakes and wells may still answer to it: then heads follow them.
+  bool hasFound() const { return found; }
+  void follow(const MakeEquations& makeEquations);
+
+  // Once the solver has moved the heads: films stay in what was found. Where a search was in vain, the iterations go on, but calmly: a cell whose
+  // head turns back goes half as far each time, and a little farther when it goes on.
+  void calm(const Cells<double>& before);
+
+ private:
+  bool canHelp() const { return left > 0; }
+  bool isDryColumn(int lowestCell) const;
+  bool isDryBelow(int cell) const;
+  bool sinksTooFast(int cell) const;
+  bool isAllDry(int layer) const;
+
+  void start(bool fromHere = false);
+  double imbalance() const;
+  bool balance(const MakeEquations& makeEquations, int most);
+  bool waitLong(const MakeEquations& makeEquations);
+  bool findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
+  void drain(const MakeEquations& makeEquations);
+  void giveUp();
+
+  struct Alone {
+    double inflow, own;  // what comes into a cell beyond what leaves it, and by how much that falls as its head rises by 1
+  };
+  Alone alone(int cell) const;  // while all others stay
+  bool isEmpty(int cell) const;  // and more would leave it than comes in
+  double farthestAlone() const;
+  bool dryOverdrawn(bool onlyTheEmpty);
+  void tellConversions(const Cells<int>& before);
+
+  Run& r;
+  Pass& p;
+  const Grid& grid;
+  const Solver& solver;
+  const bool steady;
+  const double HCLOSE;
+
+  static constexpr int WINDOW = 5;
+  std::array<double, WINDOW> changes{};  // of the last iterations
+  int next;                              // iteration that the next search waits for
+
+  long left = 0;              // steps that may still be taken to solve equations
+  double imbalanceAtStart = 0;  // of a transient step
+  Cells<int> IBOUND;          // as the step began, with the dry cells that can become wet
+  std::vector<char> overdrawn;  // cells that fell dry since more was taken from them than came in
+  std::vector<char> stays;      // films that don't fall dry
+  bool found = false, wasInVain = false;
+  std::vector<float> way, part;  // by cell: the last one that the solver wanted, and the part of it that was gone
+};
