@@ -270,6 +270,7 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
 
 void HeadSearch::giveUp() {
   found = false, wasInVain = true;
+  next = 4 * p.flow.KOUTER;  // calm iterations take a while
   p.flow.easing = nullptr, p.easing.reset();
 }
 
