@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "driver/headsearch.h"
 #include "driver/phases.h"
