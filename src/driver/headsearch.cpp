@@ -69,8 +69,10 @@ bool HeadSearch::isWrong() const {
   if (p.flow.stranded.cells > 0) return true;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0) continue;
+    const bool hasNoOutlet = p.flow.HNEW[n] == p.flow.HNOFLO && p.flow.HNOFLO != p.flowPackage->HDRY;
+    if (steady && isDryColumn(n) && !hasNoOutlet) return true;
     if (p.flowPackage->canBecomeWet(n)) continue;  // it has found out by itself
-    if ((steady && isDryColumn(n)) || waterEnters(n, grid, p.flow) || sinksTooFast(n)) return true;
+    if (waterEnters(n, grid, p.flow) || sinksTooFast(n)) return true;
   }
   for (int k = 1; k < grid.NLAY && steady; ++k)
     if (isAllDry(k)) return true;
@@ -332,9 +334,11 @@ void HeadSearch::tellConversions(const Cells<int>& before) {
       if ((before[n] == 0) != (p.flow.IBOUND[n] == 0)) conversions.add(before[n] == 0 ? "WET" : "DRY", n);
     conversions.print();
   }
-  const auto cells = std::ranges::count(overdrawn, true);
-  if (cells == 0) return;
-  const Place at = grid.place(static_cast<int>(std::ranges::find(overdrawn, true) - overdrawn.begin()));
+  std::vector<int> cells;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (overdrawn[n] && p.flowPackage->canBecomeWet(n)) cells.push_back(n);
+  if (cells.empty()) return;
+  const Place at = grid.place(cells.front());
   r.units.warn(r.units.LIST, "(I8,' CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN',/,"
-                             "' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f, cells, at.layer, at.row, at.column);
+                             "' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f, cells.size(), at.layer, at.row, at.column);
 }
