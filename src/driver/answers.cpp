@@ -25,7 +25,7 @@ void preparePasts(Answers& a, const Run& r) {
   a.pasts.assign(r.sen->NPE(), past);
 }
 
-// A held head is held by a spring, so many times stiffer than all that the cell exchanges with others.
+// A head that stays at the top of its cell is tied to that level, so many times as firmly as to all others.
 constexpr double STIFF = 1e4;
 
 std::vector<Answers::Held> holdHeads(const FlowPackage& package, Flow& flow) {

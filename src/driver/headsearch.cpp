@@ -26,11 +26,12 @@ HeadSearch::HeadSearch(Run& r)
 
 // ---- When it is needed ----
 
-// Who seems to close soon gets the iterations for it, and so does a solver that approaches the heads step by step.
+// How much smaller the changes have become in the last few iterations tells how small they will be after three times as many, or at the end
+// of the step with a solver that goes to the heads step by step. Who closes by then needs no search.
 bool HeadSearch::isDue() {
   const int KOUTER = p.flow.KOUTER;
   if (KOUTER == 1) imbalanceAtStart = steady || !canHelp() ? 0 : imbalance();
-  const double change = std::abs(solver.lastChange().value), before = std::exchange(changes[KOUTER % WINDOW], change);
+  const double change = std::abs(solver.lastChange().value), before = std::exchange(lastChanges[KOUTER % WINDOW], change);
   if (KOUTER < next || !canHelp()) return false;
   const double windows = solver.solvesEachTime() ? 3 : std::max(3., double(solver.MXITER - KOUTER) / WINDOW);
   if (change * std::pow(change / before, windows) <= solver.HCLOSE) return false;
@@ -157,7 +158,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   return isBalanced;
 }
 
-// What is at rest is what a long time leads to: cells get storage, and steps through time get longer.
+// What is at rest is what a long time leads to: cells get storage, and steps through time get longer, that is `delay` gets smaller. Each leaves
+// `part` of it. That gets smaller, too, as long as heads can be followed; where they can't, they go back, and the next step is shorter.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 30, MOST_IN_VAIN = 5;
   Flow& flow = p.flow;
@@ -207,7 +209,8 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
 
-  constexpr double LAST = 1e-4, LONGEST = 0.1, SHORTEST = 0.9;  // the last part, and what a step leaves of it
+  // The means of the packages come back, as fast as the heads can be followed.
+  constexpr double LAST = 1e-4, LONGEST = 0.1, SHORTEST = 0.9;  // the last part of `upstream`, and what a step leaves of it
   for (double part = LONGEST; easing.upstream > 0 && left > 0;) {
     const double before = easing.upstream;
     const Cells<int> wasActive = p.flow.IBOUND;

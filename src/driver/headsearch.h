@@ -10,15 +10,17 @@
 // water around it would fill, or with water lost that stood in the cells when the step began.
 //
 // An outer iteration solves its equations with the conductances that the heads before have left, and a cell that is dry in one of them
-// stays so. Here all cells keep their water, if only a film, and Newton steps know what changes with the heads. The equation is that of the
-// packages, made continuous (see easing.h). A transient step begins with the heads before it, and is found so in a few steps.
+// stays so. Here all cells keep their water, if only a film, and Newton steps know what conductances change with the heads. The equation is
+// that of the packages, made continuous (see easing.h). `find` goes this way:
 //
-// On slopes the thinner of two cells tells what flows between them, and that can have several answers: a cell that nothing flows into
-// as long as it is dry. So where Newton steps don't get there, and in steady state, the higher cell alone tells first. Heads are found from
-// anywhere then, and always the same. From there they are followed while the means of the packages come back.
+// 1. A transient step begins with the heads before it. They are near, and mostly a few Newton steps lead from there to the answer (`balance`).
+// 2. Where they don't, and in steady state, heads are found from anywhere. On slopes the thinner of two cells limits what flows between them,
+//    and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell alone
+//    counts first. Then there is one answer. From there the heads are followed while the means of the packages come back bit by bit
+//    (`findFromAnywhere`). Where Newton steps fail on the way, the model gets storage, and time to come to rest (`waitLong`).
+// 3. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`).
 //
-// At last, films that only pass their water on fall dry, and so do cells from which more is taken than comes in. The equation stays continuous
-// until the time step ends: so the user's solver finds the same heads, and confirms them.
+// The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them.
 class HeadSearch {
  public:
   using MakeEquations = std::function<void()>;  // for the heads as they are
@@ -29,7 +31,8 @@ class HeadSearch {
   bool isDue();
   // Once they have closed: whether that can't be the answer.
   bool isWrong() const;
-  // `makeEquations` lets streams, lakes and wells follow the heads, `holdRegions` does not.
+  // `makeEquations` lets streams, lakes and wells follow the heads first. `holdRegions` doesn't, but in steady state it takes out what has
+  // no outlet (see regions.h).
   void find(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
 
   // What it has found holds until the step ends. Streams, lakes and wells may still answer to it: then heads follow them.
@@ -72,14 +75,14 @@ class HeadSearch {
   const double HCLOSE;
 
   static constexpr int WINDOW = 5;
-  std::array<double, WINDOW> changes{};  // of the last iterations
-  int next;                              // iteration that the next search waits for
+  std::array<double, WINDOW> lastChanges{};  // of the heads, by iteration
+  int next;                                  // iteration that the next search waits for
 
-  long left = 0;              // steps that may still be taken to solve equations
+  long left = 0;                // steps that may still be taken to solve equations: with none there is no search
   double imbalanceAtStart = 0;  // of a transient step
-  Cells<int> IBOUND;          // as the step began, with the dry cells that can become wet
+  Cells<int> IBOUND;            // as the step began, with the dry cells that can become wet
   std::vector<char> overdrawn;  // cells that fell dry since more was taken from them than came in
-  std::vector<char> stays;      // films that don't fall dry
+  std::vector<char> stays;      // films that don't fall dry: something needs them
   bool found = false, wasInVain = false;
   std::vector<float> way, part;  // by cell: the last one that the solver wanted, and the part of it that was gone
 };

@@ -77,7 +77,6 @@ struct Pass {
   bool hasVariableHeads = false;  // the model does, as far as its user knows
   std::vector<bool> noFlow;       // by cell: it is a no-flow cell from the start, and no dry one
 
-  bool hadToSearch = false;  // for the heads of the last time step
   std::unique_ptr<Easing> easing;  // of this time step's equation, once heads had to be searched for
   std::unique_ptr<FlowPackage> flowPackage;  // the layer flow package, of which there is always one
 

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "driver/headsearch.h"
 #include "driver/phases.h"
@@ -162,8 +161,9 @@ void tellWhatIsOpen(const Pass& p, double HCLOSE, Units& units) {
 
 }  // namespace
 
-// The user's solver looks for the heads first, and alone. Where it doesn't get there, or comes to rest where they can't be, they are searched
-// for, and it confirms what was found.
+// The user's solver looks for the heads first, and alone: each iteration makes the equations for the heads of the last one, and solves them.
+// Where it doesn't get there, or comes to rest where heads can't be, they are searched for (see headsearch.h). From then on they only follow
+// streams, lakes and wells, and the solver confirms what was found.
 StepResult solveHeads(Run& r) {
   Pass& p = *r.pass;
   const int MXITER = r.solvers.front()->MXITER;
@@ -175,7 +175,7 @@ StepResult solveHeads(Run& r) {
   HeadSearch search(r);
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
   const auto make = [&] { makeEquations(r, p, regions); };
-  const auto remake = [&] { learnLevels(r, p), make(); };
+  const auto remake = [&] { learnLevels(r, p), make(); };  // in the same iteration, once a search has moved the heads
   bool closed = false, isWrong = false;
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     make();

@@ -1,7 +1,6 @@
 #pragma once
 #include <array>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "records/units.h"
@@ -92,7 +91,6 @@ class FlowPackage {
   // Why the run can't go on, in the package's own words. One that needs no bottom below the top returns from the first.
   virtual void refuseThickness(int /*cell*/, Units&) const {}
   [[noreturn]] virtual void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const = 0;
-
 
   // ---- Cells ----
   // What the cell gives from storage in a time step of a transient period.

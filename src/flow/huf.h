@@ -99,7 +99,9 @@ struct Huf final : FlowPackage {
   void formulate(const Time& time, Flow& flow, Units& units) override;
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
-  bool atRest(const Flow& flow) const override { return flow.easing || (wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow)); }
+  bool atRest(const Flow& flow) const override {
+    return flow.easing || (wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow));
+  }
   bool headLimitedByTop(int layer) const override { return LTHUF[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   double flowThrough(Face face, int cell, const Flow& flow) const override;

@@ -50,7 +50,9 @@ struct Lpf final : FlowPackage {
   Mean meanOf(int layer) const override {
     return LAYAVG[layer] == 0 ? Mean::Harmonic : LAYAVG[layer] == 1 ? Mean::Logarithmic : Mean::Arithmetic;
   }
-  bool atRest(const Flow& flow) const override { return flow.easing || (wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow)); }
+  bool atRest(const Flow& flow) const override {
+    return flow.easing || (wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow));
+  }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;

@@ -30,7 +30,7 @@ void UpperHalves::classify(const FlowPackage& package, const Flow& flow) {
 }
 
 bool UpperHalves::atRest(const FlowPackage& package, const Flow& flow) const {
-  if (flow.easing || flow.KOUTER == flow.MXITER) return true;
+  if (flow.KOUTER == flow.MXITER) return true;
   const Grid& grid = package.grid;
   double largest = 0, worst = 0;
   forCells(package, [&](int n, int upper, double TOP) {

@@ -1,7 +1,6 @@
 #include "flow/wetting.h"
 
 #include <cmath>
-#include <utility>
 
 #include "flow/saturatedlayer.h"
 

@@ -61,11 +61,7 @@ inline bool isWettable(const Planes& WETDRY, int cell, const Grid& grid) {
 // A cell is dry when its water, b high, is a negligible part of the cell's height. If it had to be none at all, a cell that
 // drains would go on to conduct downwards better and better, until rounding swallows what flows. Where no cell lies below that
 // takes it, water runs down the slope in a film, which may be thinner.
-constexpr double THINNEST_FILM = 1e-7;
-inline double thinnestWater(double height, int IBOUNDbelow) {
-  return (IBOUNDbelow != 0 ? 1e-5 : THINNEST_FILM) * std::max(height, 0.0);
-}
-inline bool isDry(double b, double height, int IBOUNDbelow) { return b <= thinnestWater(height, IBOUNDbelow); }
+inline bool isDry(double b, double height, int IBOUNDbelow) { return b <= (IBOUNDbelow != 0 ? 1e-5 : 1e-7) * std::max(height, 0.0); }
 
 // Whether the water around a dry cell would flow into it, were it not dry. That below it rises into it. Beside it water can stand higher,
 // since it passes by on a slope or sinks towards a well: it would come only where it is so high that it has no other way.

@@ -1,10 +1,9 @@
 #include "sen/equation.h"
 
-#include "flow/easing.h"
-
 #include <algorithm>
 #include <cmath>
 
+#include "flow/easing.h"
 #include "flow/flowterms.h"
 
 void differentiateByHeads(const FlowPackage& flowPackage, const Time& time, const Flow& flow, HeadSensitivities& s) {

@@ -38,7 +38,7 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
   equations.clear();
   Cells<double>&own = equations.own, &inflow = equations.rightSide;
   const auto isVariable = [&](int n) { return flow.IBOUND[n] > 0; };
-  const bool oneWay = &balanced == &flow.HNEW && steps / 6 % 2 == 1;  // more water never lets more in
+  const bool oneWay = &balanced == &flow.HNEW && steps / 6 % 2 == 1;  // in these steps more water never lets more in: see newton.h
   for (int n = 0; n < grid.nodes(); ++n)
     if (isVariable(n)) own[n] = -flow.HCOEF[n], inflow[n] = flow.HCOEF[n] * balanced[n] - flow.RIGHTSIDE[n];
   for (const Face face : FACES) {
@@ -72,7 +72,7 @@ void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
     double& own = equations.own[n];
     if (b < THIN * height) own = std::abs(own);  // a film that gets water rises, though more comes in then
     if (b > 2 * THINNEST_EASED * height || equations.rightSide[n] >= 0) continue;
-    double others = own;
+    double others = own;  // more is taken from an empty cell than comes in: its head stays
     for (const Face face : FACES) {
       const auto f = static_cast<std::size_t>(face);
       others += std::abs(equations.ofOther[f][n]) + std::abs(equations.ofFirst[f][n - stepTo(face, grid)]);
@@ -82,7 +82,7 @@ void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
   enough = 0;
   for (int n = 0; n < grid.nodes(); ++n)
     enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
-  double has = 0;
+  double has = 0;  // storage, in the equations
   storage = storage < 1e-6 * enough ? 0 : std::min(storage, enough) / 10;
   for (;;) {
     for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);

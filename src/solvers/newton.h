@@ -16,8 +16,8 @@
 // of them others leave it out. And what is empty stays so as long as more is taken from it than comes in.
 class Newton {
  public:
-  // Who has solved equations in `effort` steps altogether is tired. Each reads the grid about four times. What was begun is
-  // finished, with as many again at the most.
+  // `effort` is the number of steps that may be taken to solve equations, in all Newton steps together. Each reads the grid about four times.
+  // What was begun is finished, with as many again at the most. With storage in the equation itself no other is needed.
   Newton(const Grid& grid, long effort, bool hasStorage = false)
       : grid(grid), equations(grid), effort(effort), reserve(effort), hasStorage(hasStorage) {}
 
@@ -27,7 +27,7 @@ class Newton {
   double step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW);
   bool isHeldBack() const { return storage > enough; }  // by storage, in the last step: small changes mean nothing then
   long left() const { return effort; }
-  bool isTired() const { return effort <= 0; }  // it has cost so much that it won't lead there
+  bool isTired() const { return effort <= 0; }  // it has cost so much that it won't get there
 
  private:
   void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
@@ -42,7 +42,7 @@ class Newton {
   long effort;                     // steps that may still be taken to solve them
   const long reserve;              // and those to finish what was begun
   const bool hasStorage;
-  double enough = 0;               // storage that alone would keep the heads
+  double enough = 0;               // storage with which no head would go farther than its cell is high
   double storage = 0;              // of the last step, per unit of area and time
   int steps = 0;
   std::vector<float> last;         // change of each head

@@ -57,7 +57,7 @@ struct Solver {
   // itself when the unknown has closed; who may need more iterations all the same asks it for nothing, and reports at the end.
   virtual void report(int KOUTER, int IQUIET, bool closed, const Grid& grid, const Time& time, Units& units) const = 0;
 
-  // Whether an outer iteration solves its equations, or is but a step on the way there.
+  // Whether an outer iteration solves its equations, if only roughly, or is but a step on the way there.
   virtual bool solvesEachTime() const { return true; }
 
   // Whether the levels that cells share follow their heads while the equations are solved.

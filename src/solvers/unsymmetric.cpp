@@ -1,6 +1,5 @@
 #include "solvers/unsymmetric.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 #include <vector>

@@ -164,7 +164,7 @@ void formulateUptake(Package& package, const Grid& grid, Flow& flow) {
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
     const double h = flow.HNEW[cell];
     auto& course = package.courses[spot];
-    const bool itself = flow.MXITER == 1 || flow.easing || (flow.KOUTER > 1 && course.settled);
+    const bool itself = flow.MXITER == 1 || flow.easing || course.settled;
     const Inflow Q = itself ? inflow(package, spot, h) : lineDown(package, spot, h);
     course.slope = Q.slope;
     addInflow(Q, cell, flow);
@@ -179,11 +179,10 @@ void learnUptake(Package& package, const Cells<double>& before, const Grid& grid
     const double h = flow.HNEW[cell], way = h - before[cell], lastWay = std::exchange(course.way, way);
     const int piece = pieceOf(package, spot, h);
     const auto isThere = [&](double head) { return pieceOf(package, spot, head) == piece; };
-    const bool wasSettled = flow.KOUTER > 1 && course.settled, stayed = isThere(before[cell]);
+    const bool wasSettled = course.settled, stayed = isThere(before[cell]);
     if (wasSettled && stayed) return;
-    if (flow.KOUTER == 1) course.wrong = 0;
     if (wasSettled && course.wrong < 100) ++course.wrong;
-    const double part = flow.KOUTER == 1 ? NAN : way / lastWay;
+    const double part = way / lastWay;  // none in the first iteration
     const double aim = part > 0 && part < 1 ? h + way * part / (1 - part) : NAN;
     const double unsure = std::abs(aim - std::exchange(course.aim, aim));
     course.settled = stayed && (way > 0 || (std::isfinite(unsure) && isThere(aim - std::ldexp(5, 2 * course.wrong) * unsure)));

@@ -340,7 +340,7 @@ void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& ti
 
   const double RATE = 1.0 / time.DELT;
   const Cells<double>* change = solver.lastHeadChange();  // SIP's alone
-  // On slopes it changes heads several times for the same equation, and the last change doesn't tell how far they came.
+  // A search for the heads makes equations again in the same iteration. It has moved them, and SIP's last change says nothing of that.
   const bool isNext = flow.KOUTER == std::exchange(sub.KOUTER, flow.KOUTER) + 1;
   std::vector<double> h(static_cast<std::size_t>(sub.NN)), diagonal(h.size());
   std::vector<char> crushed(h.size());

@@ -36,7 +36,7 @@ struct Sub {
   int SBOCCOUNT = 0;        // output records
   int zones = 0;            // materials of delay beds
   int NN = 0;               // nodes in half a bed
-  int KOUTER = 0;           // of the last equation
+  int KOUTER = 0;           // iteration of the last equation
   Real HEADACCEL = 0;       // SIP: part of the last change of the aquifer's head that beds see in advance
   Real DBRELAX = 1;         // part of their own change that the heads in beds make
   int DBMINITER = 0;        // SIP: iterations in which all beds are solved, at rest or not

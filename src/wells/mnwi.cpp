@@ -1,7 +1,6 @@
 #include "wells/mnwi.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string>
 
 #include "wells/mnw2input.h"

@@ -20,12 +20,12 @@ long residentPages() {
 TEST(Cells, CopiesTakeRoomForCellsOnly) {
   constexpr int PLANE = 10'000;
   using Page = std::array<char, 4096>;
-  const double pages = PLANE * double(sizeof(Page)) / sysconf(_SC_PAGESIZE);
+  const double pages = PLANE * double(sizeof(Page)) / double(sysconf(_SC_PAGESIZE));
   Cells<Page> cells(PLANE, 1, Page{'a'}), assigned(PLANE, 1);
   const long before = residentPages();
   const Cells<Page> copy = cells;
   assigned = cells;
-  EXPECT_NEAR(residentPages() - before, 2 * pages, 0.3 * pages);
+  EXPECT_NEAR(double(residentPages() - before), 2 * pages, 0.3 * pages);
   EXPECT_EQ(copy[PLANE - 1], Page{'a'});
   EXPECT_EQ(assigned[0], Page{'a'});
   EXPECT_EQ(copy[PLANE], Page{});

@@ -2,7 +2,6 @@
 #include <optional>
 
 #include "records/units.h"
-#include "transport/dispersion/limits.h"
 #include "transport/dispersion/redblack.h"
 #include "transport/transport.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "transport/dispersion/limits.h"
 #include "transport/particles/exchange.h"

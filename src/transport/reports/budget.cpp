@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "transport/ellam/ellam.h"
-#include "transport/reactions/age.h"
 #include "transport/weighted/weighted.h"
 
 // ---- Account of a move ----

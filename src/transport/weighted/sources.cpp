@@ -1,5 +1,4 @@
 // How the water of sources comes to the particles of their cells, and how strong sources keep their volume.
-#include <cmath>
 
 #include "transport/weighted/seeding.h"
 #include "transport/weighted/weightedmove.h"
