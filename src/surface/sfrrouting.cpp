@@ -40,10 +40,10 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
 }
 
 // Where a bed gets its first water, the leakage can answer to the head faster than the slope at either state says. What was
-// seen between the last two iterations leads on then, and is forgotten by halves.
+// seen between the last two iterations leads on then, and is forgotten by halves. Beds that are wet and dry in turn can get twice as steep each time.
 double steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
   const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
-  const double most = std::max(mostSteepness * r.conductance, before.slope);
+  const double most = std::max(mostSteepness * r.conductance, (r.drying.isEndless() ? 2 : 1) * before.slope);
   return std::max({lost.slope, std::min(seen, most), before.slope / 2});
 }
 
