@@ -133,7 +133,7 @@ class Advection {
     particles.SUMWT.fill(0);
     particles.unlisted = 0;
     const int NP = particles.NP();
-    Range carried = solute.possible;  // a copy: this loop takes half of the time
+    Range carried = solute.possible;  // a copy is faster, and this loop takes half of the time
     for (int ip = 0; ip < NP; ++ip)
       if (!particles.table[ip].vacant()) carry(ip, carried);
     solute.possible = carried;
@@ -151,9 +151,12 @@ class Advection {
   void carry(int ip, Range& carried) {
     Particle& particle = particles.table[ip];
     if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
-    const bool stays = tracker.stays(particle.cell, particle.at) || travel(ip, particle, moves.TIMV);
+    bool stays = tracker.stays(particle.cell, particle.at);
+    if (!stays) {
+      stays = travel(ip, particle, moves.TIMV);
+      if (particle.cell < 0) return particles.leave(ip);
+    }
     const int n = particle.cell;
-    if (n < 0) return particles.leave(ip);
     particle.PCONC *= particles.REMAINS[n];
     carried.add(particle.PCONC);
     count(n, particle);
