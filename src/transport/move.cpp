@@ -49,9 +49,10 @@ void changeExplicitly(Transport& t) {
     disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
                     t.solute);
   else {
-    const Cells<Real> before = t.solute.DCONC;
+    Cells<double>& spread = t.particles.spread;
+    for (int n = 0; n < t.subgrid.nodes(); ++n) spread[n] = t.solute.DCONC[n];
     SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
-    for (int n = 0; n < t.subgrid.nodes(); ++n) t.particles.spread[n] = t.solute.DCONC[n] - before[n];
+    for (int n = 0; n < t.subgrid.nodes(); ++n) spread[n] = t.solute.DCONC[n] - spread[n];
   }
 }
 
@@ -115,12 +116,13 @@ void limitSolution(Dispersion& dispersion, Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) s.DCONC[n] += after[n] - before[n];
 }
 
-// The rest of DCONC is what `others` than dispersion bring: see the equation in implicit.h.
-void noteSpread(const Cells<double>& others, Transport& t) {
+// Until now `spread` has what others than dispersion bring, which is the rest of DCONC: see the equation in implicit.h.
+void noteSpread(Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
-    const double diagonal = t.implicit->IMPDIAG[n] - t.options.FDTMTH * t.moves.TIMV * t.dispersion.throughFaces(n, t.subgrid);
-    t.particles.spread[n] = (diagonal * t.solute.DCONC[n] - others[n]) * t.particles.S[n] * t.subgrid.areaOf(n);
+    const double diagonal = t.implicit->IMPDIAG[n] - t.implicit->throughFaces[n];
+    double& spread = t.particles.spread[n];
+    spread = (diagonal * t.solute.DCONC[n] - spread) * t.particles.S[n] * t.subgrid.areaOf(n);
   }
 }
 
@@ -133,12 +135,12 @@ void changeImplicitly(Transport& t, Units& units) {
     SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
-  const Cells<double> others = implicit.IMPEXPL;
+  if (!t.weighted) t.particles.spread = implicit.IMPEXPL;
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
   if (t.weighted) chargeHeldCells(dispersion, t);
   if (implicit.crossed) limitSolution(dispersion, t);
-  if (!t.weighted) noteSpread(others, t);
+  if (!t.weighted) noteSpread(t);
   if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
 }
 

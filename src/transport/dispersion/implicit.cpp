@@ -67,13 +67,14 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
                   ImplicitDispersion& implicit) {
   if (!implicit.equations) {
     implicit.equations.emplace(subgrid, options.IDIREC);
-    for (auto* array : {&implicit.IMPDIAG, &implicit.IMPEXPL, &implicit.IMPRHS, &implicit.base, &implicit.changed})
+    for (auto* array : {&implicit.IMPDIAG, &implicit.throughFaces, &implicit.IMPEXPL, &implicit.IMPRHS, &implicit.base,
+                        &implicit.changed})
       *array = subgrid.cells<double>();
   }
   for (int n = 0; n < subgrid.nodes(); ++n) {
     double& diagonal = implicit.IMPDIAG[n];
     diagonal = water.IBOUND[n] == 0 ? 1 : double{solute.RF[n]} * water.POROS[n] * water.THCK[n];
-    diagonal += options.FDTMTH * moves.TIMV * dispersion.throughFaces(n, subgrid);
+    diagonal += implicit.throughFaces[n] = options.FDTMTH * moves.TIMV * dispersion.throughFaces(n, subgrid);
   }
   implicit.isNew = true;
   implicit.crossed = false;

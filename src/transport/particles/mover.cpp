@@ -132,8 +132,10 @@ class Advection {
     particles.SUMWT.fill(0);
     particles.unlisted = 0;
     const int NP = particles.NP();
+    Range carried = solute.possible;  // a copy is faster, and this loop takes half of the time
     for (int ip = 0; ip < NP; ++ip)
-      if (!particles.table[ip].vacant()) carry(ip);
+      if (!particles.table[ip].vacant()) carry(ip, carried);
+    solute.possible = carried;
     for (int n = 0; n < subgrid.nodes(); ++n)
       if (particles.exchanges[n]) particles.exchange[n].replaces = meanOfMove(n);
     for (int n = 0; n < subgrid.nodes(); ++n) {
@@ -145,13 +147,17 @@ class Advection {
     return true;
   }
 
-  void carry(int ip) {
+  void carry(int ip, Range& carried) {
     Particle& particle = particles.table[ip];
     if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
-    const bool stays = tracker.stays(particle.cell, particle.at) || travel(ip, particle, moves.TIMV);
+    bool stays = tracker.stays(particle.cell, particle.at);
+    if (!stays) {
+      stays = travel(ip, particle, moves.TIMV);
+      if (particle.cell < 0) return particles.leave(ip);
+    }
     const int n = particle.cell;
-    if (n < 0) return particles.leave(ip);
     particle.PCONC *= particles.REMAINS[n];
+    carried.add(particle.PCONC);
     count(n, particle);
     if (stays && !particles.exchanges[n]) return;
     Particles::Exchange& e = particles.exchange[n];
@@ -194,7 +200,6 @@ class Advection {
 
   void count(int cell, const Particle& particle) {
     particles.SUMMASS[cell] += particle.PTWT * particle.PCONC;
-    solute.possible.add(particle.PCONC);
     particles.SUMWT[cell] += particle.PTWT;
     ++particles.NPCELL[cell];
   }
@@ -215,7 +220,7 @@ class Advection {
       const double part = (e.born - number) / e.comes;  // of the move is left for it
       const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
       if (particle.cell < 0) particles.carriedOut += particle.PTWT * particle.PCONC;
-      else count(particle.cell, particle);
+      else solute.possible.add(particle.PCONC), count(particle.cell, particle);
       if (stays) continue;
       if (particle.cell >= 0) discount(particle);
       particles.table.pop_back();
