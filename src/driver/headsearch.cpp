@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "flow/easing.h"
+#include "flow/flowterms.h"
 #include "flow/wetting.h"
 #include "stress/hfb.h"
 
@@ -245,12 +246,6 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   return !cells.empty();
 }
 
-// Nothing below it takes its water.
-bool HeadSearch::isDryBelow(int n) const {
-  while (n < grid.nodes() && p.flow.IBOUND[n] == 0) n += grid.plane();
-  return n >= grid.nodes();
-}
-
 // Where water would come back into a film that fell dry, or nothing is balanced without it, it stays.
 void HeadSearch::drain(const MakeEquations& makeEquations) {
   constexpr int MOST = 20;
@@ -262,6 +257,7 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
     if (!(dryFilms(*p.flowPackage, stays, flow) | any)) return;
     const bool isBalanced = balance(makeEquations, 40);
     bool anyStays = false;
+    const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
     for (int n = 0; n < grid.nodes(); ++n)
       if (flow.IBOUND[n] == 0 && wasActive[n] > 0 && !overdrawn[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
         stays[n] = anyStays = true;

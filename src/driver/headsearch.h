@@ -46,7 +46,6 @@ class HeadSearch {
  private:
   bool canHelp() const { return left > 0; }
   bool isDryColumn(int lowestCell) const;
-  bool isDryBelow(int cell) const;
   bool sinksTooFast(int cell) const;
   bool isAllDry(int layer) const;
 

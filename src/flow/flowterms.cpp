@@ -1,15 +1,10 @@
 #include "flow/flowterms.h"
 
-namespace {
-
-// The next cell below a dry one that has water; beyond all cells when there is none.
 int nextWet(int cell, const Grid& grid, const Flow& flow) {
   do cell += grid.plane();
   while (cell < grid.nodes() && flow.IBOUND[cell] == 0);
   return cell;
 }
-
-}  // namespace
 
 void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
   const Grid& grid = package.grid;

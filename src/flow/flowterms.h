@@ -69,6 +69,9 @@ void differentiateByHead(MeanOf meanOf, const ChangingWithHead& rows, const Chan
   conductAlongColumns(changeOfOther(meanOf(columns.x), columns.dx), factor, grid, other[Face::Front].layer(k));
 }
 
+// The next cell below a dry one that has water; beyond all cells when there is none.
+int nextWet(int cell, const Grid& grid, const Flow& flow);
+
 // A cell that falls dry in a transient time step leaves the equation, and would take along all water that it had when the step began.
 // That falls to the next cell below that is wet, at the same rate all the time. Nobody has to keep account of such cells: they are dry,
 // and their heads stood above their bottoms at the start.

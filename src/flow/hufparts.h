@@ -99,11 +99,13 @@ inline std::vector<int> topmostCells(const Grid& grid, const Flow& flow) {
   return topmost;
 }
 
-// What is released between two heads from a body that lies between two elevations and yields S per unit of height. While the
-// new head is in it, the flow follows the head.
-inline double headOf(int cell, const Grid& grid, const Flow& flow) {  // that of a dry cell means nothing: its water is at its bottom
+// The head of a dry cell means nothing: its water is at its bottom.
+inline double headOf(int cell, const Grid& grid, const Flow& flow) {
   return flow.IBOUND[cell] != 0 ? flow.HNEW[cell] : double{grid.bottomOf(cell)};
 }
+
+// What is released between two heads from a body that lies between two elevations and yields S per unit of height. While the
+// new head is in it, the flow follows the head.
 inline Inflow released(double S, double HOLD, double HNEW, double bottom, double top) {
   const double old = std::clamp(HOLD, bottom, top);
   if (bottom < HNEW && HNEW <= top) return {.slope = S, .level = old};

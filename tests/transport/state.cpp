@@ -107,3 +107,13 @@ TEST(Particles, CoordinatesAreThoseOfTheFlowGrid) {
   EXPECT_EQ(c.PNEWR, 1.5);
   EXPECT_EQ(c.PNEWL, 2.25);
 }
+
+TEST(Particles, CellsAreEmptiedInAnyOrder) {
+  Particles particles;
+  for (int cell : {1, 7, 3, 7, 5}) particles.table.push_back({.cell = cell});
+  particles.vacateCells({7, 1});
+  std::vector<int> left;
+  for (const Particle& particle : particles.table) left.push_back(particle.cell);
+  EXPECT_EQ(left, (std::vector{-1, -1, 3, -1, 5}));
+  EXPECT_EQ(particles.IVACANT, (std::vector{0, 1, 3}));
+}

@@ -111,10 +111,7 @@ class Advection {
   // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
   // moves by that: the water there is mixed.
   void renew(const std::vector<int>& turned) {
-    if (turned.empty()) return;
-    particles.unlisted = 0;
-    for (int ip = 0; ip < particles.NP(); ++ip)
-      if (std::ranges::binary_search(turned, particles.table[ip].cell)) particles.vacate(ip);
+    particles.vacateCells(turned);
     for (int n : turned) fill(n);
   }
 

@@ -136,10 +136,7 @@ void emptyDriedCells(const Time& time, Transport& t) {
     if (t.water.IBOUND[n] == 0) t.particles.S[n] = 0;
   for (int n = 0; n < t.subgrid.nodes() && first; ++n)
     if (t.water.IBOUND[n] == 0) t.solute.CONC[n] = t.options.CONCINACT;
-  if (emptied.empty()) return;
-  t.particles.unlisted = 0;
-  for (int ip = 0; ip < t.particles.NP(); ++ip)
-    if (std::ranges::binary_search(emptied, t.particles.table[ip].cell)) t.particles.vacate(ip);
+  t.particles.vacateCells(emptied);
   for (int n : emptied) t.solute.CONC[n] = t.options.CONCINACT;
 }
 

@@ -1,5 +1,6 @@
 #include "transport/state/particles.h"
 
+#include <algorithm>
 #include <cmath>
 
 Coordinates coordinates(const Particle& particle, const Subgrid& subgrid) {
@@ -25,4 +26,12 @@ void Particles::vacate(int ip) {
   while (unlisted < IVACANT.size() && IVACANT[unlisted] >= 0) ++unlisted;
   if (unlisted == IVACANT.size()) IVACANT.push_back(-1);
   IVACANT[unlisted] = ip;
+}
+
+void Particles::vacateCells(std::vector<int> cells) {
+  if (cells.empty()) return;
+  std::ranges::sort(cells);
+  unlisted = 0;
+  for (int ip = 0; ip < NP(); ++ip)
+    if (std::ranges::binary_search(cells, table[ip].cell)) vacate(ip);
 }

@@ -118,12 +118,14 @@ struct Particles {
 
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
-      : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMWT(subgrid.cells<double>()), SUMMASS(subgrid.cells<double>()), spread(subgrid.cells<double>()),
-        ISRCFLAG(subgrid.cells<int>()), exchanges(subgrid.cells<char>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
+      : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMWT(subgrid.cells<double>()),
+        SUMMASS(subgrid.cells<double>()), spread(subgrid.cells<double>()), ISRCFLAG(subgrid.cells<int>()),
+        exchanges(subgrid.cells<char>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
 
   void vacate(int ip);        // takes a particle out and notes its place
+  void vacateCells(std::vector<int> cells);  // takes out all of theirs
   void leave(int ip) { carriedOut += table[ip].PTWT * table[ip].PCONC, vacate(ip); }  // the subgrid
   std::size_t unlisted = 0;  // entries of IVACANT before this one are in use
 };

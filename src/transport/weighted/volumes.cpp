@@ -129,10 +129,7 @@ void letWaterFall(const Time& time, Transport& t) {
     return t.particles.SUMMASS[n];
   });
   donors.handOver();
-  if (emptied.empty()) return;
-  t.particles.unlisted = 0;
-  for (int ip = 0; ip < t.particles.NP(); ++ip)
-    if (std::ranges::binary_search(emptied, t.particles.table[ip].cell)) t.particles.vacate(ip);
+  t.particles.vacateCells(emptied);
   for (int n : emptied) w.SUMWT[n] = t.particles.SUMMASS[n] = t.particles.NPCELL[n] = 0;
 }
 
