@@ -171,7 +171,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
     if (flow.IBOUND[n] > 0)
       largest = std::max(largest, std::abs(flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n]) / grid.areaOf(n) /
                                       std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3));
-  const double least = 1e-7 * largest;
+  const double least = 1e-15 * largest;  // one thin cell may ask for much more than all others
   double part = 0.1;
   easing.delay = largest;
   easing.before = flow.HNEW;
