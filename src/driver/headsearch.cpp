@@ -153,7 +153,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     change = newton.step(*p.flowPackage, changes, flow);
     makeEquations();
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= (isOnItsWay ? near : enough) && !newton.isHeldBack() && (isOnItsWay || farthestAlone() <= std::max(0.5 * HCLOSE, least));
+    isBalanced = change <= (isOnItsWay ? near : enough) && !newton.isHeldBack() &&
+                 farthestAlone() <= (isOnItsWay ? near : std::max(0.5 * HCLOSE, least));
   }
   left = newton.left();
   return isBalanced;
