@@ -120,7 +120,7 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
 bool HeadSearch::isEmpty(int n) const {
   const double BOT = grid.bottomOf(n);
   return p.flow.HNEW[n] - BOT < 10 * THINNEST_EASED * (grid.topOf(n) - BOT) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)) &&
-         alone(n).inflow < -10. * std::numeric_limits<Real>::epsilon() * alone(n).own * std::abs(p.flow.HNEW[n]);
+         alone(n).inflow < -10. * std::numeric_limits<double>::epsilon() * alone(n).own * std::abs(p.flow.HNEW[n]);
 }
 
 // Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther.

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 #include <vector>
 
 namespace {
 
 constexpr int HIGHEST = 1024;  // depths above the land: what doesn't answer below that never will
-constexpr double ROUNDING = std::max(1e-9, 10. * std::numeric_limits<Real>::epsilon());  // of a sum, as a part of what it is made of
+constexpr double ROUNDING = 1e-9;  // of a sum, as a part of what it is made of
 
 struct Region {
   std::vector<int> cells;
