@@ -144,7 +144,9 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   bool isBalanced = false;
   double change = INFINITY;
   makeEquations();
-  for (int n = 1; (n <= most || (n <= 40 && change < near)) && !isBalanced && !newton.isTired(); ++n) {
+  const double digits = sizeof(Real) == 8 ? 1e5 * least : least;  // smaller steps show little but rounding: a few of them are enough
+  int tiny = 0;
+  for (int n = 1; (n <= most || (n <= 40 && change < near)) && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
     takeOutLoneCells(grid, flow, nullptr);
     changes.byHead.clear(), changes.byOtherHead.clear();
     p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
@@ -152,6 +154,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
     change = newton.step(*p.flowPackage, changes, flow);
     makeEquations();
+    tiny += change < digits;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
     isBalanced = change <= (isOnItsWay ? near : enough) && !newton.isHeldBack() && (isOnItsWay || farthestAlone() <= std::max(0.5 * HCLOSE, least));
   }

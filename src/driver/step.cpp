@@ -86,8 +86,7 @@ void holdRegions(Run& r, Pass& p, Regions& regions) {
   std::vector<LimitedCell> limits;
   if (p.mnw1) addLimits(*p.mnw1, limits);
   if (p.mnw2) addLimits(*p.mnw2, limits);
-  const bool solved = r.solvers.front()->solvesEachTime();
-  for (int looks = 0; looks < 20 && moveUnheld(regions, solved, limits, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
+  for (int looks = 0; looks < 20 && moveUnheld(regions, limits, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
 }
 
 void makeEquations(Run& r, Pass& p, Regions& regions) {
