@@ -144,7 +144,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   bool isBalanced = false;
   double change = INFINITY;
   makeEquations();
-  const double digits = sizeof(Real) == 8 ? 1e5 * least : least;  // smaller steps show little but rounding: a few of them are enough
+  const double digits = 1e5 * least;  // smaller steps show little but rounding: a few of them are enough
   int tiny = 0;
   for (int n = 1; (n <= most || (n <= 40 && change < near)) && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
     takeOutLoneCells(grid, flow, nullptr);
