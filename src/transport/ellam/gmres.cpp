@@ -80,14 +80,13 @@ void NodeEquations::take(const NodeMatrix& newMatrix) {
       std::vector<double>& sum = sums[around[place].d[axis] + 1];
       for (int n = 0; n < subgrid.nodes(); ++n) sum[n] += newMatrix[place][n] * inverse[n];
     }
-    Lines& l = lines[axis];
-    l = {std::move(sums[0]), std::move(sums[1]), std::move(sums[2])};
+    auto& [before, pivot, next] = sums;
     const int step = subgrid.step(highSide(axis));
     for (int n = 0; n < subgrid.nodes(); ++n) {
-      const double before = n < step ? 0 : l.before[n] * l.next[n - step];
-      l.pivot[n] = 1 / (l.pivot[n] - before);
-      l.next[n] *= l.pivot[n];
+      pivot[n] = 1 / (pivot[n] - (n < step ? 0 : before[n] * next[n - step]));
+      next[n] *= pivot[n];
     }
+    lines[axis] = {{before.begin(), before.end()}, {pivot.begin(), pivot.end()}, {next.begin(), next.end()}};
   }
 }
 
@@ -120,17 +119,16 @@ void NodeEquations::solveLines(NodeValues& v) const {
 }
 
 NodeEquations::Outcome NodeEquations::SSDGMR(const double* b, double tolerance, int ITMAX, NodeValues& x) {
-  std::copy_n(b, x.size(), V[0].data());
-  solveLines(V[0]);
-  const double reference = std::sqrt(dot(V[0], V[0]));
+  NodeValues& rest = V[0];
+  for (int n = 0; n < x.size(); ++n) rest[n] = b[n] * inverse[n];  // nearly x, when that is smooth
+  const double reference = std::sqrt(dot(rest, rest));
   if (reference == 0) {
-    x = V[0];
+    x = rest;
     return {};
   }
   const int longest = std::clamp(20'000'000 / x.size(), 10, 640);  // more would take too much memory
   Outcome all;
   while (all.ITER <= ITMAX) {
-    NodeValues& rest = V[0];
     matrix->multiply(x, rest);
     for (int n = 0; n < x.size(); ++n) rest[n] = b[n] - rest[n];
     solveLines(rest);
