@@ -56,6 +56,12 @@ Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& 
   return all;
 }
 
+double Departures::lingers(int cell) const {
+  for (std::size_t i = start[cell]; i < start[cell + 1]; ++i)
+    if (parts[i].to == cell) return parts[i].mean;
+  return 0;
+}
+
 // ---- With water from outside ----
 
 namespace {

@@ -31,6 +31,7 @@ struct Departures {
 
   void add(const NodeValues& even, double* arrived) const;  // when it is the same in all of a cell
   void add(const Field& field, double* arrived) const;
+  double lingers(int cell) const;  // what stays in it, for a unit
 };
 Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& solute, const Moves& moves, const Ways& ways,
                       Points& points);

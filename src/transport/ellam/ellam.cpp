@@ -43,7 +43,7 @@ void ELLGMRES(const std::vector<double>& mass, Ellam::Earlier& earlier, Transpor
   Ellam& e = *t.ellam;
   const auto& [last, before, first] = earlier;  // they show where the next one leads: that halves the work of the solver
   for (int n = 0; t.moves.IMOV > 3 && n < e.C.size(); ++n) e.C[n] = 3 * (last[n] - before[n]) + first[n];
-  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass.data(), 1e-9, 10'000, e.C);
+  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass.data(), 1e-10, 10'000, e.C);
   if (IERR == 0) {
     keepMass(e.room, mass, e.C);
     std::rotate(earlier.begin(), earlier.end() - 1, earlier.end());
@@ -84,7 +84,7 @@ void leave(Transport& t, double remains, Range& range, Units& units) {
     mass[n] = e.room[n] * e.C[n];
     if (e.room[n] > 0) range.add(e.C[n] + aged);
   }
-  spread(mass, std::span(e.earlier).first(2), t, units);
+  if (t.options.disperses()) spread(mass, std::span(e.earlier).first(2), t, units);
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     e.leaving.C[n] = t.water.IBOUND[n] == 0 ? 0 : e.C[n] + aged;
     t.budget[SoluteTerm::AgeMass].in += aged * e.room[n];
@@ -139,14 +139,16 @@ void settle(Transport& t) {
     for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * t.moves.TIMV * t.solute.CONCOLD[n];
 }
 
-// What sinks still lack they take from all that is in their cells at the end of the move.
+// What sinks still lack they take from their cells: half of it from the water that was there before the move, but no more of that than is
+// left when all has moved, else concentrations would swing. The rest comes from all that is there now.
 void ELLCELLLOOP2(Transport& t) {
   Ellam& e = *t.ellam;
   for (std::size_t i = 0; i < e.sinks.size(); ++i) {
-    const int cell = e.sinks[i].cell;
+    const auto& [cell, lingers, _] = e.sinks[i];
     const double wants = -t.sources.SNKFLO[cell] * t.moves.TIMV, lacks = std::max(0.0, wants - e.takenOnTheWay(e.arrives)[i]);
+    const double before = std::min(lacks / 2, lingers * (e.room[cell] - e.grows[cell])), after = lacks - before;
     double &there = e.ELLRHS[cell], &taken = e.takenOnTheWay(e.ELLRHS)[i];
-    const double mass = there * lacks / (e.room[cell] + lacks);
+    const double old = before * e.C[cell], mass = old + (there - old) * after / (e.room[cell] + after);
     there -= mass;
     taken += mass;
     e.sinks[i].CONC = wants > 0 ? taken / wants : e.C[cell];  // a steady state may take no time

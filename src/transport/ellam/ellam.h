@@ -53,6 +53,7 @@ struct Ellam {
 
   struct Sink {
     int cell;
+    double lingers = 0;  // part of the water of its cell that is still there after a move
     double CONC = 0;  // of all that it takes in the present move
   };
   std::vector<Sink> sinks;  // in the order of their cells

@@ -119,16 +119,17 @@ void NodeEquations::solveLines(NodeValues& v) const {
 }
 
 NodeEquations::Outcome NodeEquations::SSDGMR(const double* b, double tolerance, int ITMAX, NodeValues& x) {
-  NodeValues& rest = V[0];
-  for (int n = 0; n < x.size(); ++n) rest[n] = b[n] * inverse[n];  // nearly x, when that is smooth
-  const double reference = std::sqrt(dot(rest, rest));
+  std::copy_n(b, x.size(), V[0].data());
+  solveLines(V[0]);
+  const double reference = std::sqrt(dot(V[0], V[0]));
   if (reference == 0) {
-    x = rest;
+    x = V[0];
     return {};
   }
   const int longest = std::clamp(20'000'000 / x.size(), 10, 640);  // more would take too much memory
   Outcome all;
   while (all.ITER <= ITMAX) {
+    NodeValues& rest = V[0];
     matrix->multiply(x, rest);
     for (int n = 0; n < x.size(); ++n) rest[n] = b[n] - rest[n];
     solveLines(rest);
