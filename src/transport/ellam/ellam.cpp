@@ -44,7 +44,7 @@ void ELLGMRES(const std::vector<double>& mass, Ellam::Earlier& earlier, Transpor
   Ellam& e = *t.ellam;
   const auto& [last, before, first] = earlier;  // they show where the next one leads: that halves the work of the solver
   for (int n = 0; t.moves.IMOV > 3 && n < e.C.size(); ++n) e.C[n] = 3 * (last[n] - before[n]) + first[n];
-  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass.data(), 1e-10, 10'000, e.C);
+  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass.data(), 1e-9, 10'000, e.C);
   if (IERR == 0) {
     keepMass(e.room, mass, e.C);
     std::rotate(earlier.begin(), earlier.end() - 1, earlier.end());
