@@ -107,6 +107,50 @@ TEST(Ellam, WellWhereWaterIsReplaced) {
   }
 }
 
+// A spill gets on by 20 cells in four moves, and spreads widely on its way. Its highest concentration follows the closed form.
+TEST(Ellam, PeakOfASpill) {
+  constexpr double before = 400, alpha = 10, way = 200;
+  Model m = row("peak");
+  MainInput input = inRow();
+  input.reactions = "0 0 0", input.moves = "5", input.boundary = "CONSTANT 0";
+  input.concentrations = "INTERNAL 1 (FREE) -1\n";
+  for (int n = 0; n < 50; ++n) input.concentrations += std::to_string(100 * std::exp(-100 * (n - 10) * (n - 10) / before / 2)) + "\n";
+  input.dispersivities = times(3, "CONSTANT " + std::to_string(alpha) + "\n");
+  Plume plume(m, input);
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  EXPECT_EQ(plume.records().size(), 2u);
+  const double highest = 100 * std::sqrt(before / (before + 2 * alpha * way));
+  EXPECT_NEAR(std::ranges::max(plume.last()), highest, 0.03 * highest);
+}
+
+// A well beside a spill, with dispersivities of three cells. It gets what it gets in short moves, and the listing tells when they are too long.
+TEST(Ellam, WellBesideASpill) {
+  const auto pumped = [](const std::string& CELDIS, bool warns) {
+    const auto border = [](int n) { return n == 0 || n == 14; };
+    std::string IBOUND, heads, start;
+    for (int i = 0; i < 15; ++i)
+      for (int j = 0; j < 15; ++j) {
+        IBOUND += border(i) || border(j) ? "-1\n" : "1\n";
+        heads += std::to_string(20 - 0.1 * j) + "\n";
+        start += i > 6 && i < 9 && j > 5 && j < 8 ? "10\n" : "0\n";
+      }
+    Model m("beside");
+    m.package("DIS", "1 15 15 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n300 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n" + IBOUND + "-999\nINTERNAL 1 (FREE) -1\n" + heads)
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
+        .package("PCG", "50 30 1\n1E-9 1E-7 1 2 0 1 1\n")
+        .package("WEL", "1 0 CBC AUX CONC\n1\n1 8 8 -1 0\n");
+    Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 15 1 15", .reactions = "0 0 0", .moves = CELDIS, .reports = "-1 0 0 0 0 0",
+                    .concentrations = "INTERNAL 1 (FREE) -1\n" + start, .dispersivities = "CONSTANT 30\nCONSTANT 9\nCONSTANT 3"});
+    EXPECT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_EQ(plume.listing().find("TAKE A CELDIS OF   ") != std::string::npos, warns) << CELDIS;
+    return -plume.budget("WELLS").at(1);
+  };
+  const double right = pumped(".1", false);
+  EXPECT_NEAR(pumped("2", false), right, 0.05 * right);
+  pumped("0", true);
+}
+
 // Where no water flows solute only decays, whatever the shape of the cells, of the plume and of the rock.
 TEST(Ellam, StillWater) {
   const std::string plume1 = "INTERNAL 1 (FREE) -1\n0 9 0 0\n7 1e4 .1 3\n0 0 2 5\n",

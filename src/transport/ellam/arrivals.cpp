@@ -38,11 +38,12 @@ Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& 
       return all.parts.emplace_back(Departures::Part{.to = to});
     };
     const double room = water.poreVolume(n, subgrid) * solute.RF[n];
-    if (water.IBOUND[n] != 0)
+    if (water.IBOUND[n] != 0) {
+      const Ways::Still still = ways.still(n, moves.TIMV);
       points.forEach(n, [&](TrackedPoint point, double part) {
         const std::array<double, 3> at = point.at;
         shares.clear();
-        ways.ELLMOVE(point, moves.TIMV, shares);
+        if (!still.takes(point)) ways.ELLMOVE(point, moves.TIMV, shares);
         ways.evaltf(point, shares);
         for (const auto& [to, share] : shares) {
           Departures::Part& p = partTo(to);
@@ -51,6 +52,7 @@ Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& 
           for (Axis axis : AXES) p.rising[axis] += arrives * (at[axis] - 0.5);
         }
       });
+    }
     all.start.push_back(all.parts.size());
   }
   return all;

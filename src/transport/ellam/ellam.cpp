@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "transport/dispersion/limits.h"
 #include "transport/ellam/range.h"
 #include "transport/reports/budget.h"
 
@@ -43,7 +44,7 @@ void ELLGMRES(const std::vector<double>& mass, Ellam::Earlier& earlier, Transpor
   Ellam& e = *t.ellam;
   const auto& [last, before, first] = earlier;  // they show where the next one leads: that halves the work of the solver
   for (int n = 0; t.moves.IMOV > 3 && n < e.C.size(); ++n) e.C[n] = 3 * (last[n] - before[n]) + first[n];
-  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass.data(), 1e-10, 10'000, e.C);
+  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass.data(), 1e-9, 10'000, e.C);
   if (IERR == 0) {
     keepMass(e.room, mass, e.C);
     std::rotate(earlier.begin(), earlier.end() - 1, earlier.end());
@@ -74,15 +75,13 @@ void spread(std::vector<double>& mass, std::span<Ellam::Earlier> earlier, Transp
 }
 
 // What was in the cells. On its way it decays and ages as it would have done there.
-void leave(Transport& t, double remains, Range& range, Units& units) {
+void leave(Transport& t, double remains, double aged, Units& units) {
   Ellam& e = *t.ellam;
-  const double aged = t.options.AGER ? t.moves.TIMV * *t.options.AGER : 0;
   t.budget[SoluteTerm::Decay].add((remains - 1) * (e.stored.dissolved + e.stored.sorbed));
   std::vector<double> mass(static_cast<std::size_t>(e.C.size()));
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     e.C[n] *= remains;
     mass[n] = e.room[n] * e.C[n];
-    if (e.room[n] > 0) range.add(e.C[n] + aged);
   }
   if (t.options.disperses()) spread(mass, std::span(e.earlier).first(2), t, units);
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
@@ -100,18 +99,13 @@ void leave(Transport& t, double remains, Range& range, Units& units) {
 }
 
 // What comes with water from outside.
-void enter(Transport& t, double remains, Range& range) {
+void enter(Transport& t) {
   Ellam& e = *t.ellam;
   std::vector<double> rates;
-  const auto bring = [&](double flow, double mass) {
-    rates.push_back(mass);
-    range.add(mass / flow);
-    range.add(remains * mass / flow);
-  };
-  for (int cell : e.entering.cells) bring(t.sources.SRCFLO[cell], t.sources.SRCMASS[cell]);
+  for (int cell : e.entering.cells) rates.push_back(t.sources.SRCMASS[cell]);
   for (int i : e.entering.faces) {
     const auto& [cell, side, flow] = t.water.boundary[i];
-    bring(flow, flow * t.sources.CPRIME(cell, side, t.subgrid));
+    rates.push_back(flow * t.sources.CPRIME(cell, side, t.subgrid));
   }
   e.entering.arrivals.add(rates.data(), e.ELLRHS.data());
   for (std::size_t i = 0; i < rates.size(); ++i) t.budget.SRCTERMDECAY += rates[i] * e.entering.lost[i];
@@ -171,11 +165,13 @@ void keepWithin(const Range& range, Transport& t) {
 
 void moveEllam(Transport& t, Units& units) {
   Ellam& e = *t.ellam;
-  const double remains = std::exp(-t.options.DECAY * t.moves.TIMV);
-  Range range;
+  const double remains = std::exp(-t.options.DECAY * t.moves.TIMV), aged = t.options.AGER ? t.moves.TIMV * *t.options.AGER : 0;
+  findPossible(t.subgrid, t.water, t.sources, t.solute);
+  Range range = t.solute.possible;
+  for (double C : {range.least, range.most}) range.add(remains * C + aged);
   e.ELLRHS.assign(e.entering.aged.begin(), e.entering.aged.end());
-  leave(t, remains, range, units);
-  enter(t, remains, range);
+  leave(t, remains, aged, units);
+  enter(t);
   settle(t);
   for (int n = 0; n < e.room.size(); ++n) e.room[n] += e.grows[n];
   ELLCELLLOOP2(t);

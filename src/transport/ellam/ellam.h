@@ -44,6 +44,8 @@ struct Ellam {
   NodeValues spreads;  // what dispersion adds to its diagonal
   NodeEquations equations;
 
+  bool warned = false;  // of moves that are too long
+
   // The same for all moves of a flow time step:
   NodeValues grows;  // by so much room in a move, as water goes into storage
   NodeValues stays;  // water that comes to a cell in a move and doesn't flow on: it is stored, or evaporates

@@ -119,13 +119,7 @@ void NodeEquations::solveLines(NodeValues& v) const {
 }
 
 NodeEquations::Outcome NodeEquations::SSDGMR(const double* b, double tolerance, int ITMAX, NodeValues& x) {
-  std::copy_n(b, x.size(), V[0].data());
-  solveLines(V[0]);
-  const double reference = std::sqrt(dot(V[0], V[0]));
-  if (reference == 0) {
-    x = V[0];
-    return {};
-  }
+  double reference = 0;
   const int longest = std::clamp(20'000'000 / x.size(), 10, 640);  // more would take too much memory
   Outcome all;
   while (all.ITER <= ITMAX) {
@@ -134,6 +128,8 @@ NodeEquations::Outcome NodeEquations::SSDGMR(const double* b, double tolerance, 
     for (int n = 0; n < x.size(); ++n) rest[n] = b[n] - rest[n];
     solveLines(rest);
     const double RNORM0 = std::sqrt(dot(rest, rest));
+    if (reference == 0) reference = RNORM0 + std::sqrt(dot(x, x));
+    if (reference == 0) return {};
     const Outcome cycle = GMRESCYCLE(RNORM0, reference, tolerance, x);
     all.ITER += cycle.ITER;
     all.ERR = cycle.ERR;

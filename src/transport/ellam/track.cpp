@@ -42,6 +42,17 @@ void hold(double& at, double& size) {
 
 }  // namespace
 
+Ways::Still Ways::still(int cell, double T) const {
+  Still still{};
+  for (Axis axis : AXES) {
+    const auto& [low, high] = water.flows[cell][axis];
+    const double A = (high - low) * cells[cell].S, grown = T * Motion::growth(A * T);
+    still.shift[axis] = low * cells[cell].S * grown;
+    still.stretch[axis] = 1 + A * grown;
+  }
+  return still;
+}
+
 void Ways::ELLMOVE(TrackedPoint& point, double T, Shares& shares) const {
   for (int crossed = 0; crossed < 1'000'000; ++crossed) {
     if (point.left) {

@@ -57,6 +57,20 @@ class Ways {
  public:
   Ways(const Subgrid& subgrid, const Water& water, const Sources& sources, const Solute& solute, Units& units);
 
+  // What a time does to all points of a cell that stay in it. Most do in slow water, and this is faster than to look for their faces.
+  struct Still {
+    std::array<double, 3> shift, stretch;
+    bool takes(TrackedPoint& point) const {  // false when it may come to a face: then nothing has changed
+      std::array<double, 3> at;
+      for (Axis axis : AXES) at[axis] = shift[axis] + stretch[axis] * point.at[axis];
+      if (std::ranges::any_of(at, [](double x) { return x < 0 || x > 1; })) return false;
+      point.at = at;
+      for (Axis axis : AXES) point.size[axis] *= stretch[axis];
+      return true;
+    }
+  };
+  Still still(int cell, double T) const;
+
   // Takes a point on for the time T. It stays in the water: a face that leads nowhere stops it, whatever flow a package
   // has placed there. A sink takes water from its whole cell, and from a point that passes some of its solute with it.
   void ELLMOVE(TrackedPoint& point, double T, Shares& shares) const;
