@@ -87,8 +87,7 @@ void holdRegions(Run& r, Pass& p, Regions& regions) {
   std::vector<LimitedCell> limits;
   if (p.mnw1) addLimits(*p.mnw1, limits);
   if (p.mnw2) addLimits(*p.mnw2, limits);
-  const bool solved = r.solvers.front()->solvesEachTime();
-  for (int looks = 0; looks < 20 && moveUnheld(regions, solved, limits, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
+  for (int looks = 0; looks < 20 && moveUnheld(regions, limits, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
 }
 
 void makeEquations(Run& r, Pass& p, Regions& regions) {
@@ -120,10 +119,7 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
   const bool levelsStay = !p.flow.levels.empty() && !(r.solvers.size() == 1 && r.solvers.front()->followsLevels());
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
-    const bool isCoarse = sizeof(Real) < 8 && (p.flow.easing || p.flow.KOUTER > 30);  // seven digits can't tell heads apart that are closer
-    const double HCLOSE = isCoarse ? std::max(s->HCLOSE, rounding(p.flow.HNEW)) : s->HCLOSE;
-    const double RCLOSE = isCoarse ? std::max(s->RCLOSE, 0.1 * rounding(p.flow.RIGHTSIDE)) : s->RCLOSE;
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, HCLOSE, RCLOSE, 2};
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};
     const Cells<double> before = levelsStay ? p.flow.HNEW : Cells<double>{};
     Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
     closed = solved == Solved::Closed;
