@@ -55,7 +55,7 @@ bool HeadSearch::isKept(const std::vector<int>& dry, const Flow& before) const {
   for (const int n : dry) {
     const auto [net, own] = alone(n);
     const double above = through(Face::Lower, n - layer), below = through(Face::Lower, n);
-    const double error = 10. * std::numeric_limits<Real>::epsilon() * own * std::abs(p.flow.HNEW[n]);
+    const double error = 10. * std::numeric_limits<double>::epsilon() * own * std::abs(p.flow.HNEW[n]);
     double inflow = net + sinking[n];
     const auto leaveOut = [&](int m, double Q) {  // that comes from other cells that are dry
       if (Q > 0 && before.IBOUND[m] == 0) inflow -= Q;
