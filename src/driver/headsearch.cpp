@@ -47,37 +47,68 @@ bool HeadSearch::isDryColumn(int n) const {
   return true;
 }
 
-// What a cell had when it fell dry sinks no faster than through a film, however thin: where more falls, water stands in the cell.
-bool HeadSearch::sinksTooFast(int n) const {
-  const Flow& flow = p.flow;
-  if (flow.falling.empty()) return false;
-  const auto K = p.flowPackage->verticalConductivity(n);
-  return K && flow.falling[n] - flow.falling[n - grid.plane()] > 2 * *K * grid.areaOf(n);
-}
-
-// The first iteration ties a layer to all water below it, even where that sinks far away then: what perches on a bed is lost.
-bool HeadSearch::isAllDry(int k) const {
-  bool wasWet = false;
-  for (int n = grid.cell(1, 1, k), end = n + grid.plane(); n < end; ++n) {
-    if (p.flow.IBOUND[n] != 0 || p.flowPackage->canBecomeWet(n)) return false;
-    wasWet |= IBOUND[n] > 0;
+// Of the water that was put into dry cells, some would stay, or comes from above and passes. What one can't hold sinks into the next.
+bool HeadSearch::isKept(const std::vector<int>& dry, const Flow& before) const {
+  const int row = grid.NCOL, layer = grid.plane();
+  const auto through = [&](Face face, int n) { return p.flowPackage->flowThrough(face, n, p.flow); };
+  Cells<double> sinking = grid.cells<double>();
+  for (const int n : dry) {
+    const auto [net, own] = alone(n);
+    const double above = through(Face::Lower, n - layer), below = through(Face::Lower, n);
+    const double error = 10. * std::numeric_limits<double>::epsilon() * own * std::abs(p.flow.HNEW[n]);
+    double inflow = net + sinking[n];
+    const auto leaveOut = [&](int m, double Q) {  // that comes from other cells that are dry
+      if (Q > 0 && before.IBOUND[m] == 0) inflow -= Q;
+    };
+    leaveOut(n - 1, through(Face::Right, n - 1)), leaveOut(n + 1, -through(Face::Right, n));
+    leaveOut(n - row, through(Face::Front, n - row)), leaveOut(n + row, -through(Face::Front, n));
+    leaveOut(n - layer, above), leaveOut(n + layer, -below);
+    if (inflow > error || (above > error && before.IBOUND[n - layer] != 0)) return true;
+    if (n + layer < grid.nodes()) sinking[n + layer] = std::max(0., inflow + std::max(0., below));
   }
-  return wasWet;
-}
-
-bool HeadSearch::isWrong() const {
-  if (found || !canHelp()) return false;
-  if (p.flow.stranded.cells > 0) return true;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0) continue;
-    const bool hasNoOutlet = p.flow.HNEW[n] == p.flow.HNOFLO && p.flow.HNOFLO != p.flowPackage->HDRY;
-    if (steady && isDryColumn(n) && !hasNoOutlet) return true;
-    if (p.flowPackage->canBecomeWet(n)) continue;  // it has found out by itself
-    if (waterEnters(n, grid, p.flow) || sinksTooFast(n)) return true;
-  }
-  for (int k = 1; k < grid.NLAY && steady; ++k)
-    if (isAllDry(k)) return true;
   return false;
+}
+
+// Fills dry cells, in a transient step as far as they were full when it began, then half as far, and so on. All other water stays where it is.
+bool HeadSearch::belongWet(const std::vector<int>& dry, const MakeEquations& makeEquations) {
+  struct Trial {
+    Flow& flow;
+    Flow before = flow;
+    ~Trial() { flow = std::move(before); }
+  };
+  if (dry.empty()) return false;
+  Easing easing;
+  const Trial trial{p.flow};
+  p.flow.easing = &easing;
+  for (double part = 1; part > 0.01; part /= 2) {
+    for (const int n : dry) {
+      const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
+      p.flow.putBack(n, BOT + part * ((steady ? TOP : std::min<double>(p.flow.HOLD[n], TOP)) - BOT));
+    }
+    makeEquations();
+    if (isKept(dry, trial.before)) return true;
+  }
+  return false;
+}
+
+// Cells that can become wet, and were dry before, have rules of their own: only water that stands far above them overrules these.
+bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
+  if (found || wasInVain || !canHelp()) return false;
+  const Flow& flow = p.flow;
+  if (flow.stranded.cells > 0) return true;
+  std::vector<int> dry;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
+    if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet) continue;
+    if (steady && isDryColumn(n)) return true;
+    if (steady ? !p.flowPackage->canBecomeWet(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
+    else if (isDrowned(n, grid, flow)) return true;
+  }
+  try {
+    return belongWet(dry, makeEquations);
+  } catch (const std::bad_alloc&) {  // the run can do without
+    return false;
+  }
 }
 
 // ---- Newton steps ----

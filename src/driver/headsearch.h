@@ -30,7 +30,7 @@ class HeadSearch {
   // Before an iteration: whether it is time for a search, since the iterations haven't closed and won't do so soon.
   bool isDue();
   // Once they have closed: whether that can't be the answer.
-  bool isWrong() const;
+  bool isWrong(const MakeEquations& makeEquations);
   // `makeEquations` lets streams, lakes and wells follow the heads first. `holdRegions` doesn't, but in steady state it takes out what has
   // no outlet (see regions.h).
   void find(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
@@ -46,8 +46,8 @@ class HeadSearch {
  private:
   bool canHelp() const { return left > 0; }
   bool isDryColumn(int lowestCell) const;
-  bool sinksTooFast(int cell) const;
-  bool isAllDry(int layer) const;
+  bool isKept(const std::vector<int>& dryCells, const Flow& before) const;
+  bool belongWet(const std::vector<int>& dryCells, const MakeEquations& makeEquations);
 
   void start(bool fromHere = false);
   double imbalance() const;

@@ -186,7 +186,7 @@ StepResult solveHeads(Run& r) {
     learn(r, p, before);
     if (!closed || search.hasFound()) search.calm(before);
     const bool rests = closed && lakesRest && othersAtRest(p, HCLOSE);
-    isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong();
+    isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong(make);
     if (rests && !isWrong) {
       reportSolution(r, closed);
       return {.converged = true};

@@ -30,6 +30,10 @@ bool waterEnters(int n, const Grid& grid, const Flow& flow) {
   const int below = n + grid.plane();
   const double BOT = grid.bottomOf(n);
   if (flow.IBOUND[below] != 0 && flow.HNEW[below] > BOT + TRACE * (grid.topOf(n) - BOT)) return true;
+  return isDrowned(n, grid, flow);
+}
+
+bool isDrowned(int n, const Grid& grid, const Flow& flow) {
   return beside(n, grid, [&](int m) { return flow.IBOUND[m] > 0 && drowns(n, m, grid, flow); }).has_value();
 }
 

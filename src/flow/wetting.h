@@ -66,6 +66,7 @@ inline bool isDry(double b, double height, int IBOUNDbelow) { return b <= (IBOUN
 // Whether the water around a dry cell would flow into it, were it not dry. That below it rises into it. Beside it water can stand higher,
 // since it passes by on a slope or sinks towards a well: it would come only where it is so high that it has no other way.
 bool waterEnters(int cell, const Grid& grid, const Flow& flow);
+bool isDrowned(int cell, const Grid& grid, const Flow& flow);  // by such water beside it
 
 class Conversions;
 

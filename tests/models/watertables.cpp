@@ -343,6 +343,28 @@ TEST(WaterTables, RainPerchesOnABed) {
     }
 }
 
+// Wells make the water fall below the upper layer. On their way to that solvers empty cells that would keep some, and each has a way of its own.
+TEST(WaterTables, CellsThatKeepWaterWithEverySolver) {
+  std::vector<std::vector<double>> found;
+  for (const auto& [solver, settings] : {std::pair{"PCG", "300 30 1\n1e-7 1e-4 1 2 0 1 1\n"}, {"SIP", "500 5\n1 1e-7 1 0 1\n"}}) {
+    Model m("upper-layer-drains");
+    const std::string layer = "CONSTANT 10\nCONSTANT 1\nCONSTANT 1e-4\nCONSTANT .1\nCONSTANT -1\n";
+    m.package("DIS", "2 1 7 3 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 10\nCONSTANT 5\nCONSTANT 0\n"
+                     "100 4 1.5 TR\n100 4 1.5 TR\n100 4 1.5 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-888\nCONSTANT 7\nCONSTANT 7\n")
+        .package("LPF", "51 -777 0\n1 1\n0 0\n1 1\n0 0\n1 1\n1 1 1\n" + layer + layer)
+        .package("GHB", "2 51\n2\n2 1 1 7. 1000.\n2 1 7 7. 1000.\n2\n2 1 1 3. 1000.\n2 1 7 3. 1000.\n2\n2 1 1 8. 1000.\n2 1 7 8. 1000.\n")
+        .package("WEL", "1 51\n1\n1 1 4 -30.3\n-1\n-1\n")
+        .package(solver, settings)
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << solver << m.screen;
+    const std::vector<double> heads = m.headRecords().at(6).values;  // in the third step of the second period
+    EXPECT_GT(heads[2], 5) << solver;  // water below it stands at 5.17, above its bottom
+    found.push_back(heads);
+  }
+  for (std::size_t n = 0; n < found[0].size(); ++n) EXPECT_NEAR(found[0][n], found[1][n], 1e-4) << n;
+}
+
 // A well in the lower layer wants more than comes to it: its cell is dry. On either side of it all rain stays.
 TEST(WaterTables, AWellThatDriesItsCellOnly) {
   const auto row = [](int first, int step) {
