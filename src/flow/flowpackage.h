@@ -104,6 +104,11 @@ class FlowPackage {
   double saturatedThickness(int cell, const Flow& flow) const;  // of the full cell where the layer isn't LAYFLOWTYPE
   virtual Horizontal transmissivity(int cell, const Flow& flow) const = 0;         // length²/time
   virtual std::optional<Horizontal> conductivity(int cell) const = 0;              // length/time
+  // What a cell's water conducts sideways, as a part of what the full cell does, and what that changes with the head.
+  struct ConductingPart {
+    double part, byHead;
+  };
+  virtual ConductingPart conductingPart(int cell, const Flow& flow) const;
   // A water table that moves from one head to another in a cell: where it meets the next body of rock on its way, and a little beyond. What
   // the cell conducts turns there.
   virtual double stopAtBody(int /*cell*/, double /*from*/, double to) const { return to; }

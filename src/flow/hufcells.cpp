@@ -475,6 +475,19 @@ Horizontal Huf::transmissivity(int cell, const Flow& flow) const {
 
 std::optional<Horizontal> Huf::conductivity(int cell) const { return Horizontal{HK[cell], HKCOL[cell]}; }
 
+FlowPackage::ConductingPart Huf::conductingPart(int cell, const Flow& flow) const {
+  const int t = cell % grid.plane();
+  const double h = flow.HNEW[cell];
+  double full = 0, filled = 0, byHead = 0;
+  for (const Part& p : partsOf(cell)) {
+    const double top = std::clamp<double>(h, p.bottom, p.top);
+    full += p.HK * (double{p.top} - p.bottom) * decayOf(*this, p, t, p.top, p.bottom);
+    if (top > p.bottom) filled += p.HK * (top - p.bottom) * decayOf(*this, p, t, top, p.bottom);
+    if (h > p.bottom && h < p.top) byHead += p.HK * decayAt(*this, p, t, h);
+  }
+  return {filled / full, byHead / full};
+}
+
 double Huf::stopAtBody(int cell, double from, double to) const {
   const double little = 1e-6 * (double{grid.topOf(cell)} - grid.bottomOf(cell));
   for (const Part& p : partsOf(cell)) {
