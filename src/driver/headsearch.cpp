@@ -179,7 +179,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   easing.before = flow.HNEW;
   Cells<int> wasActive = flow.IBOUND;
   for (int n = 0; n < MOST && left > 0; ++n) {
-    if (balance(makeEquations, 25)) {
+    if (balance(makeEquations, 40)) {
       if (easing.delay == 0) return true;
       easing.before = flow.HNEW, wasActive = flow.IBOUND;
       easing.delay = easing.delay < least ? 0 : part * easing.delay;
