@@ -26,7 +26,7 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
       if (flow.CONDVERT[n] == 0) continue;
       const double below = flow.HNEW[n + grid.plane()];
       Seepage s;
-      const double half = lower ? package.FlowPackage::conductanceFromAbove(n + grid.plane()).value_or(0) : 0;
+      const double half = lower ? package.conductanceOfUpperHalf(n + grid.plane()).value_or(0) : 0;
       if (half > 0) {
         const double turn = EASED_TURN * (double{TOP2[t]} - BOT2[t]), above = below - TOP2[t] + turn;
         s.half = 1 / half;

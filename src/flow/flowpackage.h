@@ -115,6 +115,7 @@ class FlowPackage {
   virtual std::optional<double> verticalConductivity(int cell) const = 0;          // length/time
   // Between the middle of a cell and what lies on it, with the confining bed above it, where there is one: length²/time.
   virtual std::optional<double> conductanceFromAbove(int cell) const;
+  virtual std::optional<double> conductanceOfUpperHalf(int cell) const { return FlowPackage::conductanceFromAbove(cell); }
   virtual std::optional<double> primaryStorage(int cell) const = 0;  // volume per unit of head while full, length²
   virtual std::optional<double> specificYield(int cell) const = 0;   // part of the volume that drains
   virtual bool canBecomeWet(int cell) const = 0;                     // once it is dry

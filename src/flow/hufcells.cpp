@@ -498,14 +498,31 @@ double Huf::stopAtBody(int cell, double from, double to) const {
   return to;
 }
 
-std::optional<double> Huf::verticalConductivity(int cell) const {
+namespace {
+
+// What the parts of a cell resist above an elevation, for each unit of area.
+double resistanceAbove(const Huf& huf, int cell, double lowest) {
+  const int t = cell % huf.grid.plane();
   double R = 0;
-  const int t = cell % grid.plane();
-  for (const Part& p : partsOf(cell))
-    R += p.resistivity * (double{p.top} - p.bottom) /
-         (HGU[p.unit].isRatio() ? decayOf(*this, p, t, p.top, p.bottom) : 1);
+  for (const Huf::Part& p : huf.partsOf(cell)) {
+    const double bottom = std::max<double>(p.bottom, lowest);
+    if (p.top > bottom) R += p.resistivity * (p.top - bottom) / (huf.HGU[p.unit].isRatio() ? decayOf(huf, p, t, p.top, bottom) : 1);
+  }
+  return R;
+}
+
+}  // namespace
+
+std::optional<double> Huf::verticalConductivity(int cell) const {
+  const double R = resistanceAbove(*this, cell, grid.bottomOf(cell));
   if (!(R > 0)) return {};
   return (double{grid.topOf(cell)} - grid.bottomOf(cell)) / R;
+}
+
+std::optional<double> Huf::conductanceOfUpperHalf(int cell) const {
+  const double R = resistanceAbove(*this, cell, (double{grid.topOf(cell)} + grid.bottomOf(cell)) / 2);
+  if (!(R > 0)) return {};
+  return grid.areaOf(cell) / R;
 }
 
 std::optional<double> Huf::primaryStorage(int cell) const {
