@@ -67,10 +67,12 @@ void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
 }  // namespace
 
 void easeConductances(const FlowPackage& package, Flow& flow) {
+  const double upstream = flow.easing->upstream;
   flow.easing->CONDVERT = flow.CONDVERT;
-  if (flow.easing->isUpstream)
-    forSlopes(package, flow, [&](Face face, int n, bool, double C, double) {
-      (face == Face::Right ? flow.CONDROW : flow.CONDCOL)[n] = static_cast<Real>(C);
+  if (upstream > 0)
+    forSlopes(package, flow, [&](Face face, int n, bool, double ofHigher, double) {
+      Real& C = (face == Face::Right ? flow.CONDROW : flow.CONDCOL)[n];
+      C = static_cast<Real>(upstream * ofHigher + (1 - upstream) * C);
     });
   forSeepage(package, flow, [&](int n, const Seepage& s) {
     const double before = 1 / double{flow.CONDVERT[n]};
@@ -79,10 +81,12 @@ void easeConductances(const FlowPackage& package, Flow& flow) {
 }
 
 void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChanges& changes) {
-  if (flow.easing->isUpstream)
+  const double upstream = flow.easing->upstream;
+  if (upstream > 0)
     forSlopes(package, flow, [&](Face face, int n, bool isFirst, double, double byHigher) {
-      changes.byHead[face][n] = static_cast<Real>(isFirst ? byHigher : 0);
-      changes.byOtherHead[face][n] = static_cast<Real>(isFirst ? 0 : byHigher);
+      Real &first = changes.byHead[face][n], &other = changes.byOtherHead[face][n];
+      first = static_cast<Real>((1 - upstream) * first + (isFirst ? upstream * byHigher : 0));
+      other = static_cast<Real>((1 - upstream) * other + (isFirst ? 0 : upstream * byHigher));
     });
   forSeepage(package, flow, [&](int n, const Seepage& s) {
     Real &first = changes.byHead[Face::Lower][n], &other = changes.byOtherHead[Face::Lower][n];

@@ -11,10 +11,10 @@
 // last bit up to the top; no cell falls dry, but keeps a film; and what is taken from it fades out with its last water. The heads that follow
 // are those of the packages but for rounding, with films in cells that belong dry.
 struct Easing {
-  bool isUpstream = false;          // between two cells of a layer the depth of the higher one alone counts
-  double delay = 0;                 // storage of a unit of area that a steady state is given on the way to it,
+  double upstream = 0;  // part of the water between two cells of a layer whose depth is that of the higher one alone
+  double delay = 0;     // storage of a unit of area that a steady state is given on the way to it,
   Cells<double> before;             // and the heads that it keeps
-  Cells<Real> fullRow, fullColumn;  // conductances of full cells, for `isUpstream`
+  Cells<Real> fullRow, fullColumn;  // conductances of full cells, for `upstream`
   Cells<Real> CONDVERT;             // conductances to the next layer before they were eased
 };
 

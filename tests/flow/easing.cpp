@@ -30,9 +30,9 @@ struct SandOnLoam : Aquifer {
 }  // namespace
 
 TEST(Easing, ChangesWithHeads) {
-  for (const auto& [LAYTYP, upstream] : {std::pair{"1 1", true}, {"1 1", false}, {"1 0", false}}) {
+  for (const auto& [LAYTYP, upstream] : {std::pair{"1 1", 1.}, {"1 1", 0.3}, {"1 1", 0.}, {"1 0", 0.}}) {
     SandOnLoam at(LAYTYP);
-    at.easing.isUpstream = upstream;
+    at.easing.upstream = upstream;
     at.formulate(2);
     ConductanceChanges changes(at.grid);
     at.lpf->conductancesByHead(at.flow, changes.byHead, changes.byOtherHead);
@@ -40,7 +40,7 @@ TEST(Easing, ChangesWithHeads) {
     for (int cell = 0; cell < 16; ++cell) {
       SandOnLoam above(LAYTYP), below(LAYTYP);
       for (SandOnLoam* moved : {&above, &below}) {
-        moved->easing.isUpstream = upstream;
+        moved->easing.upstream = upstream;
         moved->flow.HNEW[cell] += moved == &above ? STEP : -STEP;
         moved->formulate(2);
       }
@@ -91,7 +91,7 @@ TEST(Easing, UnitsInTheUpperHalf) {
 TEST(Easing, WaterTableInUnits) {
   for (const double h : {14., 18.}) {
     GravelOnRock at({h, 12, 15, 14}), above({h + STEP, 12, 15, 14}), below({h - STEP, 12, 15, 14});
-    for (GravelOnRock* a : {&at, &above, &below}) a->easing.isUpstream = true, a->formulate(true);
+    for (GravelOnRock* a : {&at, &above, &below}) a->easing.upstream = 1, a->formulate(true);
     EXPECT_NEAR(at.flow.CONDROW[0], h == 14 ? .01 * 4 : .01 * 7.5 + 100 * .5, 1e-6);
     ConductanceChanges changes(at.grid);
     at.huf->conductancesByHead(at.flow, changes.byHead, changes.byOtherHead);
