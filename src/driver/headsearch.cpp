@@ -169,7 +169,7 @@ double HeadSearch::farthestAlone() const {
 bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Flow& flow = p.flow;
   const bool isOnItsWay = flow.easing->delay > 0;
-  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max(0.03 * HCLOSE, least);
+  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((isOnItsWay ? 1 : 0.03) * HCLOSE, least);
   Newton newton(grid, left, !steady);
   ConductanceChanges changes(grid);
   bool isBalanced = false;
@@ -187,40 +187,38 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     makeEquations();
     tiny += change < digits;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= (isOnItsWay ? near : enough) && !newton.isHeldBack() &&
-                 farthestAlone() <= (isOnItsWay ? near : std::max(0.5 * HCLOSE, least));
+    isBalanced = change <= enough && !newton.isHeldBack() && farthestAlone() <= std::max((isOnItsWay ? 10 : 0.5) * HCLOSE, least);
   }
   left = newton.left();
   return isBalanced;
 }
 
-// What is at rest is what a long time leads to: cells get storage, and steps through time get longer, that is `delay` gets smaller. Each leaves
-// `part` of it. That gets smaller, too, as long as heads can be followed; where they can't, they go back, and the next step is shorter.
+// What is at rest is what a long time leads to: cells get storage, and steps through time get longer, that is `delay` gets smaller, the faster the
+// longer that goes well. Where heads can't be followed, they go back, and the next step is shorter.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
-  constexpr int MOST = 60;
-  constexpr double LONGEST = 0.03, SHORTEST = 0.9;  // what a step leaves of `delay`
+  constexpr int MOST = 100;
   Flow& flow = p.flow;
   Easing& easing = *flow.easing;
   makeEquations();
   double largest = 0;  // storage that keeps every head from changing by more than its cell's height
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n] > 0)
-      largest = std::max(largest, std::abs(flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n]) / grid.areaOf(n) /
-                                      std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3));
-  const double least = 1e-15 * largest;  // one thin cell may ask for much more than all others
-  double part = 0.1, solved = largest / part;  // the last storage with which heads were found
+      largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3));
+  const double least = 1e-7 * largest;
+  double part = 0.1;  // of the storage that the next step leaves
+  easing.delay = largest;
   easing.before = flow.HNEW;
   Cells<int> wasActive = flow.IBOUND;
-  for (int n = 0; n < MOST && part < SHORTEST && left > 0; ++n) {
-    easing.delay = solved < least ? 0 : part * solved;
-    if (balance(makeEquations, 25)) {
+  for (int n = 0; n < MOST && left > 0; ++n) {
+    if (balance(makeEquations, 40)) {
       if (easing.delay == 0) return true;
       easing.before = flow.HNEW, wasActive = flow.IBOUND;
-      solved = easing.delay, part = std::max(part * part, LONGEST);
+      easing.delay = easing.delay < least ? 0 : part * easing.delay;
+      part = std::max(0.03, part * part);
     } else {
       flow.HNEW = easing.before, flow.IBOUND = wasActive;
-      if (easing.delay == 0) return false;
-      part = std::sqrt(part);
+      easing.delay = 4 * std::max(easing.delay, least);
+      part = 0.5;
     }
   }
   easing.delay = 0;
@@ -242,27 +240,27 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
     if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
+  Cells<int> wasActive = p.flow.IBOUND;
+  Cells<double> heads = p.flow.HNEW;
+  easing.upstream = 0;
+  if (waitLong(makeEquations)) return true;
 
-  // The means of the packages come back, as fast as the heads can be followed.
+  // On broken slopes that never ends. There the means of the packages come back bit by bit, as fast as the heads can be followed.
   constexpr double LAST = 1e-4, LONGEST = 0.1, SHORTEST = 0.9;  // the last part of `upstream`, and what a step leaves of it
-  for (double part = LONGEST; easing.upstream > 0 && left > 0;) {
-    const double before = easing.upstream;
-    const Cells<int> wasActive = p.flow.IBOUND;
-    const Cells<double> heads = p.flow.HNEW;
+  p.flow.IBOUND = wasActive, p.flow.HNEW = heads;
+  double part = LONGEST;
+  for (double before = 1; part < SHORTEST && left > 0;) {
     easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
     if (balance(makeEquations, 40)) {
+      if (easing.upstream == 0) return true;
+      before = easing.upstream, wasActive = p.flow.IBOUND, heads = p.flow.HNEW;
       part = std::max(part * part, LONGEST);
-      continue;
-    }
-    p.flow.IBOUND = wasActive, p.flow.HNEW = heads;
-    if (easing.upstream == 0 || part > SHORTEST) {
-      if (!waitLong(makeEquations)) return false;
-      part = LONGEST;
     } else {
-      easing.upstream = before, part = std::sqrt(part);
+      p.flow.IBOUND = wasActive, p.flow.HNEW = heads;
+      part = std::sqrt(part);
     }
   }
-  return left > 0;
+  return false;
 }
 
 // ---- Dry cells ----

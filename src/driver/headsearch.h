@@ -16,8 +16,8 @@
 // 1. A transient step begins with the heads before it. They are near, and mostly a few Newton steps lead from there to the answer (`balance`).
 // 2. Where they don't, and in steady state, heads are found from anywhere. On slopes the thinner of two cells limits what flows between them,
 //    and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell alone
-//    counts first. Then there is one answer. From there the heads are followed while the means of the packages come back bit by bit
-//    (`findFromAnywhere`). Where Newton steps fail on the way, the model gets storage, and time to come to rest (`waitLong`).
+//    counts first. Then there is one answer (`findFromAnywhere`). From there the model comes to rest with the means of the packages: it gets
+//    storage, and time (`waitLong`). Where that doesn't end, those means come back bit by bit.
 // 3. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`).
 //
 // The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them.

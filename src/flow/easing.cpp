@@ -26,7 +26,7 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
       if (flow.CONDVERT[n] == 0) continue;
       const double below = flow.HNEW[n + grid.plane()];
       Seepage s;
-      const double half = lower ? package.FlowPackage::conductanceFromAbove(n + grid.plane()).value_or(0) : 0;
+      const double half = lower ? package.conductanceOfUpperHalf(n + grid.plane()).value_or(0) : 0;
       if (half > 0) {
         const double turn = EASED_TURN * (double{TOP2[t]} - BOT2[t]), above = below - TOP2[t] + turn;
         s.half = 1 / half;
@@ -54,13 +54,11 @@ void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
     const Cells<Real>& full = face == Face::Right ? flow.easing->fullRow : flow.easing->fullColumn;
     for (int k = 1; k <= grid.NLAY; ++k) {
       if (!package.LAYFLOWTYPE(k)) continue;
-      const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
       for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
         if (full[n] == 0 || flow.IBOUND[n] == 0 || flow.IBOUND[n + step] == 0) continue;
         const bool first = flow.HNEW[n] >= flow.HNEW[n + step];
-        const int higher = first ? t : t + step;
-        const double height = double{TOP[higher]} - BOT[higher], b = flow.HNEW[first ? n : n + step] - BOT[higher];
-        work(face, n, first, full[n] * std::clamp(b / height, 1e-9, 1.), b < height ? full[n] / height : 0);
+        const auto [part, byHead] = package.conductingPart(first ? n : n + step, flow);
+        work(face, n, first, full[n] * std::max(part, 1e-9), full[n] * byHead);
       }
     }
   }

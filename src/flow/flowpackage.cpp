@@ -22,6 +22,11 @@ double FlowPackage::saturatedThickness(int cell, const Flow& flow) const {
   return (LAYFLOWTYPE(grid.layerOf(cell)) ? std::min(flow.HNEW[cell], TOP) : TOP) - BOT;
 }
 
+FlowPackage::ConductingPart FlowPackage::conductingPart(int cell, const Flow& flow) const {
+  const double height = double{grid.topOf(cell)} - grid.bottomOf(cell), b = saturatedThickness(cell, flow);
+  return {b / height, b < height ? 1 / height : 0};
+}
+
 std::optional<double> FlowPackage::conductanceFromAbove(int cell) const {
   const std::optional<double> K = verticalConductivity(cell);
   if (!K) return {};

@@ -104,12 +104,18 @@ class FlowPackage {
   double saturatedThickness(int cell, const Flow& flow) const;  // of the full cell where the layer isn't LAYFLOWTYPE
   virtual Horizontal transmissivity(int cell, const Flow& flow) const = 0;         // length²/time
   virtual std::optional<Horizontal> conductivity(int cell) const = 0;              // length/time
+  // What a cell's water conducts sideways, as a part of what the full cell does, and what that changes with the head.
+  struct ConductingPart {
+    double part, byHead;
+  };
+  virtual ConductingPart conductingPart(int cell, const Flow& flow) const;
   // A water table that moves from one head to another in a cell: where it meets the next body of rock on its way, and a little beyond. What
   // the cell conducts turns there.
   virtual double stopAtBody(int /*cell*/, double /*from*/, double to) const { return to; }
   virtual std::optional<double> verticalConductivity(int cell) const = 0;          // length/time
   // Between the middle of a cell and what lies on it, with the confining bed above it, where there is one: length²/time.
   virtual std::optional<double> conductanceFromAbove(int cell) const;
+  virtual std::optional<double> conductanceOfUpperHalf(int cell) const { return FlowPackage::conductanceFromAbove(cell); }
   virtual std::optional<double> primaryStorage(int cell) const = 0;  // volume per unit of head while full, length²
   virtual std::optional<double> specificYield(int cell) const = 0;   // part of the volume that drains
   virtual bool canBecomeWet(int cell) const = 0;                     // once it is dry

@@ -107,8 +107,10 @@ struct Huf final : FlowPackage {
   double flowThrough(Face face, int cell, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;
   std::optional<Horizontal> conductivity(int cell) const override;
+  ConductingPart conductingPart(int cell, const Flow& flow) const override;
   double stopAtBody(int cell, double from, double to) const override;
   std::optional<double> verticalConductivity(int cell) const override;
+  std::optional<double> conductanceOfUpperHalf(int cell) const override;
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int) const override { return {}; }  // each unit has its own
   bool canBecomeWet(int cell) const override;

@@ -475,6 +475,19 @@ Horizontal Huf::transmissivity(int cell, const Flow& flow) const {
 
 std::optional<Horizontal> Huf::conductivity(int cell) const { return Horizontal{HK[cell], HKCOL[cell]}; }
 
+FlowPackage::ConductingPart Huf::conductingPart(int cell, const Flow& flow) const {
+  const int t = cell % grid.plane();
+  const double h = flow.HNEW[cell];
+  double full = 0, filled = 0, byHead = 0;
+  for (const Part& p : partsOf(cell)) {
+    const double top = std::clamp<double>(h, p.bottom, p.top);
+    full += p.HK * (double{p.top} - p.bottom) * decayOf(*this, p, t, p.top, p.bottom);
+    if (top > p.bottom) filled += p.HK * (top - p.bottom) * decayOf(*this, p, t, top, p.bottom);
+    if (h > p.bottom && h < p.top) byHead += p.HK * decayAt(*this, p, t, h);
+  }
+  return {filled / full, byHead / full};
+}
+
 double Huf::stopAtBody(int cell, double from, double to) const {
   const double little = 1e-6 * (double{grid.topOf(cell)} - grid.bottomOf(cell));
   for (const Part& p : partsOf(cell)) {
@@ -485,14 +498,31 @@ double Huf::stopAtBody(int cell, double from, double to) const {
   return to;
 }
 
-std::optional<double> Huf::verticalConductivity(int cell) const {
+namespace {
+
+// What the parts of a cell resist above an elevation, for each unit of area.
+double resistanceAbove(const Huf& huf, int cell, double lowest) {
+  const int t = cell % huf.grid.plane();
   double R = 0;
-  const int t = cell % grid.plane();
-  for (const Part& p : partsOf(cell))
-    R += p.resistivity * (double{p.top} - p.bottom) /
-         (HGU[p.unit].isRatio() ? decayOf(*this, p, t, p.top, p.bottom) : 1);
+  for (const Huf::Part& p : huf.partsOf(cell)) {
+    const double bottom = std::max<double>(p.bottom, lowest);
+    if (p.top > bottom) R += p.resistivity * (p.top - bottom) / (huf.HGU[p.unit].isRatio() ? decayOf(huf, p, t, p.top, bottom) : 1);
+  }
+  return R;
+}
+
+}  // namespace
+
+std::optional<double> Huf::verticalConductivity(int cell) const {
+  const double R = resistanceAbove(*this, cell, grid.bottomOf(cell));
   if (!(R > 0)) return {};
   return (double{grid.topOf(cell)} - grid.bottomOf(cell)) / R;
+}
+
+std::optional<double> Huf::conductanceOfUpperHalf(int cell) const {
+  const double R = resistanceAbove(*this, cell, (double{grid.topOf(cell)} + grid.bottomOf(cell)) / 2);
+  if (!(R > 0)) return {};
+  return grid.areaOf(cell) / R;
 }
 
 std::optional<double> Huf::primaryStorage(int cell) const {

@@ -1,5 +1,6 @@
 #include "aquifer.h"
 #include "flow/easing.h"
+#include "flow/huf.h"
 
 namespace {
 
@@ -52,6 +53,51 @@ TEST(Easing, ChangesWithHeads) {
         if (const int before = cell - stepTo(face, at.grid); before >= 0) expect(before, changes.byOtherHead[face][before]);
       }
     }
+  }
+}
+
+// Two cells in each of two layers, all with gravel in their upper quarter, and rock below.
+struct GravelOnRock : Aquifer {
+  Easing easing;
+  std::unique_ptr<Huf> huf;
+
+  explicit GravelOnRock(std::vector<double> heads) : Aquifer(2, 1, {20, 10, 0}) {
+    huf = GWF1HUF2AL(files.input(11, "0 -999 4 4 0 0\n1 1\n0 0\n"
+                                     "A\nCONSTANT 20\nCONSTANT 2.5\nB\nCONSTANT 17.5\nCONSTANT 7.5\n"
+                                     "C\nCONSTANT 10\nCONSTANT 2.5\nD\nCONSTANT 7.5\nCONSTANT 7.5\nALL 1 0\n"
+                                     "G HK 100 2\nA NONE ALL\nC NONE ALL\nGV VK 10 2\nA NONE ALL\nC NONE ALL\n"
+                                     "R HK .01 2\nB NONE ALL\nD NONE ALL\nRV VK .001 2\nB NONE ALL\nD NONE ALL\n"),
+                     grid, time, space, units);
+    GWF1HUF2RPGD(*huf, parameters, units);
+    flow.HNEW.fill(21);
+    GWF1HUF2RPPA(*huf, time, parameters, flow, units);
+    easing.fullRow = flow.CONDROW, easing.fullColumn = flow.CONDCOL;
+    for (int n = 0; n < 4; ++n) flow.HNEW[n] = heads[static_cast<std::size_t>(n)];
+  }
+  void formulate(bool isEased) {
+    flow.easing = isEased ? &easing : nullptr;
+    GWF1HUF2FM(*huf, time, flow, units);
+  }
+};
+
+// The units that lie in the upper half of a full cell resist, not the mean of all its rock.
+TEST(Easing, UnitsInTheUpperHalf) {
+  GravelOnRock a({19, 18, 15, 14}), eased({19, 18, 15, 14});
+  a.formulate(false), eased.formulate(true);
+  for (int n = 0; n < 2; ++n) EXPECT_NEAR(eased.flow.CONDVERT[n], a.flow.CONDVERT[n], 1e-9 * a.flow.CONDVERT[n]);
+}
+
+// Where the higher cell alone counts, a water table in its gravel lets through far more than one in the rock.
+TEST(Easing, WaterTableInUnits) {
+  for (const double h : {14., 18.}) {
+    GravelOnRock at({h, 12, 15, 14}), above({h + STEP, 12, 15, 14}), below({h - STEP, 12, 15, 14});
+    for (GravelOnRock* a : {&at, &above, &below}) a->easing.upstream = 1, a->formulate(true);
+    EXPECT_NEAR(at.flow.CONDROW[0], h == 14 ? .01 * 4 : .01 * 7.5 + 100 * .5, 1e-6);
+    ConductanceChanges changes(at.grid);
+    at.huf->conductancesByHead(at.flow, changes.byHead, changes.byOtherHead);
+    easeChanges(*at.huf, at.flow, changes);
+    const double slope = (above.flow.CONDROW[0] - below.flow.CONDROW[0]) / (2 * STEP);
+    EXPECT_NEAR(changes.byHead[Face::Right][0], slope, 1e-5 * slope + 1e-6);
   }
 }
 
