@@ -111,9 +111,12 @@ class Advection {
   // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
   // moves by that: the water there is mixed.
   void renew(const std::vector<int>& turned) {
+    if (turned.empty()) return;
     std::vector<double> holds;
     for (int n : turned) holds.push_back(particles.SUMWT[n]);
     particles.vacateCells(turned);
+    std::erase_if(particles.table, [](const Particle& p) { return p.vacant(); });  // room for the new ones
+    particles.IVACANT.clear();
     for (std::size_t i = 0; i < turned.size(); ++i) fill(turned[i], holds[i]);
   }
 
