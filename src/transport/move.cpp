@@ -41,19 +41,20 @@ void MVOTSTART(const Time& time, Moves& moves, Solute& solute, Particles& partic
 // What sources, reactions and dispersion change, with each in its own way from the mean concentrations. Weighted
 // particles have the water of sources already.
 void changeExplicitly(Transport& t) {
-  if (!t.weighted) SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
+  const Cells<Real>& DCONC = t.solute.DCONC;
+  Cells<double>& brought = t.particles.brought;
   if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.solute, t.budget);
   if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
-  if (!t.options.disperses()) return;
-  if (t.weighted)
-    disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
-                    t.solute);
-  else {
-    Cells<double>& spread = t.particles.spread;
-    for (int n = 0; n < t.subgrid.nodes(); ++n) spread[n] = t.solute.DCONC[n];
-    SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
-    for (int n = 0; n < t.subgrid.nodes(); ++n) spread[n] = t.solute.DCONC[n] - spread[n];
+  if (t.weighted) {
+    if (t.options.disperses())
+      disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
+                      t.solute);
+    return;
   }
+  for (int n = 0; n < t.subgrid.nodes(); ++n) brought[n] = DCONC[n];
+  SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
+  if (t.options.disperses()) SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
+  for (int n = 0; n < t.subgrid.nodes(); ++n) brought[n] = DCONC[n] - brought[n];
 }
 
 // Solute spreads only between the cells that have weighted particles, and these change by what they weigh: more or less
@@ -116,31 +117,29 @@ void limitSolution(Dispersion& dispersion, Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) s.DCONC[n] += after[n] - before[n];
 }
 
-// Until now `spread` has what others than dispersion bring, which is the rest of DCONC: see the equation in implicit.h.
-void noteSpread(Transport& t) {
+// Until now `brought` has what reactions change: see the equation in implicit.h.
+void noteBrought(Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (t.water.IBOUND[n] == 0) continue;
-    const double diagonal = t.implicit->IMPDIAG[n] - t.implicit->throughFaces[n];
-    double& spread = t.particles.spread[n];
-    spread = (diagonal * t.solute.DCONC[n] - spread) * t.particles.S[n] * t.subgrid.areaOf(n);
+    double& brought = t.particles.brought[n];
+    brought = t.solute.DCONC[n] - brought * t.particles.S[n] * t.subgrid.areaOf(n);
   }
 }
 
 void changeImplicitly(Transport& t, Units& units) {
   ImplicitDispersion& implicit = *t.implicit;
   Dispersion& dispersion = t.weighted ? formulateWeights(t) : t.dispersion;
-  if (t.weighted)
-    implicit.IMPEXPL.fill(0);
-  else
-    SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
+  implicit.IMPEXPL.fill(0);
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
-  if (!t.weighted) t.particles.spread = implicit.IMPEXPL;
+  if (!t.weighted) {
+    t.particles.brought = implicit.IMPEXPL;
+    SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
+  }
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
   if (t.weighted) chargeHeldCells(dispersion, t);
   if (implicit.crossed) limitSolution(dispersion, t);
-  if (!t.weighted) noteSpread(t);
+  if (!t.weighted) noteBrought(t);
   if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
 }
 
