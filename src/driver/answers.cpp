@@ -63,7 +63,7 @@ void shareLevels(const std::vector<FollowingLevel>& levels, Flow& flow) {
 // ---- The parameter at hand ----
 
 // What levels change while all heads stay, and what their cells get for it.
-void beginLevels(Run& r, const Parameters::Parameter& parameter, const Answers::Past& past, Cells<Real>& rightSide) {
+void beginLevels(Run& r, const Parameters::Parameter& parameter, const Answers::Past& past, Cells<double>& rightSide) {
   Pass& p = *r.pass;
   Answers& a = *p.answers;
   if (a.levels.empty()) return;
@@ -140,7 +140,7 @@ void findAnswers(Run& r) {
   shareLevels(a.levels, p.flow);
 }
 
-void beginAnswers(Run& r, int IP, Cells<Real>& rightSide) {
+void beginAnswers(Run& r, int IP, Cells<double>& rightSide) {
   Pass& p = *r.pass;
   Answers& a = *p.answers;
   const Parameters::Parameter& parameter = r.parameters.table[r.sen->IESTLIST[IP]];
@@ -152,7 +152,7 @@ void beginAnswers(Run& r, int IP, Cells<Real>& rightSide) {
   if (p.str) SEN1STR6FM(*p.str, parameter, p.flow, a.str);
 }
 
-void addAnswers(Run& r, bool first, Cells<Real>& rightSide) {
+void addAnswers(Run& r, bool first, Cells<double>& rightSide) {
   const Pass& p = *r.pass;
   Answers& a = *p.answers;
   const Cells<double>& SNEW = p.sensitivities->SNEW;

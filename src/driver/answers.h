@@ -43,9 +43,9 @@ struct Answers {
 // Once a time step is solved.
 void findAnswers(Run& run);
 // Once a parameter, from 0: what changes while all heads stay. SNEW still has the sensitivities of the last time step.
-void beginAnswers(Run& run, int IP, Cells<Real>& rightSide);
+void beginAnswers(Run& run, int IP, Cells<double>& rightSide);
 // In each iteration of its equation.
-void addAnswers(Run& run, bool first, Cells<Real>& rightSide);
+void addAnswers(Run& run, bool first, Cells<double>& rightSide);
 // Whether what the rest follows from has come to rest, too.
 bool answersAtRest(const Run& run, double HCLOSE);
 // With the sensitivities that were found.

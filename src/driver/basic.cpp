@@ -111,7 +111,7 @@ void GWF1BAS6FM(Flow& flow) {
   flow.RIGHTSIDE.fill(0);
 }
 
-bool UZEROCHECK(const Cells<Real>& rightSide, const Cells<double>& heads) {
+bool UZEROCHECK(const Cells<double>& rightSide, const Cells<double>& heads) {
   for (int n = 0; n < heads.size(); ++n)
     if (rightSide[n] != 0 || heads[n] != 0) return true;
   return false;

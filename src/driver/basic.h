@@ -24,4 +24,4 @@ void GWF1BAS6RP(const Basic& basic, const NameFile& names, const Grid& grid, con
 void GWF1BAS6ST(Time& time, Units& units);  // start of stress period time.KPER
 void GWF1BAS6AD(Time& time, Flow& flow);    // start of time step time.KSTP
 void GWF1BAS6FM(Flow& flow);                // start of an outer iteration
-bool UZEROCHECK(const Cells<Real>& rightSide, const Cells<double>& heads);  // is there anything to solve?
+bool UZEROCHECK(const Cells<double>& rightSide, const Cells<double>& heads);  // is there anything to solve?

@@ -120,7 +120,7 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
 bool HeadSearch::isEmpty(int n) const {
   const double BOT = grid.bottomOf(n);
   return p.flow.HNEW[n] - BOT < 10 * THINNEST_EASED * (grid.topOf(n) - BOT) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)) &&
-         alone(n).inflow < -10. * std::numeric_limits<Real>::epsilon() * alone(n).own * std::abs(p.flow.HNEW[n]);
+         alone(n).inflow < -10. * std::numeric_limits<double>::epsilon() * alone(n).own * std::abs(p.flow.HNEW[n]);
 }
 
 // Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther.
@@ -144,7 +144,9 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   bool isBalanced = false;
   double change = INFINITY;
   makeEquations();
-  for (int n = 1; (n <= most || (n <= 40 && change < near)) && !isBalanced && !newton.isTired(); ++n) {
+  const double digits = 1e5 * least;  // smaller steps show little but rounding: a few of them are enough
+  int tiny = 0;
+  for (int n = 1; (n <= most || (n <= 40 && change < near)) && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
     takeOutLoneCells(grid, flow, nullptr);
     changes.byHead.clear(), changes.byOtherHead.clear();
     p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
@@ -152,6 +154,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
     change = newton.step(*p.flowPackage, changes, flow);
     makeEquations();
+    tiny += change < digits;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
     isBalanced = change <= (isOnItsWay ? near : enough) && !newton.isHeldBack() && (isOnItsWay || farthestAlone() <= std::max(0.5 * HCLOSE, least));
   }

@@ -160,7 +160,7 @@ void observeSensitivities(Run& r, int IP) {
   SOBS1BAS6FFLWDR(r.names.unit("BCF6") ? nullptr : p.flowPackage.get(), now, r.units);
   if (p.drt) OBS1DRT1DR(*p.drt, now);
   if (!isTracked(r)) return;
-  Cells<Real> byParameter = r.grid.cells<Real>();
+  Cells<double> byParameter = r.grid.cells<double>();
   changeBoundaries(r, *sought.parameter, byParameter);
   OBS1ADV2P(trackedFlow(r), now, r.parameters, {byParameter, changesOfWater(r)}, showsPaths(r), r.units);
 }

@@ -63,4 +63,4 @@ void startSensitivities(Run& run);
 void solveSensitivities(Run& run);
 // What less comes into cells from outside, with the value of a parameter of a boundary package, while all heads stay. False when
 // no package has parameters of that type.
-bool changeBoundaries(const Run& run, const Parameters::Parameter& parameter, Cells<Real>& rightSide);
+bool changeBoundaries(const Run& run, const Parameters::Parameter& parameter, Cells<double>& rightSide);

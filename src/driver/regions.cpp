@@ -2,14 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 #include <vector>
 
 namespace {
 
 constexpr int HIGHEST = 1024;  // depths above the land: what doesn't answer below that never will
-constexpr double ROUNDING = std::max(1e-9, 10. * std::numeric_limits<Real>::epsilon());  // of a sum, as a part of what it is made of
+constexpr double ROUNDING = 1e-9;  // of a sum, as a part of what it is made of
 
 struct Region {
   std::vector<int> cells;
@@ -124,7 +123,7 @@ void takeOut(const std::vector<Region>& sealed, std::set<int>& told, const Grid&
 
 }  // namespace
 
-bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
+bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
                 Units& units) {
   const Grid& grid = package.grid;
   int active = 0;
@@ -134,7 +133,6 @@ bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& l
   const bool held = std::ranges::all_of(regions.holders, [&](int n) { return n >= 0 && flow.HCOEF[n] < 0; });
   const bool same = which == regions.active && flow.levels.size() == regions.levels && regions.above == 0;
   if (held && same) return false;
-  const bool mayFill = solved || !same;
   regions.active = which;
   regions.levels = flow.levels.size();
   regions.holders.clear();
@@ -156,8 +154,8 @@ bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& l
     }
     if (region.outlets > 0) regions.holders.push_back(region.holder);
     const double error = ROUNDING * region.largest;
-    const bool outOfTouch = (mayFill || region.room == 0) && region.outlets <= 0 && region.inflow > error;
-    const bool rises = mayFill && above == 0 && region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
+    const bool outOfTouch = region.outlets <= 0 && region.inflow > error;
+    const bool rises = above == 0 && region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
     const bool fills = outOfTouch || rises, overdrawn = region.outlets == 0 && region.inflow < -error;
     if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);
     if (overdrawn || (rises && !outOfTouch)) regions.active = 0;  // what answers now shows next time

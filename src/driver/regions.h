@@ -33,7 +33,6 @@ struct LimitedCell {
 // Where they still get more than they lose, and no dry cell beside them can become wet, they have no steady state: they become
 // no-flow cells, as long as there are others.
 //
-// Regions are looked at when cells have fallen dry or become wet, and when nothing answers any more. Heads that aren't `solved`
-// but on their way come out of touch and back by themselves: then only those that are overdrawn move, and those above the land.
-bool moveUnheld(Regions& regions, bool solved, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
+// Regions are looked at when cells have fallen dry or become wet, and when nothing answers any more.
+bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
                 Units& units);

@@ -47,7 +47,7 @@ bool isAny(const std::string& type, std::initializer_list<std::string_view> type
 
 }  // namespace
 
-bool changeBoundaries(const Run& r, const Parameter& parameter, Cells<Real>& rightSide) {
+bool changeBoundaries(const Run& r, const Parameter& parameter, Cells<double>& rightSide) {
   const Pass& p = *r.pass;
   const Parameters& parameters = r.parameters;
   const std::string& type = parameter.PARTYP;
@@ -72,7 +72,7 @@ namespace {
 }
 
 // What flows change with the value of parameter i in the list while all heads stay.
-void differentiate(Run& r, int i, Cells<Real>& rightSide) {
+void differentiate(Run& r, int i, Cells<double>& rightSide) {
   Pass& p = *r.pass;
   const Parameter& parameter = r.parameters.table[i];
   const Parameters& parameters = r.parameters;
@@ -127,7 +127,7 @@ std::vector<Solver*> solversFor(Run& r) {
   return {a.solver.get()};
 }
 
-Solution solve(Run& r, const Sen::Listed& listed, const Cells<Real>& fixed) {
+Solution solve(Run& r, const Sen::Listed& listed, const Cells<double>& fixed) {
   Pass& p = *r.pass;
   HeadSensitivities& s = *p.sensitivities;
   const bool followsHeads = s.followsHeads() || p.drt || p.answers->any();
@@ -181,7 +181,7 @@ void announce(const Run& r, const Parameter& parameter) {
 }
 
 // Takes the sensitivities of the last time step to SNEW, and makes of them what doesn't depend on the new ones.
-void begin(Run& r, int IP, Cells<Real>& fixed) {
+void begin(Run& r, int IP, Cells<double>& fixed) {
   Pass& p = *r.pass;
   HeadSensitivities& s = *p.sensitivities;
   const int i = r.sen->IESTLIST[IP];
@@ -208,9 +208,9 @@ void solveTogether(Run& r, int first) {
   s.firstTogether = first;
   s.together.clear();
   if (end > r.sen->NPE()) return;  // fewer don't gain anything
-  std::vector<Cells<Real>> rightSides;
+  std::vector<Cells<double>> rightSides;
   for (int IP = first; IP < end; ++IP) {
-    Cells<Real>& fixed = rightSides.emplace_back(r.grid.cells<Real>());
+    Cells<double>& fixed = rightSides.emplace_back(r.grid.cells<double>());
     begin(r, IP, fixed);
     s.together.push_back(s.SNEW);
     SSEN1BAS6STORE(*r.sen, IP, s, r.units);
@@ -218,7 +218,7 @@ void solveTogether(Run& r, int first) {
   std::vector<ManyGradients::System> systems;
   for (int IP = first; IP < end; ++IP) {
     const Sen::Listed& listed = r.sen->list[r.sen->IESTLIST[IP]];
-    const Cells<Real>& fixed = rightSides[IP - first];
+    const Cells<double>& fixed = rightSides[IP - first];
     Cells<double>& SNEW = s.together[IP - first];
     systems.push_back({SNEW, fixed, std::max(listed.HCLOSES * r.sen->SENSCONVMULT, rounding(SNEW)),
                        std::max(listed.RCLOSES * r.sen->SENSCONVMULT, rounding(fixed))});
@@ -227,7 +227,7 @@ void solveTogether(Run& r, int first) {
   s.gradients->solve(systems, 10 * r.pcg->ITER1, r.pass->flow);
 }
 
-void findSensitivities(Run& r, int IP, Cells<Real>& fixed) {
+void findSensitivities(Run& r, int IP, Cells<double>& fixed) {
   Pass& p = *r.pass;
   const Sen& sen = *r.sen;
   HeadSensitivities& s = *p.sensitivities;
@@ -261,7 +261,7 @@ void solveSensitivities(Run& r) {
   if (r.pass->ets) takeSlopes(*r.pass->ets, r.grid, r.pass->flow);
   differentiateByHeads(r);
   findAnswers(r);
-  Cells<Real> fixed = r.grid.cells<Real>();
+  Cells<double> fixed = r.grid.cells<double>();
   const bool together = canSolveTogether(r);
   for (int IP = 0; IP < r.sen->NPE(); ++IP) {
     if (together && IP % ManyGradients::LANES == 0) solveTogether(r, IP);

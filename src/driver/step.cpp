@@ -37,6 +37,7 @@ void advance(Run& r) {
   if (p.evt) forgetCourses(*p.evt);
   if (p.str) GWF1STR6AD(*p.str);
   if (p.sfr) GWF1SFR2AD(*p.sfr);
+  if (p.sub) GWF1SUB1AD(*p.sub);
   if (p.ets) forgetCourses(*p.ets);
   if (p.brq) GWF1BRQ1AD(*p.brq, p.time, r.units);
   if (p.mnw1) GWF1MNW1AD(*p.mnw1, *p.flowPackage, p.flow);
@@ -63,7 +64,7 @@ void formulate(Run& r, Pass& p) {
   if (p.res) GWF1RES1FM(*p.res, r.grid, p.flow);
   if (p.str) GWF1STR6FM(*p.str, p.flow);
   if (p.ibs) GWF1IBS6FM(*p.ibs, r.grid, p.time, p.flow);
-  if (p.sub) GWF1SUB1FM(*p.sub, *r.solvers.front(), r.grid, p.time, p.flow);
+  if (p.sub) GWF1SUB1FM(*p.sub, r.grid, p.time, p.flow);
   if (p.swt) GWF1SWT1FM(*p.swt, r.grid, p.time, p.flow);
   if (p.sfr) GWF1SFR2FM(*p.sfr, r.grid, p.time, p.flow);
   if (p.lak) GWF1LAK3FM(*p.lak, p.sfr.get(), r.grid, p.time, p.flow);
@@ -86,8 +87,7 @@ void holdRegions(Run& r, Pass& p, Regions& regions) {
   std::vector<LimitedCell> limits;
   if (p.mnw1) addLimits(*p.mnw1, limits);
   if (p.mnw2) addLimits(*p.mnw2, limits);
-  const bool solved = r.solvers.front()->solvesEachTime();
-  for (int looks = 0; looks < 20 && moveUnheld(regions, solved, limits, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
+  for (int looks = 0; looks < 20 && moveUnheld(regions, limits, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
 }
 
 void makeEquations(Run& r, Pass& p, Regions& regions) {
@@ -97,9 +97,10 @@ void makeEquations(Run& r, Pass& p, Regions& regions) {
   if (r.units.ERRFLAG > 0) UERRSTOP(r.units);
 }
 
-// What streams, lakes and wells take from heads for the next equations.
-void learnLevels(Run& r, Pass& p) {
+// What streams, beds of clay, lakes and wells take from heads for the next equations. They were moved by `solver`, or by a search without one.
+void learnLevels(Run& r, Pass& p, const Solver* solver) {
   if (p.str) learn(*p.str, p.flow);
+  if (p.sub) learn(*p.sub, solver);
   if (p.sfr) learn(*p.sfr, p.flow, r.units);
   if (p.lak) learn(*p.lak, p.sfr.get(), p.flow, r.units);
   if (p.mnw1) learn(*p.mnw1, *p.flowPackage, p.flow);
@@ -108,7 +109,7 @@ void learnLevels(Run& r, Pass& p) {
 
 // And all others, once an iteration is solved; only the channel network waits until the step is to go on.
 void learn(Run& r, Pass& p, const Cells<double>& before) {
-  learnLevels(r, p);
+  learnLevels(r, p, r.solvers.front());
   if (p.evt) learn(*p.evt, before, r.grid, p.flow);
   if (p.ets) learn(*p.ets, before, r.grid, p.flow);
 }
@@ -118,10 +119,7 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
   const bool levelsStay = !p.flow.levels.empty() && !(r.solvers.size() == 1 && r.solvers.front()->followsLevels());
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
-    const bool isCoarse = sizeof(Real) < 8 && (p.flow.easing || p.flow.KOUTER > 30);  // seven digits can't tell heads apart that are closer
-    const double HCLOSE = isCoarse ? std::max(s->HCLOSE, rounding(p.flow.HNEW)) : s->HCLOSE;
-    const double RCLOSE = isCoarse ? std::max(s->RCLOSE, 0.1 * rounding(p.flow.RIGHTSIDE)) : s->RCLOSE;
-    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, HCLOSE, RCLOSE, 2};
+    const SolveRequest heads{p.flow.HNEW, p.flow.RIGHTSIDE, p.flow.KOUTER, s->HCLOSE, s->RCLOSE, 2};
     const Cells<double> before = levelsStay ? p.flow.HNEW : Cells<double>{};
     Solved solved = s->solve(heads, r.grid, p.time, p.flow, r.units);
     closed = solved == Solved::Closed;
@@ -175,7 +173,7 @@ StepResult solveHeads(Run& r) {
   HeadSearch search(r);
   Cells<double> before = r.grid.cells<double>();  // heads that an iteration begins with
   const auto make = [&] { makeEquations(r, p, regions); };
-  const auto remake = [&] { learnLevels(r, p), make(); };  // in the same iteration, once a search has moved the heads
+  const auto remake = [&] { learnLevels(r, p, nullptr), make(); };  // in the same iteration, once a search has moved the heads
   bool closed = false, isWrong = false;
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     make();

@@ -134,7 +134,7 @@ class FlowPackage {
   // that part follows from the heads all around (see lvda.h). It can be had for any heads, sensitivities among them.
   virtual bool hasCrossFlows() const { return false; }
   virtual double crossFlow(Face, int /*cell*/, const Cells<double>& /*heads*/, const Flow&) const { return 0; }
-  virtual void addCrossFlows(const Cells<double>& /*heads*/, const Flow&, Cells<Real>& /*rightSide*/) const {}
+  virtual void addCrossFlows(const Cells<double>& /*heads*/, const Flow&, Cells<double>& /*rightSide*/) const {}
   // What all of the flow through horizontal faces changes with a parameter while the heads stay: it takes the place of
   // conductancesByParameter. `usual` is the size of its value where that is 0.
   virtual void crossFlowsByParameter(const Parameters::Parameter&, double /*usual*/, const Parameters&, const Flow&,

@@ -31,16 +31,6 @@ void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
   }
 }
 
-void passDown(Cells<Real>& released, const Grid& grid, const Flow& flow) {
-  if (flow.falling.empty()) return;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    if (flow.IBOUND[n] != 0 || released[n] == 0) continue;
-    const int wet = nextWet(n, grid, flow);
-    if (wet < grid.nodes() && flow.IBOUND[wet] > 0) released[wet] += released[n];
-    released[n] = 0;
-  }
-}
-
 void limitLeakage(const FlowPackage& package, Flow& flow) {
   const Grid& grid = package.grid;
   for (int k = 2; k <= grid.NLAY; ++k) {

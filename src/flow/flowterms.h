@@ -77,7 +77,16 @@ int nextWet(int cell, const Grid& grid, const Flow& flow);
 // and their heads stood above their bottoms at the start.
 void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow);
 // Does so with what changes of it.
-void passDown(Cells<Real>& released, const Grid& grid, const Flow& flow);
+template <class T>
+void passDown(Cells<T>& released, const Grid& grid, const Flow& flow) {
+  if (flow.falling.empty()) return;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] != 0 || released[n] == 0) continue;
+    const int wet = nextWet(n, grid, flow);
+    if (wet < grid.nodes() && flow.IBOUND[wet] > 0) released[wet] += released[n];
+    released[n] = 0;
+  }
+}
 
 // A cell whose head is below its top hangs free of the layer above: the flow from there doesn't grow any more when the
 // head falls further. The matrix has this flow as if it did; the difference goes to the right-hand sides.

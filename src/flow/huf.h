@@ -123,7 +123,7 @@ struct Huf final : FlowPackage {
   void storageByOldHead(const Time& time, const Flow& flow, Cells<Real>& change) const override;
   bool hasCrossFlows() const override { return lvda.has_value(); }
   double crossFlow(Face face, int cell, const Cells<double>& heads, const Flow& flow) const override;
-  void addCrossFlows(const Cells<double>& heads, const Flow& flow, Cells<Real>& rightSide) const override;
+  void addCrossFlows(const Cells<double>& heads, const Flow& flow, Cells<double>& rightSide) const override;
   void crossFlowsByParameter(const Parameters::Parameter& parameter, double usual, const Parameters& parameters,
                              const Flow& flow, FaceValues& change) const override;
 };

@@ -197,7 +197,7 @@ double Huf::crossFlow(Face face, int cell, const Cells<double>& heads, const Flo
   return (face == Face::Right ? q.east : q.south) - conductance * (heads[cell] - heads[cell + stepTo(face, grid)]);
 }
 
-void Huf::addCrossFlows(const Cells<double>& heads, const Flow& flow, Cells<Real>& rightSide) const {
+void Huf::addCrossFlows(const Cells<double>& heads, const Flow& flow, Cells<double>& rightSide) const {
   if (!lvda) return;
   for (int k = 1; k <= grid.NLAY; ++k) ::addCrossFlows(*lvda, k, grid, heads, flow, rightSide);
 }

@@ -156,7 +156,7 @@ void SGWF1HUF2FMH(const Lvda& lvda, int layer, const Grid& grid, Flow& flow) {
 
 // What flows into each cell from its neighbours, less what the matrix knows of it.
 void addCrossFlows(const Lvda& lvda, int layer, const Grid& grid, const Cells<double>& h, const Flow& flow,
-                   Cells<Real>& rightSide) {
+                   Cells<double>& rightSide) {
   const int NCOL = grid.NCOL;
   const auto& C = lvda.LVDACOEF;
   for (int i = 1, n = grid.cell(1, 1, layer); i <= grid.NROW; ++i)

@@ -38,7 +38,7 @@ void SGWF1HUF2LVDA1CD(Lvda& lvda, int layer, const Grid& grid);
 void SGWF1HUF2FMH(const Lvda& lvda, int layer, const Grid& grid, Flow& flow);
 // That rest alone, for any heads.
 void addCrossFlows(const Lvda& lvda, int layer, const Grid& grid, const Cells<double>& heads, const Flow& flow,
-                   Cells<Real>& rightSide);
+                   Cells<double>& rightSide);
 
 // The tensor of a cell whose transmissivities are T1 and T2 along axes that are turned by an angle in degrees. `ratio` is that
 // of its width, DELC, to its length, DELR.

@@ -75,7 +75,7 @@ void OBS1ADV2P(Observations& obs, const TrackedFlow& water, const Grid& grid, co
                SimulatedValues& simulated, Units& units);
 // What a parameter changes of the water from outside.
 struct OutsideChanges {
-  const Cells<Real>& byParameter;       // how much less comes into each cell while all heads stay
+  const Cells<double>& byParameter;     // how much less comes into each cell while all heads stay
   std::vector<OutsideFlow> following;  // how much more comes of that which also answers to other heads
 };
 // The same for what the places change with a parameter.

@@ -40,7 +40,7 @@ double VelocityChanges::bedPorosityBelow(int cell, int particle) const {
 
 // The flows of a package change with the value of its own parameters, too.
 void VelocityChanges::addOutside(const OutsideChanges& changes) {
-  const Cells<Real>& byParameter = changes.byParameter;
+  const Cells<double>& byParameter = changes.byParameter;
   const std::string_view PARTYP = now.sought.parameter->PARTYP, type = PARTYP == "Q" ? "WEL" : PARTYP;
   for (const OutsideWater& package : water.water)
     if (package.type == type)

@@ -30,7 +30,7 @@ namespace {
 
 // Adds change(n, m) × the difference of heads for all faces of a direction, n being the face's first cell.
 template <class Change>
-void addFaces(Face face, Change change, const FlowPackage& flowPackage, const Flow& flow, Cells<Real>& rightSide) {
+void addFaces(Face face, Change change, const FlowPackage& flowPackage, const Flow& flow, Cells<double>& rightSide) {
   const Grid& grid = flowPackage.grid;
   const int step = stepTo(face, grid);
   const double* HNEW = flow.HNEW.data();
@@ -52,14 +52,14 @@ void addFaces(Face face, Change change, const FlowPackage& flowPackage, const Fl
 }  // namespace
 
 void addConductanceChanges(const FaceValues& byParameter, const FlowPackage& flowPackage, const Flow& flow,
-                           Cells<Real>& rightSide) {
+                           Cells<double>& rightSide) {
   for (Face face : FACES) {
     const Real* change = byParameter[face].data();
     addFaces(face, [&](int n, int) { return change[n]; }, flowPackage, flow, rightSide);
   }
 }
 
-void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const Flow& flow, Cells<Real>& rightSide) {
+void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const Flow& flow, Cells<double>& rightSide) {
   for (Face face : {Face::Right, Face::Front}) {
     const int step = stepTo(face, grid);
     for (int n = 0; n < grid.nodes(); ++n) {
@@ -71,13 +71,13 @@ void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const F
   }
 }
 
-void addOldStorage(const HeadSensitivities& s, const Grid& grid, const Flow& flow, Cells<Real>& rightSide) {
+void addOldStorage(const HeadSensitivities& s, const Grid& grid, const Flow& flow, Cells<double>& rightSide) {
   for (int n = 0; n < rightSide.size(); ++n)
     if (flow.IBOUND[n] >= 0) rightSide[n] -= s.storage[n] * s.SNEW[n];
   passDown(rightSide, grid, flow);
 }
 
-void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, const Flow& flow, Cells<Real>& rightSide) {
+void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, const Flow& flow, Cells<double>& rightSide) {
   const Cells<double>& SNEW = s.SNEW;
   if (s.thicknessFollows)
     for (Face face : FACES) {

@@ -16,13 +16,13 @@ void differentiateByHeads(const FlowPackage& flowPackage, const Time& time, cons
 
 // The flow between cells, by what the parameter changes of their conductances.
 void addConductanceChanges(const FaceValues& byParameter, const FlowPackage& flowPackage, const Flow& flow,
-                           Cells<Real>& rightSide);
-void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const Flow& flow, Cells<Real>& rightSide);
+                           Cells<double>& rightSide);
+void addCrossFlowChanges(const FaceValues& crossFlows, const Grid& grid, const Flow& flow, Cells<double>& rightSide);
 // What is released from storage because the heads at the start of the time step changed: SNEW has their sensitivities.
-void addOldStorage(const HeadSensitivities& s, const Grid& grid, const Flow& flow, Cells<Real>& rightSide);
+void addOldStorage(const HeadSensitivities& s, const Grid& grid, const Flow& flow, Cells<double>& rightSide);
 
 // What follows the heads, of which SNEW has the present sensitivities.
-void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, const Flow& flow, Cells<Real>& rightSide);
+void addHeadChanges(const HeadSensitivities& s, const FlowPackage& flowPackage, const Flow& flow, Cells<double>& rightSide);
 
 // The budget of the equation. Its discrepancy is kept for the end of the pass.
 void SEN1BAS6BD(const Sen& sen, int IP, const Grid& grid, const Time& time, const Flow& flow, HeadSensitivities& s,

@@ -41,7 +41,7 @@ void compare(Largest& largest, const Cells<double>& x, int n, int count) {
 Gradients::Gradients(const Grid& grid)
     : Slabs(grid), r(grid.cells<double>()), p(grid.cells<double>()), w(grid.cells<double>()) {}
 
-void Gradients::findResidual(const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow) {
+void Gradients::findResidual(const Cells<double>& h, const Cells<double>& rightSide, const Flow& flow) {
   for (int slab = 0; slab < slabs; ++slab)
     forRows(slab, [&](int first) {
       subtractRow(first, h, rightSide, flow);
@@ -51,11 +51,11 @@ void Gradients::findResidual(const Cells<double>& h, const Cells<Real>& rightSid
 }
 
 // r = b − A·h along a row, whatever its cells are.
-ALSO_WIDE void Gradients::subtractRow(int n, const Cells<double>& heads, const Cells<Real>& rightSide,
+ALSO_WIDE void Gradients::subtractRow(int n, const Cells<double>& heads, const Cells<double>& rightSide,
                                       const Flow& flow) {
   double* rn = &r[n];
   const double* h = &heads[n];
-  const Real *b = &rightSide[n], *own = &flow.HCOEF[n];
+  const double *b = &rightSide[n], *own = &flow.HCOEF[n];
   const Real *column = &flow.CONDROW[n], *row = &flow.CONDCOL[n], *layer = &flow.CONDVERT[n];
   const Real *lastRow = row - NCOL, *lastLayer = layer - plane;
 #pragma GCC ivdep
@@ -89,7 +89,7 @@ CholeskyGradients::CholeskyGradients(const Grid& grid, double RELAXFAC)
   for (std::vector<double>* x : {&Dx, &known, &factors}) x->resize(static_cast<std::size_t>(NCOL));
 }
 
-bool CholeskyGradients::start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) {
+bool CholeskyGradients::start(const Cells<double>& h, const Cells<double>& rightSide, Flow& flow) {
   findResidual(h, rightSide, flow);
   given.clear();
   for (int n = 0; n < nodes; ++n)
@@ -100,7 +100,7 @@ bool CholeskyGradients::start(const Cells<double>& h, const Cells<Real>& rightSi
 // M doesn't know that cells share a level. It would have each of them held to a fixed one, while a level holds nothing but
 // their differences: M is much closer to A when only a small part of that remains.
 bool CholeskyGradients::factor(Flow& flow) {
-  std::vector<std::pair<int, Real>> held;
+  std::vector<std::pair<int, double>> held;
   for (const auto& [n, C] : flow.members) {
     held.emplace_back(n, flow.HCOEF[n]);
     flow.HCOEF[n] += 0.97 * C;
@@ -210,7 +210,8 @@ ALSO_WIDE void CholeskyGradients::substituteBackward(int n, double beta, const F
 ALSO_WIDE double CholeskyGradients::multiply(int n, const Flow& flow) {
   double* wn = &w[n];
   const double* x = &p[n];
-  const Real *own = &flow.HCOEF[n], *column = &flow.CONDROW[n], *row = &flow.CONDCOL[n], *layer = &flow.CONDVERT[n];
+  const double* own = &flow.HCOEF[n];
+  const Real *column = &flow.CONDROW[n], *row = &flow.CONDCOL[n], *layer = &flow.CONDVERT[n];
   const Real *lastRow = row - NCOL, *lastLayer = layer - plane;
 #pragma GCC ivdep
   for (int j = NCOL - 1; j >= 0; --j)
@@ -226,7 +227,7 @@ PolynomialGradients::PolynomialGradients(const Grid& grid, int POLYOPT)
     : Gradients(grid), POLYOPT(POLYOPT), scale(grid.cells<double>()), toColumn(grid.cells<double>()),
       toRow(grid.cells<double>()), toLayer(grid.cells<double>()), z(grid.cells<double>()) {}
 
-bool PolynomialGradients::start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) {
+bool PolynomialGradients::start(const Cells<double>& h, const Cells<double>& rightSide, Flow& flow) {
   findResidual(h, rightSide, flow);
   const Cells<int>& IBOUND = flow.IBOUND;
   const Cells<Real>&CONDROW = flow.CONDROW, &CONDCOL = flow.CONDCOL, &CONDVERT = flow.CONDVERT;

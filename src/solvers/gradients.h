@@ -28,7 +28,7 @@ class Gradients : protected Slabs {
   virtual ~Gradients() = default;
 
   // Takes over the equations. False when no M can be made of them.
-  virtual bool start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) = 0;
+  virtual bool start(const Cells<double>& h, const Cells<double>& rightSide, Flow& flow) = 0;
   // Moves h and r by α, prepares z.
   virtual Step advance(double alpha, Cells<double>& h, const Flow& flow) = 0;
   // Completes z, makes p and w; returns p·w.
@@ -42,8 +42,8 @@ class Gradients : protected Slabs {
 
   // Adds to w what the levels that cells share make of p, and returns its part of p·w. `scale` is that of p.
   double followLevels(const Flow& flow, const Cells<double>* scale = nullptr);
-  void findResidual(const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
-  void subtractRow(int n, const Cells<double>& h, const Cells<Real>& rightSide, const Flow& flow);
+  void findResidual(const Cells<double>& h, const Cells<double>& rightSide, const Flow& flow);
+  void subtractRow(int n, const Cells<double>& h, const Cells<double>& rightSide, const Flow& flow);
 
   Cells<double> r, p, w;
 };
@@ -70,7 +70,7 @@ struct Elimination {
 class CholeskyGradients : public Gradients {
  public:
   CholeskyGradients(const Grid& grid, double RELAXFAC);
-  bool start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) override;
+  bool start(const Cells<double>& h, const Cells<double>& rightSide, Flow& flow) override;
   Step advance(double alpha, Cells<double>& h, const Flow& flow) override;
   double turn(double beta, const Flow& flow) override;
 
@@ -94,7 +94,7 @@ class CholeskyGradients : public Gradients {
 class PolynomialGradients : public Gradients {
  public:
   PolynomialGradients(const Grid& grid, int POLYOPT);
-  bool start(const Cells<double>& h, const Cells<Real>& rightSide, Flow& flow) override;
+  bool start(const Cells<double>& h, const Cells<double>& rightSide, Flow& flow) override;
   Step advance(double alpha, Cells<double>& h, const Flow& flow) override;
   double turn(double beta, const Flow& flow) override;
 

@@ -27,7 +27,7 @@ double closure(const Grid& grid, const Flow& flow) {
     inflow = std::max(inflow, std::abs(flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n]));
     terms = std::max<double>(terms, std::abs(flow.RIGHTSIDE[n]));
   }
-  return std::max(1e-6 * inflow, std::numeric_limits<Real>::epsilon() * terms);
+  return std::max(1e-6 * inflow, std::numeric_limits<double>::epsilon() * terms);
 }
 
 }  // namespace

@@ -121,7 +121,8 @@ ALSO_WIDE void ManyGradients::multiply(int n, const Flow& flow, Lanes& pw) {
   const Stored* x = p + n;
   Stored* wn = w + n;
   Lanes sum = pw;
-  const Real *own = &flow.HCOEF[n], *column = &flow.CONDROW[n], *row = &flow.CONDCOL[n], *layer = &flow.CONDVERT[n];
+  const double* own = &flow.HCOEF[n];
+  const Real *column = &flow.CONDROW[n], *row = &flow.CONDCOL[n], *layer = &flow.CONDVERT[n];
   const Real *lastRow = row - NCOL, *lastLayer = layer - plane;
   for (int j = NCOL - 1; j >= 0; --j) {
     const double diagonal = own[j] - (0. + column[j] + column[j - 1] + row[j] + lastRow[j] + layer[j] + lastLayer[j]);

@@ -14,7 +14,7 @@ class ManyGradients : Slabs {
   static constexpr int LANES = 4;
   struct System {
     Cells<double>& unknown;
-    const Cells<Real>& rightSide;
+    const Cells<double>& rightSide;
     double HCLOSE, RCLOSE;
   };
   static bool worthwhile();  // not without wide registers

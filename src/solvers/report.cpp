@@ -49,7 +49,6 @@ std::string whatIsOpen(const Solver& solver, const Grid& grid) {
   text << std::setprecision(3) << (headsClosed ? "The water balance was still off by " : "The last change was ")
        << open.value << " in layer " << at.layer << ", row " << at.row << ", column " << at.column << "; "
        << (headsClosed ? "RCLOSE is " : "HCLOSE is ") << (headsClosed ? solver.RCLOSE : solver.HCLOSE) << ".\n";
-  if (headsClosed && sizeof(Real) == 4) text << "With seven digits of each number it may get no closer: simulator has fifteen.\n";
   return text.str();
 }
 

@@ -170,7 +170,7 @@ class Sweep {
   const int row, layer;  // distance to the same cell of the next row and layer
   const double PARM, ACCEL;
   const int* const IBOUND;
-  const Real *const HCOEF, *const RIGHTSIDE;
+  const double *const HCOEF, *const RIGHTSIDE;
   const Real *const toColumn, *const toRow, *const toLayer;  // conductances to the next neighbours
   double* const HNEW;
   double *const UCOL, *const UROW, *const ULAY, *const VRES;

@@ -8,9 +8,11 @@ bool hasCoefficient(int n, const Grid& grid, const Flow& flow) {
 }
 
 void clear(int n, const Grid& grid, Flow& flow) {
-  for (Real* x : {&flow.CONDROW[n], &flow.CONDROW[n - 1], &flow.CONDCOL[n], &flow.CONDCOL[n - grid.NCOL],
-                  &flow.CONDVERT[n], &flow.CONDVERT[n - grid.plane()], &flow.HCOEF[n], &flow.RIGHTSIDE[n]})
-    if (*x != 0) *x = 0;  // memory that nobody wrote to takes no room
+  const auto clear = [](auto& x) {
+    if (x != 0) x = 0;  // memory that nobody wrote to takes no room
+  };
+  clear(flow.CONDROW[n]), clear(flow.CONDROW[n - 1]), clear(flow.CONDCOL[n]), clear(flow.CONDCOL[n - grid.NCOL]);
+  clear(flow.CONDVERT[n]), clear(flow.CONDVERT[n - grid.plane()]), clear(flow.HCOEF[n]), clear(flow.RIGHTSIDE[n]);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "records/units.h"
 #include "solvers/largest.h"
@@ -16,7 +15,7 @@
 // flow solution that follows.
 struct SolveRequest {
   Cells<double>& unknown;
-  Cells<Real>& rightSide;
+  Cells<double>& rightSide;
   int KOUTER;     // outer iteration of this solution, from 1
   double HCLOSE;  // largest change of the unknown that counts as closed
   double RCLOSE;  // largest residual that does; only some solvers look at it
@@ -35,7 +34,7 @@ template <class T>
 inline double rounding(const Cells<T>& values) {
   double largest = 0;
   for (int n = 0; n < values.size(); ++n) largest = std::max<double>(largest, std::abs(values[n]));
-  return std::max(10. * std::numeric_limits<Real>::epsilon(), 1e-13) * largest;
+  return 1e-13 * largest;
 }
 
 struct Solver {

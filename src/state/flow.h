@@ -38,8 +38,8 @@ struct Flow {
   Cells<Real> CONDROW;     // conductance to the next column (along the row), length²/time
   Cells<Real> CONDCOL;     // conductance to the next row (along the column)
   Cells<Real> CONDVERT;    // conductance to the next layer
-  Cells<Real> HCOEF;       // factor of the cell's own head
-  Cells<Real> RIGHTSIDE;
+  Cells<double> HCOEF;     // factor of the cell's own head. Its product with that head and RIGHTSIDE are large, and nearly the same
+  Cells<double> RIGHTSIDE; // where heads are far above 0: with 4 bytes their difference would be rounded away
   Cells<Real> falling;     // water of cells that fell dry in this time step, where it passes the lower faces of dry cells, length³/time;
                            // empty when there is none
   struct {
@@ -65,6 +65,6 @@ struct Flow {
   Flow() = default;
   explicit Flow(const Grid& g)
       : IBOUND(g.cells<int>()), HNEW(g.cells<double>()), HOLD(g.cells<Real>()), STRT(g.cells<Real>()),
-        CONDROW(g.cells<Real>()), CONDCOL(g.cells<Real>()), CONDVERT(g.cells<Real>()), HCOEF(g.cells<Real>()),
-        RIGHTSIDE(g.cells<Real>()) {}
+        CONDROW(g.cells<Real>()), CONDCOL(g.cells<Real>()), CONDVERT(g.cells<Real>()), HCOEF(g.cells<double>()),
+        RIGHTSIDE(g.cells<double>()) {}
 };

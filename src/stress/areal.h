@@ -141,7 +141,7 @@ void saveFlows(const ArealRates& package, const OutsideWater& water, const Grid&
 // equation. They are proportional to the rate R, of which inflow(package, spot, h, R) makes a flow.
 template <class Package>
 void differentiate(const Package& package, const Parameters::Parameter& parameter, const Parameters& parameters,
-                   const Grid& grid, const Flow& flow, Cells<Real>& rightSide) {
+                   const Grid& grid, const Flow& flow, Cells<double>& rightSide) {
   if (parameter.PARINST < 1) return;
   forFactors(parameter, 0, parameters, grid.plane(), [&](int spot, Real factor) {
     const int cell = package.cell(spot, grid, flow.IBOUND);

@@ -44,6 +44,6 @@ void GWF1DRN6BD(const Drn& drn, const Grid& grid, const Time& time, const Flow& 
   accountFlows(drn, grid, time, flow, budget, units);
 }
 
-void SEN1DRN6FM(const Drn& drn, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+void SEN1DRN6FM(const Drn& drn, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide) {
   differentiate(drn, parameter, flow, rightSide);
 }

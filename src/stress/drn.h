@@ -22,4 +22,4 @@ void GWF1DRN6RPPA(Drn& drn, const Grid& grid, int ITERP, Parameters& parameters,
 void GWF1DRN6RPSS(Drn& drn, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1DRN6FM(const Drn& drn, Flow& flow);
 void GWF1DRN6BD(const Drn& drn, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
-void SEN1DRN6FM(const Drn& drn, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);
+void SEN1DRN6FM(const Drn& drn, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide);

@@ -237,7 +237,7 @@ void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, 
   budget.add(std::move(water), time.DELT);
 }
 
-void SEN1DRT1FM(const Drt& drt, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+void SEN1DRT1FM(const Drt& drt, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide) {
   differentiate(drt, parameter, flow, rightSide);
   if (parameter.PARINST < 1) return;
   const int first = parameter.firstOf(parameter.PARINST) - drt.PARBEG();
@@ -245,7 +245,7 @@ void SEN1DRT1FM(const Drt& drt, const Parameters::Parameter& parameter, const Fl
     if (const ReturnDrain& d = drt.defined[n]; d.returnCell >= 0) rightSide[d.returnCell] -= flowsOf(d, flow).back;
 }
 
-void returnWithHeads(const Drt& drt, const Cells<double>& s, const Flow& flow, Cells<Real>& rightSide) {
+void returnWithHeads(const Drt& drt, const Cells<double>& s, const Flow& flow, Cells<double>& rightSide) {
   for (const ReturnDrain& d : drt.active) {
     if (d.returnCell < 0 || flow.IBOUND[d.returnCell] <= 0 || flow.IBOUND[d.cell] <= 0) continue;
     rightSide[d.returnCell] -= d.proportion * inflow(d, flow.HNEW[d.cell]).slope * s[d.cell];

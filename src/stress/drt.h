@@ -26,6 +26,6 @@ void GWF1DRT1RPPA(Drt& drt, const Grid& grid, int ITERP, Parameters& parameters,
 void GWF1DRT1RPSS(Drt& drt, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1DRT1FM(const Drt& drt, Flow& flow);
 void GWF1DRT1BD(Drt& drt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
-void SEN1DRT1FM(const Drt& drt, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);
+void SEN1DRT1FM(const Drt& drt, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide);
 // What the return flows change when heads do: s is that of every cell.
-void returnWithHeads(const Drt& drt, const Cells<double>& s, const Flow& flow, Cells<Real>& rightSide);
+void returnWithHeads(const Drt& drt, const Cells<double>& s, const Flow& flow, Cells<double>& rightSide);

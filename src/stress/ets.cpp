@@ -120,6 +120,6 @@ void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, 
 }
 
 void SEN1ETS1FM(const Ets& ets, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
-                const Flow& flow, Cells<Real>& rightSide) {
+                const Flow& flow, Cells<double>& rightSide) {
   differentiate(ets, parameter, parameters, grid, flow, rightSide);
 }

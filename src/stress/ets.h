@@ -28,4 +28,4 @@ void GWF1ETS1FM(Ets& ets, const Grid& grid, Flow& flow);
 void learn(Ets& ets, const Cells<double>& before, const Grid& grid, const Flow& flow);  // once an iteration is solved
 void GWF1ETS1BD(Ets& ets, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1ETS1FM(const Ets& ets, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
-                const Flow& flow, Cells<Real>& rightSide);
+                const Flow& flow, Cells<double>& rightSide);

@@ -78,6 +78,6 @@ void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, 
 }
 
 void SEN1EVT6FM(const Evt& evt, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
-                const Flow& flow, Cells<Real>& rightSide) {
+                const Flow& flow, Cells<double>& rightSide) {
   differentiate(evt, parameter, parameters, grid, flow, rightSide);
 }

@@ -25,4 +25,4 @@ void GWF1EVT6FM(Evt& evt, const Grid& grid, Flow& flow);
 void learn(Evt& evt, const Cells<double>& before, const Grid& grid, const Flow& flow);  // once an iteration is solved
 void GWF1EVT6BD(Evt& evt, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1EVT6FM(const Evt& evt, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
-                const Flow& flow, Cells<Real>& rightSide);
+                const Flow& flow, Cells<double>& rightSide);

@@ -47,6 +47,6 @@ void GWF1GHB6BD(const Ghb& ghb, const Grid& grid, const Time& time, const Flow& 
   accountFlows(ghb, grid, time, flow, budget, units);
 }
 
-void SEN1GHB6FM(const Ghb& ghb, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+void SEN1GHB6FM(const Ghb& ghb, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide) {
   differentiate(ghb, parameter, flow, rightSide);
 }

@@ -23,4 +23,4 @@ void GWF1GHB6RPPA(Ghb& ghb, const Grid& grid, int ITERP, Parameters& parameters,
 void GWF1GHB6RPSS(Ghb& ghb, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1GHB6FM(const Ghb& ghb, Flow& flow);
 void GWF1GHB6BD(const Ghb& ghb, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
-void SEN1GHB6FM(const Ghb& ghb, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);
+void SEN1GHB6FM(const Ghb& ghb, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide);

@@ -60,6 +60,6 @@ void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, 
 }
 
 void SEN1RCH6FM(const Rch& rch, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
-                const Flow& flow, Cells<Real>& rightSide) {
+                const Flow& flow, Cells<double>& rightSide) {
   differentiate(rch, parameter, parameters, grid, flow, rightSide);
 }

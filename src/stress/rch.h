@@ -20,4 +20,4 @@ void GWF1RCH6RPLL(Rch& rch, const Grid& grid, Parameters& parameters, const Cell
 void GWF1RCH6FM(const Rch& rch, const Grid& grid, Flow& flow);
 void GWF1RCH6BD(Rch& rch, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void SEN1RCH6FM(const Rch& rch, const Parameters::Parameter& parameter, const Parameters& parameters, const Grid& grid,
-                const Flow& flow, Cells<Real>& rightSide);
+                const Flow& flow, Cells<double>& rightSide);

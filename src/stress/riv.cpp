@@ -60,6 +60,6 @@ void GWF1RIV6BD(const Riv& riv, const Grid& grid, const Time& time, const Flow& 
   accountFlows(riv, grid, time, flow, budget, units);
 }
 
-void SEN1RIV6FM(const Riv& riv, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+void SEN1RIV6FM(const Riv& riv, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide) {
   differentiate(riv, parameter, flow, rightSide);
 }

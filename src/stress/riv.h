@@ -25,4 +25,4 @@ void GWF1RIV6RPPA(Riv& riv, const Grid& grid, int ITERP, Parameters& parameters,
 void GWF1RIV6RPSS(Riv& riv, const Grid& grid, Parameters& parameters, Units& units);
 void GWF1RIV6FM(const Riv& riv, Flow& flow);
 void GWF1RIV6BD(const Riv& riv, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
-void SEN1RIV6FM(const Riv& riv, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);
+void SEN1RIV6FM(const Riv& riv, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide);

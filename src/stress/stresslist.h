@@ -243,7 +243,7 @@ void accountFlows(const StressList<Entry>& list, const Grid& grid, const Time& t
 // sensitivity equation. The entries of a parameter are per unit of its value, and so are their flows.
 template <class Entry>
 void differentiate(const StressList<Entry>& list, const Parameters::Parameter& parameter, const Flow& flow,
-                   Cells<Real>& rightSide) {
+                   Cells<double>& rightSide) {
   if (parameter.PARINST < 1) return;
   const int first = parameter.firstOf(parameter.PARINST) - list.PARBEG();
   for (int n = first; n < first + parameter.perInstance(); ++n) {

@@ -65,6 +65,6 @@ void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, 
   warnOfLostWells(wel, grid, flow.IBOUND, units);
 }
 
-void SEN1WEL6FM(const Wel& wel, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide) {
+void SEN1WEL6FM(const Wel& wel, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide) {
   differentiate(wel, parameter, flow, rightSide);
 }

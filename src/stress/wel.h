@@ -24,4 +24,4 @@ void GWF1WEL6RPPA(Wel& wel, const Grid& grid, int ITERP, Parameters& parameters,
 void GWF1WEL6RPSS(Wel& wel, const Grid& grid, const Cells<int>& IBOUND, Parameters& parameters, Units& units);
 void GWF1WEL6FM(const Wel& wel, Flow& flow);
 void GWF1WEL6BD(Wel& wel, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
-void SEN1WEL6FM(const Wel& wel, const Parameters::Parameter& parameter, const Flow& flow, Cells<Real>& rightSide);
+void SEN1WEL6FM(const Wel& wel, const Parameters::Parameter& parameter, const Flow& flow, Cells<double>& rightSide);

@@ -46,7 +46,7 @@ void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow
 }
 
 void releaseWithPast(const Interbeds& i, const Cells<double>& SNEW, const std::vector<double>& CRITICAL, const Grid& grid,
-                     const Time& time, const Flow& flow, Cells<Real>& rightSide) {
+                     const Time& time, const Flow& flow, Cells<double>& rightSide) {
   for (int t = 0, n = grid.cell(1, 1, i.layer); t < grid.plane(); ++t, ++n) {
     if (flow.IBOUND[n] <= 0) continue;
     const double SE = i.IBELAST[t] / time.DELT, SV = i.IBVIRGIN[t] / time.DELT;

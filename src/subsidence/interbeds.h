@@ -57,7 +57,7 @@ void compress(Interbeds& i, const Grid& grid, const Time& time, const Flow& flow
 // For sensitivities: SNEW has what the heads at the start of the time step change with a parameter, CRITICAL what the critical
 // heads do. Adds what the interbeds release for it while the new heads stay.
 void releaseWithPast(const Interbeds& i, const Cells<double>& SNEW, const std::vector<double>& CRITICAL, const Grid& grid,
-                     const Time& time, const Flow& flow, Cells<Real>& rightSide);
+                     const Time& time, const Flow& flow, Cells<double>& rightSide);
 // SNEW has that of the new heads: some have become critical.
 void rememberCritical(const Interbeds& i, const Cells<double>& SNEW, const Grid& grid, const Flow& flow,
                       std::vector<double>& CRITICAL);

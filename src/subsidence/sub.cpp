@@ -334,14 +334,20 @@ double heldBack(const Bed& bed, double RATE, const std::vector<double>& diagonal
 
 }  // namespace
 
-void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& time, Flow& flow) {
+void GWF1SUB1AD(Sub& sub) { sub.movedBy = nullptr; }
+
+void learn(Sub& sub, const Solver* solver) {
+  sub.DBHEAD = sub.found;
+  sub.movedBy = solver;
+}
+
+void GWF1SUB1FM(Sub& sub, const Grid& grid, const Time& time, Flow& flow) {
+  sub.found = sub.DBHEAD;
   if (time.steady()) return;
   for (Interbeds& s : sub.noDelay) formulateInterbeds(s, grid, time, flow);
 
   const double RATE = 1.0 / time.DELT;
-  const Cells<double>* change = solver.lastHeadChange();  // SIP's alone
-  // A search for the heads makes equations again in the same iteration. It has moved them, and SIP's last change says nothing of that.
-  const bool isNext = flow.KOUTER == std::exchange(sub.KOUTER, flow.KOUTER) + 1;
+  const Cells<double>* change = sub.movedBy ? sub.movedBy->lastHeadChange() : nullptr;
   std::vector<double> h(static_cast<std::size_t>(sub.NN)), diagonal(h.size());
   std::vector<char> crushed(h.size());
   for (const Sub::Delay& d : sub.delay)
@@ -349,9 +355,9 @@ void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& ti
       const int n = grid.cell(1, 1, d.layer) + t;
       if (flow.IBOUND[n] <= 0) return;
       const Bed bed(sub, d, t, first);
-      Real* heads = &sub.DBHEAD[first];
-      const double V = change && !change->empty() ? (*change)[n] : 0;
-      const bool rests = isNext && change && flow.KOUTER > std::max(1, sub.DBMINITER) && solver.HCLOSE > std::abs(V);
+      Real* heads = &sub.found[first];
+      const double V = change ? (*change)[n] : 0;
+      const bool rests = change && flow.KOUTER > sub.DBMINITER && sub.movedBy->HCLOSE > std::abs(V);
       const double HA = flow.HNEW[n] + sub.HEADACCEL * V, factor = grid.areaOf(t) * RATE;
       double slope = 0;
       if (!rests) {

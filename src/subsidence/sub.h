@@ -36,7 +36,6 @@ struct Sub {
   int SBOCCOUNT = 0;        // output records
   int zones = 0;            // materials of delay beds
   int NN = 0;               // nodes in half a bed
-  int KOUTER = 0;           // iteration of the last equation
   Real HEADACCEL = 0;       // SIP: part of the last change of the aquifer's head that beds see in advance
   Real DBRELAX = 1;         // part of their own change that the heads in beds make
   int DBMINITER = 0;        // SIP: iterations in which all beds are solved, at rest or not
@@ -50,6 +49,8 @@ struct Sub {
   std::vector<Real> DBHEAD;  // head now
   std::vector<Real> DBHOLD;  // at the start of the time step
   std::vector<Real> DBCRIT;  // critical head
+  std::vector<Real> found;   // heads that belong to the last equation
+  const Solver* movedBy = nullptr;  // that has moved the aquifer's heads since: SIP knows how far
 
   ArrayOutputs outputs;
 };
@@ -57,7 +58,10 @@ struct Sub {
 std::unique_ptr<Sub> GWF1SUB1AL(int IN, const Grid& grid, const Time& time, bool sensitivities, Units& units);
 void GWF1SUB1RP(Sub& sub, const FlowPackage& package, const Time& time, const Flow& flow, Units& units);
 void GWF1SUB1RPSS(Sub& sub, const FlowPackage& package, const Time& time, const Flow& flow);
-void GWF1SUB1FM(Sub& sub, const Solver& solver, const Grid& grid, const Time& time, Flow& flow);
+void GWF1SUB1AD(Sub& sub);
+void GWF1SUB1FM(Sub& sub, const Grid& grid, const Time& time, Flow& flow);
+// Once an iteration is solved. Without a solver when a search has moved the heads.
+void learn(Sub& sub, const Solver* solver);
 void GWF1SUB1BD(Sub& sub, const Grid& grid, const Time& time, const Flow& flow, Budget& budget, Units& units);
 void GWF1SUB1OT(Sub& sub, const Grid& grid, const Time& time, Units& units);
 void GWF1SUB1SAVERST(const Sub& sub, Units& units);  // after the last time step

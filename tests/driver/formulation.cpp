@@ -2,6 +2,7 @@
 
 #include "driver/phases.h"
 #include "files.h"
+#include "subsidence/sub.h"
 #include "surface/lak.h"
 #include "surface/sfr.h"
 
@@ -17,6 +18,12 @@ void lakes(Run& r) {
   streams(r);
   GWF1LAK3FM(*r.pass->lak, r.pass->sfr.get(), r.grid, r.pass->time, r.pass->flow);
 }
+void clay(Run& r) {
+  r.pass->time.SSFLAG[1] = 0;
+  r.pass->time.DELT = 1;
+  r.pass->sub->DBRELAX = 0.5;  // its heads go on from one iteration to the next
+  GWF1SUB1FM(*r.pass->sub, r.grid, r.pass->time, r.pass->flow);
+}
 
 const struct { const char* example; void (*formulate)(Run&); void (*learn)(Run&); } cases[] = {
     {"creek", streams, [](Run& r) { learn(*r.pass->sfr, r.pass->flow, r.units); }},
@@ -25,6 +32,7 @@ const struct { const char* example; void (*formulate)(Run&); void (*learn)(Run&)
        learn(*r.pass->sfr, r.pass->flow, r.units);
        learn(*r.pass->lak, r.pass->sfr.get(), r.pass->flow, r.units);
      }},
+    {"bowl", clay, [](Run& r) { learn(*r.pass->sub, nullptr); }},
 };
 
 void tryAgain(const fs::path& example, void (*formulate)(Run&), void (*learn)(Run&)) {

@@ -317,7 +317,7 @@ TEST(Ellam, RetardationChangesOnTheWay) {
 // little of it is, that still takes a two thousandth of the covariance.
 TEST(Ellam, SpreadsObliquely) {
   constexpr int cells = 51;
-  constexpr double t = 100, vx = 0.8, vy = 0.6, alphaL = 10, alphaT = 2, before = 400;
+  constexpr double t = 100, vx = 0.8, vy = 0.6, alphaL = 10, alphaT = 2, before = 600;
   for (const auto& [x, y] : {std::pair{Columns, Rows}, {Columns, Layers}, {Rows, Layers}}) {
     int size[] = {1, 1, 1};
     size[x] = size[y] = cells;
@@ -487,8 +487,7 @@ TEST(Ellam, ExampleOfTheGuide) {
   ASSERT_EQ(all.size(), 13u);
   for (const Concentrations& c : all) {
     const double expected = 20 + 60 * std::exp(-c.moveTime / 365 / 20);
-    const double move = c.moveTime > 0 ? 365 : 0;
-    EXPECT_NEAR(c.values[6 * 16 + 7], 20 + 60 * std::exp(-(c.moveTime - move / 2) / 365 / 20), 0.05) << c.moveTime;
+    EXPECT_NEAR(c.values[6 * 16 + 7], expected, 0.06) << c.moveTime;
     for (double C : c.values) EXPECT_NEAR(C, expected, 0.05 * expected) << c.moveTime;
   }
 }

@@ -56,7 +56,6 @@ TEST(SolversOfModels, Examples) {
   }
 }
 
-// Numbers of 4 bytes have seven digits: closure criteria that ask for more are never met.
 TEST(SolversOfModels, ExamplesRunInBothPrograms) {
   for (const auto& folder : std::filesystem::directory_iterator(SOURCE_DIR + "/examples")) {
     if (!folder.is_directory()) continue;

@@ -472,7 +472,7 @@ TEST(Solvers, AnotherUnknownLeavesNoTrace) {
         EXPECT_EQ(e.solve(*solver, files.units), Solved::Closed);
         if (!between) continue;
         Cells<double> unknown = e.grid.cells<double>();
-        Cells<Real> rightSide = other.flow.RIGHTSIDE;
+        Cells<double> rightSide = other.flow.RIGHTSIDE;
         EXPECT_EQ(e.solve(*solver, {unknown, rightSide, 1, 1e-11, 1e-11, 3}, files.units), Solved::Closed);
         for (int n = 0; n < e.grid.nodes(); ++n) {
           if (e.flow.IBOUND[n] <= 0) continue;

@@ -26,12 +26,6 @@ void Departures::add(const Field& field, double* arrived) const {
     }
 }
 
-double Departures::lingers(int cell) const {
-  for (std::size_t i = start[cell]; i < start[cell + 1]; ++i)
-    if (parts[i].to == cell) return parts[i].mean;
-  return 0;
-}
-
 Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& solute, const Moves& moves, const Ways& ways,
                       Points& points) {
   Departures all;
@@ -60,6 +54,12 @@ Departures ELLSUBCELL(const Subgrid& subgrid, const Water& water, const Solute& 
     all.start.push_back(all.parts.size());
   }
   return all;
+}
+
+double Departures::lingers(int cell) const {
+  for (std::size_t i = start[cell]; i < start[cell + 1]; ++i)
+    if (parts[i].to == cell) return parts[i].mean;
+  return 0;
 }
 
 // ---- With water from outside ----

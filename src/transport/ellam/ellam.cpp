@@ -6,7 +6,7 @@
 #include "transport/reports/budget.h"
 
 Ellam::Ellam(const Subgrid& s)
-    : around(s), C(s), room(s), earlier{Earlier{C, C, C}, {C, C, C}}, tracked{-1, {}, {}, {}, room},
+    : around(s), C(s), room(s), earlier{Earlier{C, C, C}, {C, C, C}, {C, C, C}, {C, C, C}}, tracked{-1, {}, {}, {}, room},
       system(around, s.nodes()), spreads(s), equations(s, around), grows(s), stays(s), levelling(s), leaving(s) {}
 
 void ELLMATVEC(Transport& t) {
@@ -20,52 +20,32 @@ void ELLMATVEC(Transport& t) {
   }
 }
 
-void ELLCELLLOOP2(Transport& t) {
-  Ellam& e = *t.ellam;
-  for (std::size_t i = 0; i < e.sinks.size(); ++i) {
-    Ellam::Sink& sink = e.sinks[i];
-    const double passed = e.takenOnTheWay(e.arrives)[i], rest = -t.sources.SNKFLO[sink.cell] * t.moves.TIMV - passed;
-    sink.givesBack = rest < 0 ? -rest / passed : 0;
-    // Half of each, but of the old water no more than is still there when all has moved: else concentrations would swing
-    // from move to move, and go below 0.
-    sink.before = std::min(std::max(rest, 0.0) / 2, sink.lingers * e.room[sink.cell]);
-    sink.after = std::max(rest, 0.0) - sink.before;
-  }
-}
-
-void ELLSYSTEM(const NodeValues& holds, Transport& t) {
+void ELLSYSTEM(Transport& t) {
   Ellam& e = *t.ellam;
   double* diagonal = e.system[e.around.middle()];
-  for (int n = 0; n < t.subgrid.nodes(); ++n) diagonal[n] = t.water.IBOUND[n] == 0 ? 1 : e.spreads[n] + holds[n];
+  for (int n = 0; n < t.subgrid.nodes(); ++n) diagonal[n] = t.water.IBOUND[n] == 0 ? 1 : e.spreads[n] + e.room[n];
 }
 
 namespace {
 
 // Where solute spreads far, the last digits of what spreads are many of what is there. All of it together is known.
-void keepMass(const NodeValues& holds, const double* mass, NodeValues& C) {
+void keepMass(const NodeValues& room, const std::vector<double>& mass, NodeValues& C) {
   double lacks = 0, there = 0;
   for (int n = 0; n < C.size(); ++n) {
-    lacks += mass[n] - holds[n] * C[n];
-    there += holds[n] * std::abs(C[n]);
+    lacks += mass[n] - room[n] * C[n];
+    there += room[n] * std::abs(C[n]);
   }
   if (there == 0) return;
   for (int n = 0; n < C.size(); ++n) C[n] += lacks / there * std::abs(C[n]);
 }
 
-// Solute spreads for half of a move. `holds` is what each cell and its sinks have for a unit of concentration, `mass` what is there.
-void ELLGMRES(const NodeValues& holds, const double* mass, Ellam::Earlier& earlier, Transport& t, Units& units) {
+void ELLGMRES(const std::vector<double>& mass, Ellam::Earlier& earlier, Transport& t, Units& units) {
   Ellam& e = *t.ellam;
-  ELLSYSTEM(holds, t);
-  if (!t.options.disperses()) {  // then each node has its own equation
-    const double* diagonal = e.system[e.around.middle()];
-    for (int n = 0; n < t.subgrid.nodes(); ++n) e.C[n] = mass[n] / diagonal[n];
-    return;
-  }
   const auto& [last, before, first] = earlier;  // they show where the next one leads: that halves the work of the solver
   for (int n = 0; t.moves.IMOV > 3 && n < e.C.size(); ++n) e.C[n] = 3 * (last[n] - before[n]) + first[n];
-  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass, 1e-13, 10'000, e.C);
+  const auto [IERR, ITER, ERR] = e.equations.SSDGMR(mass.data(), 1e-10, 10'000, e.C);
   if (IERR == 0) {
-    keepMass(holds, mass, e.C);
+    keepMass(e.room, mass, e.C);
     std::rotate(earlier.begin(), earlier.end() - 1, earlier.end());
     earlier[0] = e.C;
     return;
@@ -80,18 +60,31 @@ void ELLGMRES(const NodeValues& holds, const double* mass, Ellam::Earlier& earli
   USTOP();
 }
 
+// The mass at the nodes spreads for half of a move.
+void spread(std::vector<double>& mass, std::span<Ellam::Earlier> earlier, Transport& t, Units& units) {
+  Ellam& e = *t.ellam;
+  if (!t.options.disperses()) {
+    for (int n = 0; n < e.C.size(); ++n) e.C[n] = e.room[n] > 0 ? mass[n] / e.room[n] : 0;
+    return;
+  }
+  for (Ellam::Earlier& each : earlier) {
+    ELLGMRES(mass, each, t, units);
+    for (int n = 0; n < e.C.size(); ++n) mass[n] = e.room[n] * e.C[n];
+  }
+}
+
 // What was in the cells. On its way it decays and ages as it would have done there.
 void leave(Transport& t, double remains, Range& range, Units& units) {
   Ellam& e = *t.ellam;
   const double aged = t.options.AGER ? t.moves.TIMV * *t.options.AGER : 0;
   t.budget[SoluteTerm::Decay].add((remains - 1) * (e.stored.dissolved + e.stored.sorbed));
-  NodeValues mass(t.subgrid);
+  std::vector<double> mass(static_cast<std::size_t>(e.C.size()));
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     e.C[n] *= remains;
     mass[n] = e.room[n] * e.C[n];
     if (e.room[n] > 0) range.add(e.C[n] + aged);
   }
-  if (t.options.disperses()) ELLGMRES(e.room, mass.data(), e.earlier[0], t, units);
+  if (t.options.disperses()) spread(mass, std::span(e.earlier).first(2), t, units);
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     e.leaving.C[n] = t.water.IBOUND[n] == 0 ? 0 : e.C[n] + aged;
     t.budget[SoluteTerm::AgeMass].in += aged * e.room[n];
@@ -125,27 +118,41 @@ void enter(Transport& t, double remains, Range& range) {
   t.budget.SRCTERMAGE += e.entering.age;
 }
 
-// Where more has arrived than belongs there it moves on. Then the sinks take what they still lack.
+// Where more has arrived than belongs there it moves on. What sinks have taken too much on its way is back in their cells before.
 void settle(Transport& t) {
   Ellam& e = *t.ellam;
-  ELLCELLLOOP2(t);
   std::vector<double> water = e.arrives;
-  for (std::size_t i = 0; i < e.sinks.size(); ++i)
+  for (std::size_t i = 0; i < e.sinks.size(); ++i) {
+    const int cell = e.sinks[i].cell;
+    const double passed = e.takenOnTheWay(e.arrives)[i], tooMuch = passed + t.sources.SNKFLO[cell] * t.moves.TIMV;
+    if (tooMuch <= 0) continue;
     for (std::vector<double>* arrived : {&water, &e.ELLRHS}) {
       double& taken = e.takenOnTheWay(*arrived)[i];
-      const double back = e.sinks[i].givesBack * taken;
+      const double back = tooMuch / passed * taken;
       taken -= back;
-      (*arrived)[e.sinks[i].cell] += back;
+      (*arrived)[cell] += back;
     }
+  }
   e.levelling.moveOn(t.subgrid, water, e.ELLRHS);
   e.ELLOUTMASS = e.ELLRHS[t.subgrid.nodes()];
-  for (std::size_t i = 0; i < e.sinks.size(); ++i) {
-    const double mass = e.sinks[i].before * e.C[e.sinks[i].cell];
-    e.ELLRHS[e.sinks[i].cell] -= mass;
-    e.takenOnTheWay(e.ELLRHS)[i] += mass;
-  }
   if (t.options.AGER)
     for (int n = 0; n < t.subgrid.nodes(); ++n) e.ELLRHS[n] += t.sources.ETFLOW[n] * t.moves.TIMV * t.solute.CONCOLD[n];
+}
+
+// What sinks still lack they take from their cells: half of it from the water that was there before the move, but no more of that than is
+// left when all has moved, else concentrations would swing. The rest comes from all that is there now.
+void ELLCELLLOOP2(Transport& t) {
+  Ellam& e = *t.ellam;
+  for (std::size_t i = 0; i < e.sinks.size(); ++i) {
+    const auto& [cell, lingers, _] = e.sinks[i];
+    const double wants = -t.sources.SNKFLO[cell] * t.moves.TIMV, lacks = std::max(0.0, wants - e.takenOnTheWay(e.arrives)[i]);
+    const double before = std::min(lacks / 2, lingers * (e.room[cell] - e.grows[cell])), after = lacks - before;
+    double &there = e.ELLRHS[cell], &taken = e.takenOnTheWay(e.ELLRHS)[i];
+    const double old = before * e.C[cell], mass = old + (there - old) * after / (e.room[cell] + after);
+    there -= mass;
+    taken += mass;
+    e.sinks[i].CONC = wants > 0 ? taken / wants : e.C[cell];  // a steady state may take no time
+  }
 }
 
 // Where water evaporates its solute stays behind, but not its age.
@@ -171,16 +178,9 @@ void moveEllam(Transport& t, Units& units) {
   enter(t, remains, range);
   settle(t);
   for (int n = 0; n < e.room.size(); ++n) e.room[n] += e.grows[n];
-  NodeValues holds = e.room;
-  for (const Ellam::Sink& sink : e.sinks) holds[sink.cell] += sink.after;
-  ELLGMRES(holds, e.ELLRHS.data(), e.earlier[1], t, units);
-  for (std::size_t i = 0; i < e.sinks.size(); ++i) {
-    Ellam::Sink& sink = e.sinks[i];
-    const double mass = e.takenOnTheWay(e.ELLRHS)[i] + sink.after * e.C[sink.cell];
-    const double taken = -t.sources.SNKFLO[sink.cell] * t.moves.TIMV;  // 0 in a steady state that takes no time
-    sink.CONC = taken > 0 ? mass / taken : e.C[sink.cell];
-  }
-
+  ELLCELLLOOP2(t);
+  ELLSYSTEM(t);
+  spread(e.ELLRHS, std::span(e.earlier).last(2), t, units);
   for (std::size_t i = 0; i < e.arrives.size(); ++i) e.arrives[i] += e.arrivesMore[i];
   e.levelling.toNextMove();
   keepWithin(range, t);

@@ -10,13 +10,14 @@
 // ELLAM: solute moves without particles. Water is tracked from everywhere in a cell, however far it goes in a move, and
 // brings its solute to the cells that it comes to. Then the concentrations C at their nodes are those that have it:
 //
-//   (room + sinks + dispersion) · C = ELLRHS
+//   (room + dispersion) · C = ELLRHS
 //
 // This is an equation for each node, in units of mass; only dispersion joins it with others. Whatever leaves a cell comes to
 // another one or is accounted for, so no mass is lost.
 //
 // Solute spreads while it travels: for half of the move before the water takes it along, and for half behind. Else a well would
-// get what is around it before it can spread.
+// get what is around it before it can spread. Each half has two steps, for such an equation leaves too much where it was: a single
+// one makes the peak of a plume a tenth too high in strong dispersion.
 struct Ellam {
   explicit Ellam(const Subgrid& subgrid);
 
@@ -24,7 +25,7 @@ struct Ellam {
   NodeValues C;
   NodeValues room;  // what a cell holds for a unit of concentration, dissolved and sorbed
   using Earlier = std::array<NodeValues, 3>;  // in the last three moves, the latest first,
-  std::array<Earlier, 2> earlier;             // concentrations after the first half and after the second one
+  std::array<Earlier, 4> earlier;             // concentrations after each step of the dispersion
   struct Stored {
     double dissolved = 0, sorbed = 0;
   } stored;  // all of both
@@ -40,7 +41,7 @@ struct Ellam {
   Departures fromCells;
   Entering entering;
   NodeMatrix system;
-  NodeValues spreads;  // what dispersion adds to its diagonal in half of a move
+  NodeValues spreads;  // what dispersion adds to its diagonal
   NodeEquations equations;
 
   // The same for all moves of a flow time step:
@@ -53,9 +54,6 @@ struct Ellam {
   struct Sink {
     int cell;
     double lingers = 0;  // part of the water of its cell that is still there after a move
-    // Water that it takes with the concentrations before and after the move. It has taken the rest from what passes, and
-    // gives a part of that back when it was too much.
-    double before = 0, after = 0, givesBack = 0;
     double CONC = 0;  // of all that it takes in the present move
   };
   std::vector<Sink> sinks;  // in the order of their cells
@@ -76,9 +74,8 @@ void startEllam(Transport& transport);
 // At the start of a flow time step, when its moves are known.
 void prepareEllam(const Time& time, Transport& transport, Units& units);
 
-// How much each sink takes before and after the present move, and the equations of that move.
-void ELLCELLLOOP2(Transport& transport);
-void ELLSYSTEM(const NodeValues& holds, Transport& transport);
+// The equations for what the cells hold now.
+void ELLSYSTEM(Transport& transport);
 // What the cells hold, and their concentrations for all who ask for them.
 void ELLMATVEC(Transport& transport);
 

@@ -80,14 +80,13 @@ void NodeEquations::take(const NodeMatrix& newMatrix) {
       std::vector<double>& sum = sums[around[place].d[axis] + 1];
       for (int n = 0; n < subgrid.nodes(); ++n) sum[n] += newMatrix[place][n] * inverse[n];
     }
-    Lines& l = lines[axis];
-    l = {std::move(sums[0]), std::move(sums[1]), std::move(sums[2])};
+    auto& [before, pivot, next] = sums;
     const int step = subgrid.step(highSide(axis));
     for (int n = 0; n < subgrid.nodes(); ++n) {
-      const double before = n < step ? 0 : l.before[n] * l.next[n - step];
-      l.pivot[n] = 1 / (l.pivot[n] - before);
-      l.next[n] *= l.pivot[n];
+      pivot[n] = 1 / (pivot[n] - (n < step ? 0 : before[n] * next[n - step]));
+      next[n] *= pivot[n];
     }
+    lines[axis] = {{before.begin(), before.end()}, {pivot.begin(), pivot.end()}, {next.begin(), next.end()}};
   }
 }
 

@@ -33,7 +33,7 @@ class NodeEquations {
   const Around& around;
   const NodeMatrix* matrix = nullptr;
   struct Lines {
-    std::vector<double> before, pivot, next;
+    std::vector<float> before, pivot, next;  // a near solution needs no more digits
   };
   std::array<Lines, 3> lines;
   std::vector<double> inverse;  // of the sum of the coefficients of each equation

@@ -148,7 +148,7 @@ void trackWater(Transport& t, Units& units) {
   for (int cell : ways.sinks()) e.sinks.push_back({.cell = cell, .lingers = e.fromCells.lingers(cell) / e.tracked.room[cell]});
 
   e.system.clear();
-  if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV / 2, e.around, e.system);
+  if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV / 4, e.around, e.system);
   std::copy_n(e.system[e.around.middle()], e.spreads.size(), e.spreads.data());
 }
 
@@ -194,7 +194,6 @@ void prepareEllam(const Time& time, Transport& t, Units& units) {
   const bool known = flowsAsBefore(t);
   if (!known) trackWater(t, units);
   levelWater(t, units);
-  if (known) return;
-  ELLSYSTEM(e.room, t);
-  e.equations.take(e.system);
+  ELLSYSTEM(t);
+  if (!known) e.equations.take(e.system);
 }
