@@ -70,6 +70,26 @@ TEST(SoluteSources, StorageGivesWaterWithItsSolute) {
     }
 }
 
+// The water table falls in the only time step. Half of the solute clings to the rock, and stays there.
+TEST(SoluteSources, RockAboveAFallingWaterTableKeepsItsSolute) {
+  for (const std::string method : {"MOC", "MOCIMP"}) {
+    Model m("falling");
+    m.package("DIS", "1 5 5 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n10 1 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 8\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n0\nCONSTANT 100\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .25\n")
+        .package("WEL", "1 0 CBC\n1\n1 3 3 -100\n")
+        .package("PCG", "200 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 5 1 5", .reactions = "0 0 0", .concentrations = "CONSTANT 10",
+                    .dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1", .retardation = "CONSTANT 2"});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 40000, 1) << method;  // without the 1000 · 10 that the well has taken
+    EXPECT_NEAR(plume.budget("MASS SORBED").at(1), 50000, 1) << method;
+    EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 1) << method;
+  }
+}
+
+// Clean rain falls on a lake of one cell with a concentration of 1, and plants take twice as much there as flows away. What they take at once
+// moves no solute: MOC or MOCIMP, few particles or many, the mass left is what the drain hasn't taken.
 // Water from constant heads has the concentration that CHD or FHB gives it, in each period its own; else its zone's.
 TEST(SoluteSources, ConstantHeadsBringSolute) {
   const struct { std::string name, CHD, FHB; double first, second; } cases[] = {
