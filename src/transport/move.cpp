@@ -38,30 +38,22 @@ void MVOTSTART(const Time& time, Moves& moves, Solute& solute, Particles& partic
   particles.NPCELL.fill(0);
 }
 
-// Calls react(), and notes what it adds to `sum`.
-template <class T, class React>
-void noteReactions(const Cells<T>& sum, Transport& t, React react) {
-  if (!t.dk && !t.dp) return;
-  Cells<double>& reacted = t.particles.reacted;
-  for (int n = 0; n < t.subgrid.nodes(); ++n) reacted[n] = -sum[n];
-  react();
-  for (int n = 0; n < t.subgrid.nodes(); ++n) reacted[n] += sum[n];
-}
-
 // What sources, reactions and dispersion change, with each in its own way from the mean concentrations. Weighted
 // particles have the water of sources already.
 void changeExplicitly(Transport& t) {
   if (!t.weighted) SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
-  noteReactions(t.solute.DCONC, t, [&] {
-    if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.solute, t.budget);
-    if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
-  });
+  if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.solute, t.budget);
+  if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
   if (!t.options.disperses()) return;
   if (t.weighted)
     disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
                     t.solute);
-  else
+  else {
+    Cells<double>& spread = t.particles.spread;
+    for (int n = 0; n < t.subgrid.nodes(); ++n) spread[n] = t.solute.DCONC[n];
     SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
+    for (int n = 0; n < t.subgrid.nodes(); ++n) spread[n] = t.solute.DCONC[n] - spread[n];
+  }
 }
 
 // Solute spreads only between the cells that have weighted particles, and these change by what they weigh: more or less
@@ -124,6 +116,16 @@ void limitSolution(Dispersion& dispersion, Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) s.DCONC[n] += after[n] - before[n];
 }
 
+// Until now `spread` has what others than dispersion bring, which is the rest of DCONC: see the equation in implicit.h.
+void noteSpread(Transport& t) {
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    const double diagonal = t.implicit->IMPDIAG[n] - t.implicit->throughFaces[n];
+    double& spread = t.particles.spread[n];
+    spread = (diagonal * t.solute.DCONC[n] - spread) * t.particles.S[n] * t.subgrid.areaOf(n);
+  }
+}
+
 void changeImplicitly(Transport& t, Units& units) {
   ImplicitDispersion& implicit = *t.implicit;
   Dispersion& dispersion = t.weighted ? formulateWeights(t) : t.dispersion;
@@ -131,15 +133,14 @@ void changeImplicitly(Transport& t, Units& units) {
     implicit.IMPEXPL.fill(0);
   else
     SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
-  noteReactions(implicit.IMPEXPL, t, [&] {
-    if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
-    if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
-  });
-  for (int n = 0; n < t.subgrid.nodes(); ++n) t.particles.reacted[n] *= t.particles.S[n] * t.subgrid.areaOf(n);
+  if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
+  if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
+  if (!t.weighted) t.particles.spread = implicit.IMPEXPL;
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
   if (t.weighted) chargeHeldCells(dispersion, t);
   if (implicit.crossed) limitSolution(dispersion, t);
+  if (!t.weighted) noteSpread(t);
   if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
 }
 

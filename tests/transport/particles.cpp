@@ -49,7 +49,7 @@ TEST(Particles, Front) {
 TEST(Particles, FollowTheChangeOfTheirCell) {
   struct Case {
     double change, after[2];
-    bool isBrought = false;
+    bool spreads = false;
   };
   for (const Case& c : std::initializer_list<Case>{{2, {20, 4}}, {10, {20, 20}}, {0, {20, 0}}, {-2, {16, 0}}, {2, {20, 8}, true}, {-2, {12, 0}, true}}) {
     Block block(2, 1, 1);
@@ -60,7 +60,7 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
     t.solute.possible = {0, 20};
     t.particles.exchange[0].mean = 10;
     t.particles.S.fill(0.25), t.particles.SUMWT.fill(2);
-    if (!c.isBrought) t.particles.reacted[0] = c.change;
+    if (c.spreads) t.particles.spread[0] = c.change;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
     SMOC5CONC(t.water, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);

@@ -354,7 +354,7 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
   });
 }
 
-// What sources and dispersion have brought is solute: the particles of a cell share it, however much water they stand for, or some would be lost or made.
+// What has spread from cell to cell is solute: the particles of a cell share it, however much water they stand for, or some would be lost or made.
 void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)
     if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
@@ -367,7 +367,7 @@ void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
     if (water.IBOUND[n] == 0) continue;
     const double before = particles.exchanges[n] ? particles.exchange[n].mean : solute.CONC[n] - solute.DCONC[n];
     const double share = 1 / (particles.S[n] * particles.SUMWT[n]);
-    const double after = solute.possible.nearest(solute.CONC[n] + (share - 1) * (solute.DCONC[n] - particles.reacted[n]));
+    const double after = solute.possible.nearest(solute.CONC[n] + (share - 1) * particles.spread[n]);
     changes[n].solute = solute.possible.follow(before, after);
     if (!particles.exchanges[n]) continue;
     changes[n].weighs = particles.exchange[n].weighs;

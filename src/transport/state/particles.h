@@ -46,7 +46,7 @@ struct Particles {
   Cells<int> NPOLD;             // those at the start of the move
   Cells<double> SUMWT;          // without weights: the water that they stand for
   Cells<double> SUMMASS;        // sum of weight times concentration
-  Cells<double> reacted;        // without weights: what reactions have changed in each cell in this move
+  Cells<double> spread;         // without weights: what dispersion has changed in each cell in this move
   double carriedOut = 0;        // solute that has left the subgrid in this move
   int NZCRIT = 0;               // active cells without particles that are put up with
 
@@ -119,7 +119,7 @@ struct Particles {
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
       : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMWT(subgrid.cells<double>()),
-        SUMMASS(subgrid.cells<double>()), reacted(subgrid.cells<double>()), ISRCFLAG(subgrid.cells<int>()),
+        SUMMASS(subgrid.cells<double>()), spread(subgrid.cells<double>()), ISRCFLAG(subgrid.cells<int>()),
         exchanges(subgrid.cells<char>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
