@@ -112,12 +112,10 @@ class Advection {
   // moves by that: the water there is mixed.
   void renew(const std::vector<int>& turned) {
     if (turned.empty()) return;
-    std::vector<double> holds;
-    for (int n : turned) holds.push_back(particles.SUMWT[n]);
     particles.vacateCells(turned);
     std::erase_if(particles.table, [](const Particle& p) { return p.vacant(); });  // room for the new ones
     particles.IVACANT.clear();
-    for (std::size_t i = 0; i < turned.size(); ++i) fill(turned[i], holds[i]);
+    for (int n : turned) fill(n, particles.SUMWT[n]);
   }
 
   void fillEmptyCells() {
