@@ -52,6 +52,7 @@ void fillCells(Run& r, Pass& p, Transport& t) {
     if (first && t.dp) QSL1DPMASS0(t.subgrid, t.options, t.water, *t.dp, t.budget);
   }
   if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, t.subgrid, t.options, p.flow, t.water, r.units);
+  if (t.options.particles() && !t.weighted) thickenFilms(r.grid, t.subgrid, t.water);
 }
 
 // Where the water flows, and what the packages add to it.

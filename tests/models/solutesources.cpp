@@ -70,6 +70,44 @@ TEST(SoluteSources, StorageGivesWaterWithItsSolute) {
     }
 }
 
+// The water table falls in the only time step. Half of the solute clings to the rock, and stays there.
+TEST(SoluteSources, RockAboveAFallingWaterTableKeepsItsSolute) {
+  for (const std::string method : {"MOC", "MOCIMP"}) {
+    Model m("falling");
+    m.package("DIS", "1 5 5 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n10 1 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 8\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n0\nCONSTANT 100\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .25\n")
+        .package("WEL", "1 0 CBC\n1\n1 3 3 -100\n")
+        .package("PCG", "200 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 5 1 5", .reactions = "0 0 0", .concentrations = "CONSTANT 10",
+                    .dispersivities = "CONSTANT 1\nCONSTANT 1\nCONSTANT 1", .retardation = "CONSTANT 2"});
+    ASSERT_EQ(plume.run(), 0) << m.screen;
+    EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 40000, 1) << method;  // without the 1000 · 10 that the well has taken
+    EXPECT_NEAR(plume.budget("MASS SORBED").at(1), 50000, 1) << method;
+    EXPECT_NEAR(plume.budget("RESIDUAL").at(0), 0, 1) << method;
+  }
+}
+
+// Rain falls on a row of cells, and a well gives clean water to the middle one, where plants take all of it through the top. Solute gathers
+// there: 1250 as at the start, however much water goes its short way from the well to the plants.
+TEST(SoluteSources, PlantsBesideAWellMakeNoSolute) {
+  Model m("plants");
+  m.package("DIS", "1 1 5 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n2000 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 10\n")
+      .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+      .package("RCH", "1 0\n1\nCONSTANT .01\n")
+      .package("EVT", "1 0\n1 1 1\nCONSTANT 12\nINTERNAL 1 (FREE) -1\n0 0 .5 0 0\nCONSTANT 4\n")
+      .package("WEL", "1 0 CBC AUX CONC\n1\n1 1 3 20 0\n")
+      .package("PCG", "200 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+  std::string pattern;
+  for (int i = 0; i < 20; ++i) pattern += "0 0 " + std::to_string(i / 20. - 0.475) + (i < 19 ? "\n" : "");
+  Plume plume(m, {.subgrid = "1 1 1 1 1 5", .particles = "0 -20", .pattern = pattern, .concentrations = "CONSTANT 1"});
+  plume.file("CRCH", "0\nCONSTANT 0\n");
+  plume.file("BFLX", "1\n1\n0\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+  EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 1250, 0.01 * 1250);
+}
+
 // Water from constant heads has the concentration that CHD or FHB gives it, in each period its own; else its zone's.
 TEST(SoluteSources, ConstantHeadsBringSolute) {
   const struct { std::string name, CHD, FHB; double first, second; } cases[] = {

@@ -97,6 +97,13 @@ TEST(Thickness, FollowsTheWaterTable) {
   advance(1.5);
   EXPECT_EQ(water.THCK[0], 0.5);
   EXPECT_EQ(water.SATFRAC[1], 0);
+  water.THCK[0] = 1e-6;
+  thickenFilms(b.grid, b.transport.subgrid, water);
+  EXPECT_NEAR(water.THCK[0], 1e-3, 1e-9);
+  EXPECT_EQ(water.THCK[1], 1);
+  b.time.SSFLAG[1] = 0;
+  advance(1.5);  // the flow model goes on from the real one
+  EXPECT_EQ(water.THCK[0], Real{1e-6});
 }
 
 // A layer of 5 by 5 unit cells whose heads fall by 3 from column to column and by 4 from row to row; those at the edge

@@ -1,6 +1,7 @@
 #include "transport/flowstep/thickness.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "util/printers.h"
 
@@ -19,6 +20,7 @@ void QSL1THCKAD(const FlowPackage& flowPackage, const Time& time, const Flow& fl
                 Water& water) {
   const Grid& grid = flowPackage.grid;
   for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.film[n] > 0) water.THCK[n] = std::exchange(water.film[n], 0);
     const int cell = subgrid.inGrid[n];
     const double h = flow.HNEW[cell], TOP = grid.topOf(cell), BOT = grid.bottomOf(cell);
     const bool wasDry = water.IBOUND[n] == 0, isWet = flow.IBOUND[cell] != 0;
@@ -30,6 +32,14 @@ void QSL1THCKAD(const FlowPackage& flowPackage, const Time& time, const Flow& fl
 
     const bool highest = isWet && flow.IBOUND[cell - grid.plane()] == 0;  // of those one below the other
     water.SATFRAC[n] = highest && h < TOP ? (h - BOT) / (TOP - BOT) : 0;
+  }
+}
+
+void thickenFilms(const Grid& grid, const Subgrid& subgrid, Water& water) {
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const int cell = subgrid.inGrid[n];
+    const Real least = static_cast<Real>(1e-3 * (double{grid.topOf(cell)} - grid.bottomOf(cell)));
+    if (water.IBOUND[n] != 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
   }
 }
 

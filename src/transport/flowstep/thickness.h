@@ -24,3 +24,7 @@ void startThickness(const FlowPackage& flowPackage, const Time& time, const Flow
 // dry then, in the flow model, too.
 void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& subgrid, const TransportOptions& options,
             Flow& flow, Water& water, Units& units);
+
+// A cell with a film of water counts as a thousandth full, for particles without weights: what comes in passes the film in next to
+// no time, and each move would have to be as short.
+void thickenFilms(const Grid& grid, const Subgrid& subgrid, Water& water);

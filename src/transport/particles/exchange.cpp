@@ -76,19 +76,19 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     const double cells = particles.S[n] * moves.TIMV;
     Particles::Exchange& e = particles.exchange[n];
     if (e.goes > 0 && w.inside > 0) turned.push_back(n);
-    e.comes = w.all() * cells * particles.startsWith(n);
-    e.goes = std::max(-w.inside, 0.0) * cells / (1 + w.leaves * cells);
-    e.leaves = w.leaves * moves.TIMV;
-    e.goneWT = e.goneMASS = 0;
-
     const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
     e.boundary = boundaryWater(n, subgrid, water, sources);
     e.carried = clean + carries > 0 ? w.leaves / (clean + carries) : 0;
-    const double comes = w.all() - (e.boundary.alone ? e.boundary.Q : 0) + (1 - e.carried) * carries;
-    const double renewed = std::min(e.carried * clean, comes);  // evaporates, and other clean water comes: no solute has less
-    e.evaporates = w.leaves > 0 ? (e.carried * clean - renewed) / w.leaves : 0;
-    e.dries = w.leaves > 0 ? e.evaporates * w.leaves / (w.leaves + goesOn) : 0;
-    e.replaced = comes - renewed;
+    const double mixed = w.all() - (e.boundary.alone ? e.boundary.Q : 0), dries = e.carried * clean;
+    const double passing = std::min(dries, mixed);  // comes and evaporates again: no solute has less water, and no particle moves
+    e.comes = (w.all() - passing) * cells * particles.startsWith(n);
+    const double leaves = w.leaves - passing;
+    e.goes = std::max(-w.inside - passing, 0.0) * cells / (1 + leaves * cells);
+    e.leaves = leaves * moves.TIMV;
+    e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
+    e.dries = leaves > 0 ? (dries - passing) / (leaves + goesOn) : 0;
+    e.replaced = mixed + (1 - e.carried) * carries - passing;
+    e.goneWT = e.goneMASS = 0;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
     particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;
   }

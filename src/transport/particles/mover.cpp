@@ -98,7 +98,7 @@ class Advection {
     solute.possible.add(solute.CONC[n]);
 
     const bool isEmpty = particles.NPCELL[n] == 0;
-    if (isEmpty) fill(n);
+    if (isEmpty) fill(n, holds);
     if (!isEmpty) {
       const double stays = all - e.goneWT;
       e.weighs = rest / stays;
@@ -111,13 +111,16 @@ class Advection {
   // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
   // moves by that: the water there is mixed.
   void renew(const std::vector<int>& turned) {
+    if (turned.empty()) return;
     particles.vacateCells(turned);
-    for (int n : turned) fill(n);
+    std::erase_if(particles.table, [](const Particle& p) { return p.vacant(); });  // room for the new ones
+    particles.IVACANT.clear();
+    for (int n : turned) fill(n, particles.SUMWT[n]);
   }
 
   void fillEmptyCells() {
     for (int n = 0; n < subgrid.nodes(); ++n)
-      if (water.IBOUND[n] > 0 && particles.NPCELL[n] == 0) fill(n);
+      if (water.IBOUND[n] > 0 && particles.NPCELL[n] == 0) fill(n, 1 / particles.S[n]);
   }
 
  private:
@@ -236,12 +239,15 @@ class Advection {
     return options.method == Method::MOCIMP ? solute.possible.nearest(C + options.FDTMTH * solute.DCONC[n]) : C;
   }
 
-  void fill(int n) {
+  void fill(int n, double volume) {
+    if (volume <= 0) volume = 1 / particles.S[n];
     particles.exchange[n].weighs = 1, particles.exchange[n].mean = solute.CONC[n];
-    particles.SUMWT[n] = 1 / particles.S[n];
+    particles.SUMWT[n] = volume;
     particles.NPCELL[n] = particles.startsWith(n);
-    for (int i = 0; i < particles.startsWith(n); ++i)
+    for (int i = 0; i < particles.startsWith(n); ++i) {
       if (!append(n, particles.startingPlace(n, i), solute.CONC[n])) return;
+      particles.table.back().PTWT = volume / particles.startsWith(n);
+    }
   }
 
   bool append(int cell, const std::array<double, 3>& at, double PCONC) {

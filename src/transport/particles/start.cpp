@@ -11,6 +11,7 @@ void placeInCell(int cell, double volume, Real CONC, const TransportOptions& opt
                  Units& units) {
   const int n = particles.startsWith(cell);
   particles.NPCELL[cell] = n;
+  particles.S[cell] = volume > 0 ? 1 / volume : 0;
   if (particles.NP() + n > options.NPMAX) {
     units.write(units.IOUTQSL, "(/,' TOTAL NUMBER OF PARTICLES GENERATED =',I10)"_f, options.NPMAX + 1);
     units.writeFree(units.IOUTQSL, " ** ERROR ** -- NPMAX EXCEEDED, STOPPING");
