@@ -113,18 +113,18 @@ double Newton::stopAtTurns(double h, double old, int n, int k) const {
 
 double Newton::move(const FlowPackage& package, Flow& flow) {
   ++steps;
-  last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size());
+  last.resize(static_cast<std::size_t>(grid.nodes())), reach.resize(last.size(), INFINITY);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
     const int k = grid.layerOf(n);
-    const double old = flow.HNEW[n], before = last[n], half = std::abs(before) / 2;
+    const double old = flow.HNEW[n];
+    const bool isFree = steps < 15 && package.LAYFLOWTYPE(k);  // at first, to go far
     double h = old + equations.x[n];
     if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
-    const bool turnsBack = (h - old) * before < 0;
-    if (turnsBack) h = std::clamp(h, old - half, old + half);
-    else if (turned[n] && !package.LAYFLOWTYPE(k)) h = std::clamp(h, old - 2 * half, old + 2 * half);
-    turned[n] = turnsBack;
+    if ((h - old) * last[n] < 0) reach[n] = std::abs(last[n]) / 2;
+    else reach[n] = isFree ? INFINITY : std::max(2 * reach[n], static_cast<float>(heightOf(n, grid) / 10));
+    h = std::clamp(h, old - reach[n], old + reach[n]);
     last[n] = static_cast<float>(h - old);
     largest = std::max(largest, std::abs(h - old));
     flow.HNEW[n] = h;
