@@ -237,14 +237,15 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
 
 // ---- Dry cells ----
 
-// Cells from which more is taken than comes in. Those that are empty may go to and fro: in steady state they fall dry, even while heads are
-// still looked for, unless they pass on water from above. In a transient step they keep their film: rain may come back, and would be lost.
+// Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for,
+// unless they pass on water from above. In a transient step the last one of a column keeps its film: rain may come back, and would be lost.
 bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   Flow& flow = p.flow;
+  const auto keepsFilm = [&](int n) { return !steady && flow.IBOUND[n + grid.plane()] == 0; };
   std::vector<int> cells;
   if (!onlyTheEmpty) cells = findOverdrawn(*p.flowPackage, p.time, flow);
-  for (int n = 0; steady && n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && isEmpty(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
   for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
   return !cells.empty();
 }

@@ -113,18 +113,20 @@ double Newton::stopAtTurns(double h, double old, int n, int k) const {
 
 double Newton::move(const FlowPackage& package, Flow& flow) {
   ++steps;
-  last.resize(static_cast<std::size_t>(grid.nodes())), reach.resize(last.size(), INFINITY);
+  last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size()), reach.resize(last.size(), INFINITY);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
     const int k = grid.layerOf(n);
-    const double old = flow.HNEW[n];
-    const bool isFree = steps < 15 && package.LAYFLOWTYPE(k);  // at first, to go far
+    const double old = flow.HNEW[n], before = last[n], half = std::abs(before) / 2;
     double h = old + equations.x[n];
     if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
-    if ((h - old) * last[n] < 0) reach[n] = std::abs(last[n]) / 2;
-    else reach[n] = isFree ? INFINITY : std::max(2 * reach[n], static_cast<float>(heightOf(n, grid) / 10));
+    const bool turnsBack = (h - old) * before < 0;
+    if (turnsBack) reach[n] = half;
+    else if (!package.LAYFLOWTYPE(k)) reach[n] = turned[n] ? 2 * half : INFINITY;
+    else reach[n] = steps < 15 || old <= grid.topOf(n) ? INFINITY : std::max<double>(2 * reach[n], heightOf(n, grid) / 10);
     h = std::clamp(h, old - reach[n], old + reach[n]);
+    turned[n] = turnsBack;
     last[n] = static_cast<float>(h - old);
     largest = std::max(largest, std::abs(h - old));
     flow.HNEW[n] = h;
