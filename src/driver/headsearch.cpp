@@ -258,9 +258,9 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Cells<int> wasActive = flow.IBOUND;
     const Cells<double> HNEW = flow.HNEW;
-    const bool any = dryOverdrawn(false);
-    if (!(dryFilms(*p.flowPackage, stays, flow) | any)) return;
-    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
+    const bool anyOverdrawn = dryOverdrawn(false), anyFilms = dryFilms(*p.flowPackage, stays, flow);
+    if (!anyOverdrawn && !anyFilms) return;
+    const bool isBalanced = balance(makeEquations, 40) || (steady && !anyFilms && waitLong(makeEquations));
     bool anyStays = false;
     const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
     for (int n = 0; n < grid.nodes(); ++n)
