@@ -156,7 +156,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     makeEquations();
     tiny += change < digits;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= (isOnItsWay ? near : enough) && !newton.isHeldBack() && (isOnItsWay || farthestAlone() <= std::max(0.5 * HCLOSE, least));
+    isBalanced = change <= (isOnItsWay ? near : enough) && !newton.isHeldBack() &&
+                 farthestAlone() <= (isOnItsWay ? near : std::max(0.5 * HCLOSE, least));
   }
   left = newton.left();
   return isBalanced;
@@ -165,7 +166,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
 // What is at rest is what a long time leads to: cells get storage, and steps through time get longer, that is `delay` gets smaller. Each leaves
 // `part` of it. That gets smaller, too, as long as heads can be followed; where they can't, they go back, and the next step is shorter.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
-  constexpr int MOST = 30, MOST_IN_VAIN = 5;
+  constexpr int MOST = 60;
+  constexpr double LONGEST = 0.03, SHORTEST = 0.9;  // what a step leaves of `delay`
   Flow& flow = p.flow;
   Easing& easing = *flow.easing;
   makeEquations();
@@ -174,23 +176,20 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
     if (flow.IBOUND[n] > 0)
       largest = std::max(largest, std::abs(flow.HCOEF[n] * flow.HNEW[n] - flow.RIGHTSIDE[n]) / grid.areaOf(n) /
                                       std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3));
-  const double least = 1e-7 * largest;
-  double part = 0.1;
-  easing.delay = largest;
+  const double least = 1e-15 * largest;  // one thin cell may ask for much more than all others
+  double part = 0.1, solved = largest / part;  // the last storage with which heads were found
   easing.before = flow.HNEW;
   Cells<int> wasActive = flow.IBOUND;
-  for (int n = 0, inVain = 0; n < MOST && inVain < MOST_IN_VAIN && left > 0; ++n) {
+  for (int n = 0; n < MOST && part < SHORTEST && left > 0; ++n) {
+    easing.delay = solved < least ? 0 : part * solved;
     if (balance(makeEquations, 25)) {
       if (easing.delay == 0) return true;
       easing.before = flow.HNEW, wasActive = flow.IBOUND;
-      easing.delay = easing.delay < least ? 0 : easing.delay * part;
-      part = std::max(0.03, part * part);
+      solved = easing.delay, part = std::max(part * part, LONGEST);
     } else {
-      ++inVain;
-      easing.delay = std::max(easing.delay / part, least);
-      part = std::sqrt(part);
-      easing.delay *= part;
       flow.HNEW = easing.before, flow.IBOUND = wasActive;
+      if (easing.delay == 0) return false;
+      part = std::sqrt(part);
     }
   }
   easing.delay = 0;
