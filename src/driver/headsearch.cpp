@@ -266,27 +266,29 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
 // ---- Dry cells ----
 
 // Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for,
-// unless they pass on water from above.
+// unless they pass on water from above. In a transient step the last one of a column keeps its film: rain may come back, and would be lost.
 bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   Flow& flow = p.flow;
+  const auto keepsFilm = [&](int n) { return !steady && flow.IBOUND[n + grid.plane()] == 0; };
   std::vector<int> cells;
   if (!onlyTheEmpty) cells = findOverdrawn(*p.flowPackage, p.time, flow);
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && isEmpty(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
+    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
   for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
   return !cells.empty();
 }
 
-// Where water would come back into a film that fell dry, or nothing is balanced without it, it stays.
+// Where water would come back into a film that fell dry, or nothing is balanced without it, it stays. Where a well stops with its cell, the
+// water around it may rise far: that takes time.
 void HeadSearch::drain(const MakeEquations& makeEquations) {
   constexpr int MOST = 20;
   Flow& flow = p.flow;
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Cells<int> wasActive = flow.IBOUND;
     const Cells<double> HNEW = flow.HNEW;
-    const bool any = dryOverdrawn(false);
-    if (!(dryFilms(*p.flowPackage, stays, flow) | any)) return;
-    const bool isBalanced = balance(makeEquations, 40);
+    const bool anyOverdrawn = dryOverdrawn(false), anyFilms = dryFilms(*p.flowPackage, stays, flow);
+    if (!anyOverdrawn && !anyFilms) return;
+    const bool isBalanced = balance(makeEquations, 40) || (steady && !anyFilms && waitLong(makeEquations));
     bool anyStays = false;
     const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
     for (int n = 0; n < grid.nodes(); ++n)

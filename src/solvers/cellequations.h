@@ -1,6 +1,7 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "solvers/solver.h"
 
@@ -36,7 +37,7 @@ struct CellEquations {
     return std::abs(coefficient) <= 1e-12 * std::abs(diagonal);
   }
   double negligibleFlow() const {
-    constexpr double ROUNDING = 1e-12;  // of what packages have brought
+    constexpr double ROUNDING = std::max(1e-12, 10. * std::numeric_limits<Real>::epsilon());  // of what packages have brought
     double largest = 0;
     for (int n = 0; n < grid.nodes(); ++n)
       if (flow.IBOUND[n] > 0)

@@ -116,6 +116,7 @@ double Newton::stopAtTurns(double h, double old, int n, int k) const {
 double Newton::move(const FlowPackage& package, Flow& flow) {
   ++steps;
   last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size()), wasAbove.resize(last.size());
+  reach.resize(last.size(), INFINITY);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
@@ -125,8 +126,10 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
     wasAbove[n] |= old > grid.topOf(n);
     if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
     const bool turnsBack = (h - old) * before < 0;
-    if (turnsBack) h = std::clamp(h, old - half, old + half);
-    else if (turned[n] && !package.LAYFLOWTYPE(k)) h = std::clamp(h, old - 2 * half, old + 2 * half);
+    if (turnsBack) reach[n] = half;
+    else if (!package.LAYFLOWTYPE(k)) reach[n] = turned[n] ? 2 * half : INFINITY;
+    else reach[n] = steps < 15 || old <= grid.topOf(n) ? INFINITY : std::max<double>(2 * reach[n], heightOf(n, grid) / 10);
+    h = std::clamp(h, old - reach[n], old + reach[n]);
     turned[n] = turnsBack;
     last[n] = static_cast<float>(h - old);
     largest = std::max(largest, std::abs(h - old));

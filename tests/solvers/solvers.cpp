@@ -6,6 +6,7 @@
 #include "solvers/pcg.h"
 #include "solvers/sip.h"
 #include "solvers/sor.h"
+#include "state/inflow.h"
 
 namespace {
 
@@ -178,6 +179,18 @@ TEST(Solvers, QuadraticHeads) {
       EXPECT_EQ(e.solve(*make(s.type, s.input, e.grid, files), files.units), Solved::Closed);
       EXPECT_LT(e.largestError(heads), std::string(s.type) == "DE4" ? 1e-12 : 1e-10);
     }
+}
+
+// Drains in the mountains, with a little more water than they hold back. What comes in is a difference of large numbers.
+TEST(Solvers, HeadsFarAboveZero) {
+  for (const Choice& s : {Choice{"PCG", "9 9 1\n1e-9 1e-6 1 0 0 1 1\n"}, {"SIP", "99 3\n1 1e-9 0 0.1 0\n"}, {"SOR", "99\n1 1e-9 0\n"}, {"DE4", "9 0 0 0\n3 0 1 1e-9 0\n"}}) {
+    SolverFiles files;
+    Equations e(3, 2, 1);
+    for (int n = 0; n < e.grid.nodes(); ++n) addInflow({.rate = 0.5, .slope = 1e4, .level = 3000}, n, e.flow);
+    const auto solver = make(s.type, s.input, e.grid, files);
+    EXPECT_EQ(e.solve(*solver, files.units), Solved::Closed) << s.type;
+    for (int n = 0; n < e.grid.nodes(); ++n) EXPECT_NEAR(e.flow.HNEW[n], 3000.00005, 1e-8) << s.type;
+  }
 }
 
 // What follows a time step in the listing: a blank line before the first one of a period, the number of iterations, the
