@@ -128,7 +128,7 @@ struct Moving {
         if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
         if (disperses) SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
       }
-      SMOC5CONC(t.water, t.solute, t.particles);
+      SMOC5CONC(t.options, t.water, t.solute, t.particles);
     }
   }
 };

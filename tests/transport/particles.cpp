@@ -62,7 +62,7 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
     t.particles.S.fill(0.25), t.particles.SUMWT.fill(2);
     if (c.spreads) t.particles.spread[0] = c.change;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
-    SMOC5CONC(t.water, t.solute, t.particles);
+    SMOC5CONC(t.options, t.water, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.change;
   }
@@ -203,7 +203,7 @@ TEST(Particles, StayInTheLastCell) {
       m.t.sources.add({SoluteTerm::ConstantHead, back ? 0 : 9, -0.25});
       m.start(4);
       m.move(200, TIMV);
-      EXPECT_EQ(m.t.particles.NP(), 40);
+      EXPECT_NEAR(m.t.particles.NP(), 40, 1);  // one can come before another one leaves
       for (Real C : m.t.solute.CONC.all()) EXPECT_NEAR(C, 1, 1e-6);
     }
 }

@@ -17,11 +17,24 @@ NewWater newWater(int n, const Subgrid& subgrid, const Water& water, const Sourc
   return w;
 }
 
+// Where water begins that takes as long to leave as that of all the cell does on average: it flows in through the face at 0, `out`
+// leaves at 1, and what comes in between makes it faster.
+static double meanStart(double in, double out) {
+  if (out - in < 1e-3 * out) return 0.5;
+  const double sum = out * std::log(out) - (in > 0 ? in * std::log(in) : 0);
+  return (std::exp(sum / (out - in) - 1) - in) / (out - in);
+}
+
 Places::Places(int cell, const NewWater& newWater, const Water& water) : w(newWater) {
   double out = 0;
   for (Side side : SIDES) out += std::max(-water.inflow(cell, side), 0.0);
-  for (Side side : SIDES)
-    if (-water.inflow(cell, side) > 0.99 * out) onlyWay = axisOf(side);
+  for (Side side : SIDES) {
+    const double Q = -water.inflow(cell, side);
+    if (Q <= 0.99 * out || Q <= 0) continue;
+    onlyWay = axisOf(side);
+    const double start = meanStart(std::max(water.inflow(cell, isHigh(side) ? lowSide(*onlyWay) : highSide(*onlyWay)), 0.0), Q);
+    along = isHigh(side) ? start : 1 - start;
+  }
 }
 
 std::array<double, 3> Places::at(double number) const {
@@ -29,7 +42,7 @@ std::array<double, 3> Places::at(double number) const {
   constexpr double steps[] = {1 / g, 1 / (g * g), 1 / (g * g * g), 0.3027756377319946}, close = 1e-4;
   const auto part = [&](int i) { return std::fmod(0.5 + number * steps[i], 1); };
   std::array<double, 3> place{part(COLUMN), part(ROW), part(LAYER)};
-  if (onlyWay) place[*onlyWay] = 0.5;
+  if (onlyWay) place[*onlyWay] = along;
   double drawn = part(3) * w.all();
   for (Side side : SIDES) {
     const double Q = w.through[static_cast<int>(side)];
@@ -67,9 +80,12 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     particles.exchanges[n] = false;
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
-    double others = 0, goesOn = 0;
+    double others = 0, goesOn = 0, gains = w.inside, most = 0;  // for which a particle stands that comes
     for (Side side : SIDES) {
+      gains += water.inflow(n, side);
       if (!subgrid.has(n, side)) continue;
+      const int next = n + subgrid.step(side);
+      if (water.inflow(n, side) > 0) most = std::max(most, 1 / (particles.S[next] * particles.startsWith(next)));
       others += std::max(water.inflow(n, side), 0.0);
       goesOn += std::max(-water.inflow(n, side), 0.0);
     }
@@ -85,8 +101,11 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     const double leaves = w.leaves - passing;
     e.goes = std::max(-w.inside - passing, 0.0) * cells / (1 + leaves * cells);
     e.leaves = leaves * moves.TIMV;
+    e.gains = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
     e.dries = leaves > 0 ? (dries - passing) / (leaves + goesOn) : 0;
+    // Particles that stand for more than a cell holds come there too seldom. Where water evaporates, the rest has to be right.
+    e.levels = most > 1.5 * (1 / particles.S[n] + e.leaves) ? 1 : e.dries;
     e.replaced = mixed + (1 - e.carried) * carries - passing;
     e.goneWT = e.goneMASS = 0;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;

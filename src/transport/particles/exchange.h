@@ -36,6 +36,7 @@ class Places {
  private:
   const NewWater& w;
   std::optional<Axis> onlyWay;
+  double along = 0.5;
 };
 
 // Once in a flow time step: finds Particles::exchange. Returns the cells whose sinks have become sources.

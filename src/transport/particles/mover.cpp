@@ -64,7 +64,7 @@ class Advection {
       return;
     SMOC5GEN(subgrid, options, water, solute, particles, units);
     particles.NPCELL.fill(0);
-    for (Particles::Exchange& e : particles.exchange) e.goneWT = e.goneMASS = 0;
+    for (Particles::Exchange& e : particles.exchange) e.goneWT = e.goneMASS = e.owesWT = e.owesMASS = 0;
     if (!tryCarryAll("(/,5X,' *** ERROR ***',10X,'NPMAX EXCEEDED -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                      "'MUST INCREASE NPMAX')"_f))
       USTOP();
@@ -73,6 +73,8 @@ class Advection {
   // Returns how many cells with variable head have no particles.
   int averageCells() {
     int empty = 0;
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      if (water.IBOUND[n] != 0 && particles.exchange[n].levels > 0) level(n, particles.exchange[n]);
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
       if (particles.SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / particles.SUMWT[n];
@@ -83,22 +85,52 @@ class Advection {
     return empty;
   }
 
+  static constexpr double K = 0;
+  static constexpr double TRIGGER = 0.8;
+  static constexpr double COARSE = 1.5;
+  // The water of a cell at the end of this move: that at the end of the flow time step without what storage still gains.
+  double holds(int n) const {
+    const double all = 1 / particles.S[n];
+    return std::max(all - particles.exchange[n].gains * (moves.NMOV - moves.IMOV), 1e-3 * all);
+  }
+
+  // Takes what a cell lacks from those where its water comes from, and gives back to them what it has too much.
+  void level(int n, const Particles::Exchange& e) {
+    const double lacks = e.levels * (holds(n) + e.leaves - particles.SUMWT[n]);
+    double comes = 0;
+    for (Side side : SIDES) comes += std::max(water.inflow(n, side), 0.0);
+    for (Side side : SIDES) {
+      const double Q = water.inflow(n, side);
+      const int from = n + subgrid.step(side);
+      if (Q <= 0 || !subgrid.has(n, side) || particles.NPCELL[from] == 0) continue;
+      const double WT = std::min(lacks * Q / comes, std::max(particles.SUMWT[from] - holds(from) / 2, 0.0));
+      const double there = particles.SUMMASS[from] / particles.SUMWT[from], here = WT < 0 ? particles.SUMMASS[n] / particles.SUMWT[n] : there;
+      const double C = e.evaporates > 0 && std::abs(there) < std::abs(here) ? there : here;  // the solute that plants leave stays
+      shift(n, WT, WT * C), shift(from, -WT, -WT * C);
+    }
+  }
+  void shift(int n, double WT, double MASS) {  // to the particles of a cell
+    particles.exchanges[n] = true;
+    particles.SUMWT[n] += WT, particles.SUMMASS[n] += MASS;
+    particles.exchange[n].goneWT += WT, particles.exchange[n].goneMASS += MASS;
+  }
+
   // A sink takes nearly as much in each move, though particles come in bursts. If it took the more the more of them there are, the
   // water of those that come evenly would count too much in the mean of all moves.
   //
-  // What evaporates leaves its solute to the rest. The more of a cell's water goes that way, the closer what dries keeps to what has
-  // come: else the particles would stand for ever less water than there is, and solute would grow from nothing.
+  // What evaporates leaves its solute to the rest.
   void takeWater(int n, Particles::Exchange& e) {
-    const double holds = 1 / particles.S[n], all = particles.SUMWT[n], follows = std::max(0.1 * e.leaves / (holds + e.leaves), e.dries);
+    const double holds = this->holds(n), all = particles.SUMWT[n], follows = 0.1 * e.leaves / (holds + e.leaves);
     const double wants = e.leaves + follows * (all - holds - e.leaves);
     const double carried = std::clamp((1 - e.evaporates) * wants, 0.0, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
-    const double rest = left - std::min(e.evaporates * wants, 0.75 * left);
+    const double rest = left - std::min(e.evaporates * e.leaves, 0.75 * left);
     e.takes = solute.CONC[n];
+    e.owe(carried - (1 - e.evaporates) * e.leaves, e.takes);
     solute.CONC[n] *= left / rest;
     solute.possible.add(solute.CONC[n]);
 
     const bool isEmpty = particles.NPCELL[n] == 0;
-    if (isEmpty) fill(n, holds);
+    if (isEmpty) fill(n, rest);
     if (!isEmpty) {
       const double stays = all - e.goneWT;
       e.weighs = rest / stays;
@@ -217,6 +249,7 @@ class Advection {
     for (; number <= e.born; ++number) {
       if (!append(n, places.at(number), PCONC)) return false;
       Particle& particle = particles.table.back();
+      e.owe(-particle.PTWT, PCONC);
       const double part = (e.born - number) / e.comes;  // of the move is left for it
       const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
       if (particle.cell < 0) particles.carriedOut += particle.PTWT * particle.PCONC;
@@ -353,7 +386,10 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
 }
 
 // What has spread from cell to cell is solute: the particles of a cell share it, however much water they stand for, or some would be lost or made.
-void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
+//
+// Sources thin all water of a cell alike, whether there are many particles or few. What these get too much or too little by that, they
+// owe: the faster the water is new, the sooner it is paid.
+void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)
     if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
   struct Change {
@@ -363,13 +399,24 @@ void SMOC5CONC(const Water& water, Solute& solute, Particles& particles) {
   std::vector<Change> changes(particles.exchange.size());
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    const double before = particles.exchanges[n] ? particles.exchange[n].mean : solute.CONC[n] - solute.DCONC[n];
-    const double share = 1 / (particles.S[n] * particles.SUMWT[n]);
-    const double after = solute.possible.nearest(solute.CONC[n] + (share - 1) * particles.spread[n]);
-    changes[n].solute = solute.possible.follow(before, after);
-    if (!particles.exchanges[n]) continue;
-    changes[n].weighs = particles.exchange[n].weighs;
-    if (particles.exchange[n].mixes) changes[n].solute = {0, solute.CONC[n]};
+    Particles::Exchange& e = particles.exchange[n];
+    const bool exchanges = particles.exchanges[n];
+    const double V = 1 / particles.S[n], W = particles.SUMWT[n] > 0 ? particles.SUMWT[n] : V, C = solute.CONC[n];
+    double gets = (V - W) * particles.spread[n];
+    if (exchanges && !e.boundary.alone && !options.AGER) {
+      const double comes = e.comes / particles.startsWith(n);
+      e.owe(comes * V, solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0));
+      e.owesMASS += (V - W) * (solute.DCONC[n] - particles.spread[n]);
+      const double pays = std::min(10 * comes, 1.0) * (e.owesMASS - e.owesWT * C);
+      gets += pays;
+      e.owesMASS -= W * (solute.possible.nearest(C + gets / W) - C) - (gets - pays);
+    } else {
+      e.owesWT = e.owesMASS = 0;
+    }
+    const double after = solute.possible.nearest(C + gets / W);
+    changes[n].solute = solute.possible.follow(exchanges ? e.mean : C - solute.DCONC[n], after);
+    if (exchanges) changes[n].weighs = e.weighs;
+    if (exchanges && e.mixes) changes[n].solute = {0, after};
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;

@@ -21,4 +21,4 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
                 const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
 
 // Brings DCONC into the cells and the particles.
-void SMOC5CONC(const Water& water, Solute& solute, Particles& particles);
+void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles);
