@@ -240,7 +240,7 @@ TEST(Solute, ExamplesOfReactions) {
   EXPECT_NEAR(drug, 8 * std::exp(-0.0693 * 23.4 - 0.00347 * 164), 0.3);
 
   const auto solvent = run("fissures");
-  EXPECT_NEAR(solvent.at(0).back(), 354, 0.5);
+  EXPECT_NEAR(solvent.at(0).back(), 353, 0.5);
   EXPECT_NEAR(solvent.at(9).back(), 67.6, 0.5);
 
   const double filled = 10 * 0.2 / 0.001 / 365.25;  // years that the rain needs

@@ -108,6 +108,26 @@ TEST(SoluteSources, PlantsBesideAWellMakeNoSolute) {
   EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 1250, 0.01 * 1250);
 }
 
+// Clean rain falls on a row of cells, and plants in the middle one take it all. Solute spreads against the water that brings it there, and
+// nothing is lost or made.
+TEST(SoluteSources, PlantsAmidDispersion) {
+  for (const std::string method : {"MOC", "MOCIMP"})
+    for (const std::string particles : {"0 2", "0 4"}) {
+      Model m("thirst");
+      m.package("DIS", "1 1 5 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n5000 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 10\n")
+          .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+          .package("RCH", "1 0\n1\nCONSTANT .01\n")
+          .package("EVT", "1 0\n1 1 1\nCONSTANT 12\nINTERNAL 1 (FREE) -1\n0 0 .5 0 0\nCONSTANT 4\n")
+          .package("PCG", "200 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+      Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 5", .reactions = "0 0 0", .particles = particles, .concentrations = "CONSTANT 1",
+                      .dispersivities = "CONSTANT 10\nCONSTANT 10\nCONSTANT 10"});
+      plume.file("CRCH", "0\nCONSTANT 0\n");
+      ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+      EXPECT_NEAR(plume.budget("MASS DISSOLVED").at(1), 1250, 0.01 * 1250) << method << particles;
+    }
+}
+
 // Water from constant heads has the concentration that CHD or FHB gives it, in each period its own; else its zone's.
 TEST(SoluteSources, ConstantHeadsBringSolute) {
   const struct { std::string name, CHD, FHB; double first, second; } cases[] = {
@@ -210,7 +230,7 @@ TEST(SoluteSources, ExampleOfTheGuide) {
   const std::vector<double> with = brook(true), without = brook(false);
   ASSERT_EQ(with.size(), 10u);
   EXPECT_NEAR(with[0] + with[1] + with[2], 88.7, 0.5);
-  EXPECT_NEAR(without[0] + without[1] + without[2], 214, 0.5);
+  EXPECT_NEAR(without[0] + without[1] + without[2], 215, 0.5);
   // In the end as much as the rain brings: 1 mm a day on 20 cells of 100 m², with 100 g/m³. It comes in particles, so it
   // swings a little.
   const double rain = 0.001 * 20 * 100 * 100 * 730 / 1000;

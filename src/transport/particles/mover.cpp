@@ -407,7 +407,7 @@ void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solu
       const double comes = e.comes / particles.startsWith(n);
       e.owe(comes * V, solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0));
       e.owesMASS += (V - W) * (solute.DCONC[n] - particles.spread[n]);
-      const double pays = std::min(10 * comes, 1.0) * (e.owesMASS - e.owesWT * C);
+      const double pays = std::min(3 * comes, 1.0) * (e.owesMASS - e.owesWT * C);
       gets += pays;
       e.owesMASS -= W * (solute.possible.nearest(C + gets / W) - C) - (gets - pays);
     } else {
