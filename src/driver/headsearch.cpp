@@ -120,8 +120,9 @@ void HeadSearch::start(bool fromHere) {
     if (IBOUND[n] <= 0) continue;
     const double BOT = grid.bottomOf(n), height = grid.topOf(n) - BOT;
     double h = !fromHere || flow.IBOUND[n] == 0 ? flow.HOLD[n] : flow.HNEW[n];
-    if (steady) h = flow.IBOUND[n] == 0 ? BOT + 0.1 * height : std::clamp<double>(flow.HNEW[n], BOT, grid.topOf(n % grid.plane()));
-    if (p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) h = std::max(h, BOT + 1e-6 * height);
+    const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)), isKept = !hasTable && flow.IBOUND[n] != 0;
+    if (steady) h = isKept ? std::clamp<double>(flow.HNEW[n], BOT, grid.topOf(n % grid.plane())) : grid.topOf(n % grid.plane());
+    if (hasTable) h = std::max(h, BOT + 1e-6 * height);
     flow.putBack(n, h);
   }
 }
@@ -170,7 +171,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Flow& flow = p.flow;
   const bool isOnItsWay = flow.easing->delay > 0;
   const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((isOnItsWay ? 1 : 0.03) * HCLOSE, least);
-  Newton newton(grid, left, !steady);
+  Newton newton(grid, left, !steady || flow.easing->upstream == 1);  // heads don't go astray there: more storage only keeps thin cells back
   ConductanceChanges changes(grid);
   bool isBalanced = false;
   double change = INFINITY;
@@ -236,10 +237,16 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   holdRegions();
   p.flow.easing = &easing;
   easing.fullRow = p.flow.CONDROW, easing.fullColumn = p.flow.CONDCOL;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
+  const auto restart = [&] {
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
+  };
+  restart();
   easing.upstream = 1;
-  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
+  if (!balance(makeEquations, 100)) {
+    restart();  // without storage heads may have swung far away
+    if (!waitLong(makeEquations)) return false;
+  }
   Cells<int> wasActive = p.flow.IBOUND;
   Cells<double> heads = p.flow.HNEW;
   easing.upstream = 0;
