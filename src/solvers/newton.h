@@ -47,4 +47,5 @@ class Newton {
   int steps = 0;
   std::vector<float> last;         // change of each head
   std::vector<char> turned;        // back then: a confined head goes no farther than where it came from
+  std::vector<char> wasAbove;      // the top of its cell
 };
