@@ -28,21 +28,22 @@ HeadSearch::HeadSearch(Run& r)
 // ---- When it is needed ----
 
 // How much smaller the changes have become in the last few iterations tells how small they will be after three times as many, or at the end
-// of the step with a solver that goes to the heads step by step. Who closes by then needs no search.
-bool HeadSearch::isDue() {
+// of the step with a solver that goes to the heads step by step. Who closes by then needs no search. On large grids a search of all cells
+// takes as long as many iterations: it waits for most heads to come to rest.
+bool HeadSearch::isDue(const Cells<double>& before) {
   const int KOUTER = p.flow.KOUTER;
   if (KOUTER == 1) imbalanceAtStart = steady || !canHelp() ? 0 : imbalance();
-  const double change = std::abs(solver.lastChange().value), before = std::exchange(lastChanges[KOUTER % WINDOW], change);
+  const double change = std::abs(solver.lastChange().value), last = std::exchange(lastChanges[KOUTER % WINDOW], change);
   if (KOUTER < next || !canHelp()) return false;
   const double windows = solver.solvesEachTime() ? 3 : std::max(3., double(solver.MXITER - KOUTER) / WINDOW);
-  if (change * std::pow(change / before, windows) <= solver.HCLOSE) return false;
+  if (change * std::pow(change / last, windows) <= solver.HCLOSE) return false;
+  if (KOUTER < 15 + grid.nodes() / 10'000 && !findMoving(before)) return false;
   next = 2 * KOUTER;
   return true;
 }
 
-bool HeadSearch::isDryColumn(int n) const {
-  if (n + grid.plane() < grid.nodes()) return false;
-  for (; n >= 0; n -= grid.plane())
+bool HeadSearch::isInDryColumn(int n) const {
+  for (n %= grid.plane(); n < grid.nodes(); n += grid.plane())
     if (p.flow.IBOUND[n] != 0) return false;
   return true;
 }
@@ -65,31 +66,80 @@ bool HeadSearch::isAllDry(int k) const {
   return wasWet;
 }
 
+// Whether a cell is dry that should hold water.
+bool HeadSearch::belongsWet(int n) const {
+  const Flow& flow = p.flow;
+  if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0) return false;
+  const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
+  if (steady && isInDryColumn(n) && !hasNoOutlet) return true;
+  return !p.flowPackage->canBecomeWet(n) && (waterEnters(n, grid, flow) || sinksTooFast(n));  // others have found out by themselves
+}
+
 bool HeadSearch::isWrong() const {
   if (found || !canHelp()) return false;
   if (p.flow.stranded.cells > 0) return true;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flow.IBOUND[n] != 0 || IBOUND[n] <= 0) continue;
-    const bool hasNoOutlet = p.flow.HNEW[n] == p.flow.HNOFLO && p.flow.HNOFLO != p.flowPackage->HDRY;
-    if (steady && isDryColumn(n) && !hasNoOutlet) return true;
-    if (p.flowPackage->canBecomeWet(n)) continue;  // it has found out by itself
-    if (waterEnters(n, grid, p.flow) || sinksTooFast(n)) return true;
-  }
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (belongsWet(n)) return true;
   for (int k = 1; k < grid.NLAY && steady; ++k)
     if (isAllDry(k)) return true;
   return false;
 }
 
+// ---- Where heads still move ----
+
+// Marks the columns of cells that rest. Those whose heads move, and those that belong wet, are searched with what lies around them, and are so
+// until the time step ends. Where one swings by metres, others follow it by centimetres: they needn't be searched. Tells whether few move.
+bool HeadSearch::findMoving(const Cells<double>& before) {
+  constexpr int AROUND = 4;
+  const Flow& flow = p.flow;
+  if (searchesAll) return false;
+  double least = HCLOSE;
+  const auto way = [&](int n) { return std::abs(flow.HNEW[n] - before[n]); };
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0) least = std::max(least, 1e-3 * way(n));
+  std::vector<char> others(static_cast<std::size_t>(grid.plane()), true);
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (IBOUND[n] <= 0 || (way(n) <= least && (found || !belongsWet(n)))) continue;
+    const int t = n % grid.plane(), row = t / grid.NCOL, column = t % grid.NCOL;
+    for (int i = std::max(row - AROUND, 0); i <= std::min(row + AROUND, grid.NROW - 1); ++i)
+      for (int j = std::max(column - AROUND, 0); j <= std::min(column + AROUND, grid.NCOL - 1); ++j) others[i * grid.NCOL + j] = false;
+  }
+  const auto count = std::ranges::count(others, false);
+  if (count == 0 || count > grid.plane() / 3) return false;
+  for (std::size_t t = 0; t < rests.size(); ++t) others[t] &= rests[t];
+  rests = std::move(others);
+  return true;
+}
+
+// Cells that water fills faster than it leaves them while they aren't full, and not when they are, stand at their tops. The first step would
+// send them far beyond, and all around them.
+void HeadSearch::startFromHere(const MakeEquations& makeEquations) {
+  Flow& flow = p.flow;
+  start(true);
+  makeEquations();
+  std::vector<int> filled;
+  for (int n = grid.plane(); n < grid.nodes(); ++n) {
+    const double below = grid.topOf(n) - flow.HNEW[n];
+    if (flow.IBOUND[n] <= 0 || !isSearched(n) || below <= 0 || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    if (const auto [inflow, own] = alone(n); inflow > own * below) filled.push_back(n);
+  }
+  for (const int n : filled) flow.HNEW[n] = grid.topOf(n) - EASED_TURN / 2 * (double{grid.topOf(n)} - grid.bottomOf(n));
+}
+
 // ---- Newton steps ----
 
-// A transient step begins with the water that it has, or `fromHere`, as a steady one does: where the iterations are. All cells get water.
+// A transient step begins with the water that it has, or `fromHere`, as a steady one does: where the iterations are. All cells get water, but
+// `fromHere` in steady state only those that belong wet.
 void HeadSearch::start(bool fromHere) {
   Flow& flow = p.flow;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    if (IBOUND[n] <= 0) continue;
+  std::vector<int> cells;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (IBOUND[n] > 0 && isSearched(n) && (!steady || !fromHere || flow.IBOUND[n] != 0 || belongsWet(n))) cells.push_back(n);
+  for (const int n : cells) {
     const double BOT = grid.bottomOf(n), height = grid.topOf(n) - BOT;
-    double h = !fromHere || flow.IBOUND[n] == 0 ? flow.HOLD[n] : flow.HNEW[n];
-    if (steady) h = flow.IBOUND[n] == 0 ? BOT + 0.1 * height : std::clamp<double>(flow.HNEW[n], BOT, grid.topOf(n % grid.plane()));
+    const bool isDry = flow.IBOUND[n] == 0;
+    double h = !fromHere || isDry ? flow.HOLD[n] : flow.HNEW[n];
+    if (steady) h = isDry ? BOT + (fromHere ? EASED_TURN : 0.1) * height : std::clamp<double>(flow.HNEW[n], BOT, grid.topOf(n % grid.plane()));
     if (p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) h = std::max(h, BOT + 1e-6 * height);
     flow.putBack(n, h);
   }
@@ -127,11 +177,17 @@ bool HeadSearch::isEmpty(int n) const {
 double HeadSearch::farthestAlone() const {
   double farthest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flow.IBOUND[n] <= 0 || isEmpty(n)) continue;
+    if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
     const auto [inflow, own] = alone(n);
     if (own > 0) farthest = std::max(farthest, std::abs(inflow) / own);
   }
   return farthest;
+}
+
+// The heads of cells that aren't searched are given, in the equations of a Newton step.
+void HeadSearch::holdOthers() {
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (!isSearched(n)) p.flow.IBOUND[n] = -p.flow.IBOUND[n];
 }
 
 // Takes so many steps at the most, and a few more when it is close. On the way to another equation less will do.
@@ -152,7 +208,9 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
     easeChanges(*p.flowPackage, flow, changes);
     if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
+    holdOthers();
     change = newton.step(*p.flowPackage, changes, flow);
+    holdOthers();
     makeEquations();
     tiny += change < digits;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
@@ -245,6 +303,7 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   if (!onlyTheEmpty) cells = findOverdrawn(*p.flowPackage, p.time, flow);
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n] > 0 && isEmpty(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
+  std::erase_if(cells, [&](int n) { return !isSearched(n); });
   for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
   return !cells.empty();
 }
@@ -276,7 +335,7 @@ void HeadSearch::giveUp() {
   p.flow.easing = nullptr, p.easing.reset();
 }
 
-void HeadSearch::find(const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
+void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
   Flow& flow = p.flow;
   const Cells<int> before = flow.IBOUND;
   const Cells<double> HNEW = flow.HNEW;
@@ -286,8 +345,17 @@ void HeadSearch::find(const MakeEquations& makeEquations, const MakeEquations& h
     flow.easing = p.easing.get();
     overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false);
     stays = overdrawn;
-    if (!steady) start(isNear), found = balance(makeEquations, 25);
-    found = found || findFromAnywhere(makeEquations, holdRegions);
+    found = false, next = std::max(next, 2 * flow.KOUTER);
+    if (findMoving(last)) {
+      startFromHere(makeEquations), found = balance(makeEquations, 25);
+      for (int n = 0; n < grid.nodes(); ++n) stays[n] = found && !isSearched(n);
+      if (!found) flow.IBOUND = before, flow.HNEW = HNEW;
+    }
+    if (!found) {
+      rests.clear(), searchesAll = true;
+      if (!steady) start(isNear), found = balance(makeEquations, 25);
+      found = found || findFromAnywhere(makeEquations, holdRegions);
+    }
     if (found) drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without
     found = false, left = 0;
@@ -301,10 +369,19 @@ void HeadSearch::find(const MakeEquations& makeEquations, const MakeEquations& h
   makeEquations();
 }
 
-void HeadSearch::follow(const MakeEquations& makeEquations) {
+void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
   if (!canHelp()) return;
-  if (balance(makeEquations, 10)) return drain(makeEquations);
+  const bool searchesFew = !rests.empty();
+  if (searchesFew) findMoving(before);
+  if (balance(makeEquations, 10)) {
+    drain(makeEquations);
+    if (!searchesFew) return;
+  }
   if (p.flow.KOUTER < next) return;
+  if (searchesFew) {  // it doesn't come to rest
+    searchesAll = true;
+    return find(before, makeEquations, holdRegions);
+  }
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();
 }
