@@ -18,6 +18,7 @@ HeadSearch::HeadSearch(Run& r)
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
   left = std::min(20'000L, MOST_WORK / grid.nodes());
+  searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = IBOUND[n] == 0 ? 1 : IBOUND[n];
@@ -69,14 +70,14 @@ bool HeadSearch::isAllDry(int k) const {
 // Whether a cell is dry that should hold water.
 bool HeadSearch::belongsWet(int n) const {
   const Flow& flow = p.flow;
-  if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0) return false;
+  if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (found && overdrawn[n])) return false;
   const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
-  if (steady && isInDryColumn(n) && !hasNoOutlet) return true;
+  if (isInDryColumn(n) && !hasNoOutlet) return true;
   return !p.flowPackage->canBecomeWet(n) && (waterEnters(n, grid, flow) || sinksTooFast(n));  // others have found out by themselves
 }
 
 bool HeadSearch::isWrong() const {
-  if (found || !canHelp()) return false;
+  if ((found && rests.empty()) || !canHelp()) return false;
   if (p.flow.stranded.cells > 0) return true;
   for (int n = 0; n < grid.nodes(); ++n)
     if (belongsWet(n)) return true;
@@ -194,7 +195,7 @@ void HeadSearch::holdOthers() {
 bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Flow& flow = p.flow;
   const bool isOnItsWay = flow.easing->delay > 0;
-  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max(0.03 * HCLOSE, least);
+  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((rests.empty() ? 0.03 : 0.3) * HCLOSE, least);
   Newton newton(grid, left, !steady);
   ConductanceChanges changes(grid);
   bool isBalanced = false;
@@ -343,10 +344,13 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   try {
     p.easing = std::make_unique<Easing>();
     flow.easing = p.easing.get();
+    searchesAll |= found;  // a few weren't enough
+    found = false;
     overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false);
     stays = overdrawn;
-    found = false, next = std::max(next, 2 * flow.KOUTER);
+    next = std::max(next, 2 * flow.KOUTER);
     if (findMoving(last)) {
+      next = flow.KOUTER + 15;
       startFromHere(makeEquations), found = balance(makeEquations, 25);
       for (int n = 0; n < grid.nodes(); ++n) stays[n] = found && !isSearched(n);
       if (!found) flow.IBOUND = before, flow.HNEW = HNEW;
@@ -369,19 +373,12 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   makeEquations();
 }
 
-void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
+void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEquations) {
   if (!canHelp()) return;
-  const bool searchesFew = !rests.empty();
-  if (searchesFew) findMoving(before);
-  if (balance(makeEquations, 10)) {
-    drain(makeEquations);
-    if (!searchesFew) return;
-  }
+  if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
+  if (!rests.empty()) findMoving(before);
+  if (balance(makeEquations, 10)) return drain(makeEquations);
   if (p.flow.KOUTER < next) return;
-  if (searchesFew) {  // it doesn't come to rest
-    searchesAll = true;
-    return find(before, makeEquations, holdRegions);
-  }
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();
 }

@@ -41,7 +41,7 @@ class HeadSearch {
 
   // What it has found holds until the step ends. Streams, lakes and wells may still answer to it: then heads follow them.
   bool hasFound() const { return found; }
-  void follow(const Cells<double>& before, const MakeEquations& makeEquations, const MakeEquations& holdRegions);
+  void follow(const Cells<double>& before, const MakeEquations& makeEquations);
 
   // Once the solver has moved the heads: films stay in what was found. Where a search was in vain, the iterations go on, but calmly: a cell whose
   // head turns back goes half as far each time, and a little farther when it goes on.
