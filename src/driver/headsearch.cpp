@@ -72,7 +72,7 @@ bool HeadSearch::belongsWet(int n) const {
   const Flow& flow = p.flow;
   if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (found && overdrawn[n])) return false;
   const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
-  if (isInDryColumn(n) && !hasNoOutlet) return true;
+  if ((steady || flow.stranded.cells > 0) && isInDryColumn(n) && !hasNoOutlet) return true;
   return !p.flowPackage->canBecomeWet(n) && (waterEnters(n, grid, flow) || sinksTooFast(n));  // others have found out by themselves
 }
 
@@ -185,17 +185,11 @@ double HeadSearch::farthestAlone() const {
   return farthest;
 }
 
-// The heads of cells that aren't searched are given, in the equations of a Newton step.
-void HeadSearch::holdOthers() {
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (!isSearched(n)) p.flow.IBOUND[n] = -p.flow.IBOUND[n];
-}
-
 // Takes so many steps at the most, and a few more when it is close. On the way to another equation less will do.
 bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Flow& flow = p.flow;
   const bool isOnItsWay = flow.easing->delay > 0;
-  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((rests.empty() ? 0.03 : 0.3) * HCLOSE, least);
+  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max(0.03 * HCLOSE, least);
   Newton newton(grid, left, !steady);
   ConductanceChanges changes(grid);
   bool isBalanced = false;
@@ -209,9 +203,11 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
     easeChanges(*p.flowPackage, flow, changes);
     if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
-    holdOthers();
+    const Cells<int> all = flow.IBOUND;
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] > 0 && !isSearched(n)) flow.IBOUND[n] = -1;  // their heads are given
     change = newton.step(*p.flowPackage, changes, flow);
-    holdOthers();
+    flow.IBOUND = all;
     makeEquations();
     tiny += change < digits;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();

@@ -58,7 +58,6 @@ class HeadSearch {
   bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
   void startFromHere(const MakeEquations& makeEquations);
   void start(bool fromHere = false);
-  void holdOthers();
   double imbalance() const;
   bool balance(const MakeEquations& makeEquations, int most);
   bool waitLong(const MakeEquations& makeEquations);
