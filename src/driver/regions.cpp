@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 #include <vector>
 
 namespace {
 
 constexpr int HIGHEST = 1024;  // depths above the land: what doesn't answer below that never will
-constexpr double ROUNDING = 1e-9;  // of a sum, as a part of what it is made of
+// Of a sum, as a part of what it is made of: what goes in and out was read with these digits.
+constexpr double ROUNDING = std::max(1e-9, 10. * std::numeric_limits<Real>::epsilon());
 
 struct Region {
   std::vector<int> cells;
