@@ -100,7 +100,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   std::vector<int> dry, belong;
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
-    if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && overdrawn[n])) continue;
+    if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
     if ((steady || flow.stranded.cells > 0) && isInDryColumn(n)) belong.push_back(n);
     else if (steady ? !p.flowPackage->canBecomeWet(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
     else if (isDrowned(n, grid, flow)) belong.push_back(n);
@@ -375,12 +375,10 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   try {
     p.easing = std::make_unique<Easing>();
     flow.easing = p.easing.get();
-    searchesAll |= found;  // a few weren't enough
-    found = false;
-    overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false);
-    stays = overdrawn;
-    next = std::max(next, 2 * flow.KOUTER);
     const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(makeEquations);
+    if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
+    found = false;
+    next = std::max(next, 2 * flow.KOUTER);
     if (findMoving(last, belongWet)) {
       next = flow.KOUTER + 15;
       startFromHere(belongWet, makeEquations), found = balance(makeEquations, 25);
