@@ -33,7 +33,6 @@ HeadSearch::HeadSearch(Run& r)
 // takes as long as many iterations: it waits for most heads to come to rest.
 bool HeadSearch::isDue(const Cells<double>& before) {
   const int KOUTER = p.flow.KOUTER;
-  if (KOUTER == 1) imbalanceAtStart = steady || !canHelp() ? 0 : imbalance();
   const double change = std::abs(solver.lastChange().value), last = std::exchange(lastChanges[KOUTER % WINDOW], change);
   if (KOUTER < next || !canHelp()) return false;
   const double windows = solver.solvesEachTime() ? 3 : std::max(3., double(solver.MXITER - KOUTER) / WINDOW);
@@ -162,26 +161,19 @@ void HeadSearch::startFromHere(const std::vector<int>& belongWet, const MakeEqua
 
 // ---- Newton steps ----
 
-// A transient step begins with the water that it has, or `fromHere`, as a steady one does: where the iterations are. All cells get water.
-void HeadSearch::start(bool fromHere) {
+// A transient step begins with the water that it has. A steady one begins with full ground: what is too much runs off in a few steps, but rain
+// takes long to fill what is empty. Layers without a water table stay where they are. All cells get water.
+void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] <= 0) continue;
-    const double BOT = grid.bottomOf(n), height = grid.topOf(n) - BOT;
-    double h = !fromHere || flow.IBOUND[n] == 0 ? flow.HOLD[n] : flow.HNEW[n];
-    const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)), isKept = !hasTable && flow.IBOUND[n] != 0;
-    if (steady) h = isKept ? std::clamp<double>(flow.HNEW[n], BOT, grid.topOf(n % grid.plane())) : grid.topOf(n % grid.plane());
-    if (hasTable) h = std::max(h, BOT + 1e-6 * height);
+    const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
+    const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
+    double h = flow.HOLD[n];
+    if (steady) h = hasTable || flow.IBOUND[n] == 0 ? land : std::clamp<double>(flow.HNEW[n], BOT, land);
+    if (hasTable) h = std::max(h, BOT + 1e-6 * (grid.topOf(n) - BOT));
     flow.putBack(n, h);
   }
-}
-
-// What comes into cells and doesn't leave them, or the other way round.
-double HeadSearch::imbalance() const {
-  double sum = 0;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] > 0 && !isEmpty(n)) sum += std::abs(alone(n).inflow);
-  return sum;
 }
 
 HeadSearch::Alone HeadSearch::alone(int n) const {
@@ -220,7 +212,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Flow& flow = p.flow;
   const bool isOnItsWay = flow.easing->delay > 0;
   const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((isOnItsWay ? 1 : 0.03) * HCLOSE, least);
-  Newton newton(grid, left, !steady || flow.easing->upstream == 1);  // heads don't go astray there: more storage only keeps thin cells back
+  Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false;
   double change = INFINITY;
@@ -241,7 +233,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     makeEquations();
     tiny += change < digits;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= enough && !newton.isHeldBack() && farthestAlone() <= std::max((isOnItsWay ? 10 : 0.5) * HCLOSE, least);
+    isBalanced = change <= enough && farthestAlone() <= std::max((isOnItsWay ? 10 : 0.5) * HCLOSE, least);
   }
   left = newton.left();
   return isBalanced;
@@ -347,9 +339,9 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Cells<int> wasActive = flow.IBOUND;
     const Cells<double> HNEW = flow.HNEW;
-    const bool anyOverdrawn = dryOverdrawn(false), anyFilms = dryFilms(*p.flowPackage, stays, flow);
-    if (!anyOverdrawn && !anyFilms) return;
-    const bool isBalanced = balance(makeEquations, 40) || (steady && !anyFilms && waitLong(makeEquations));
+    const bool anyOverdrawn = dryOverdrawn(false);
+    if (!dryFilms(*p.flowPackage, stays, flow) && !anyOverdrawn) return;
+    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
     for (int n = 0; n < grid.nodes(); ++n)
@@ -363,7 +355,7 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
 
 void HeadSearch::giveUp() {
   found = false, wasInVain = true;
-  next = 4 * p.flow.KOUTER;  // calm iterations take a while
+  next = 4 * p.flow.KOUTER;
   p.flow.easing = nullptr, p.easing.reset();
 }
 
@@ -371,7 +363,6 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   Flow& flow = p.flow;
   const Cells<int> before = flow.IBOUND;
   const Cells<double> HNEW = flow.HNEW;
-  const bool isNear = imbalance() < 0.01 * imbalanceAtStart;  // large models mostly are by then; others may swing far away
   try {
     p.easing = std::make_unique<Easing>();
     flow.easing = p.easing.get();
@@ -387,7 +378,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     }
     if (!found) {
       rests.clear(), searchesAll = true;
-      if (!steady) start(isNear), found = balance(makeEquations, 25);
+      if (!steady) start(), found = balance(makeEquations, 25);
       found = found || findFromAnywhere(makeEquations, holdRegions);
     }
     if (found) drain(makeEquations);
@@ -413,21 +404,12 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   makeEquations();
 }
 
-void HeadSearch::calm(const Cells<double>& before) {
+void HeadSearch::keepFilms() {
   Flow& flow = p.flow;
-  for (int n = 0; found && n < grid.nodes(); ++n) {
+  for (int n = 0; n < grid.nodes(); ++n) {
     const double BOT = grid.bottomOf(n);
     if (flow.IBOUND[n] > 0 && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)))
       flow.HNEW[n] = std::max(flow.HNEW[n], BOT + THINNEST_EASED * (grid.topOf(n) - BOT));
-  }
-  if (found || !wasInVain) return;
-  way.resize(static_cast<std::size_t>(grid.nodes())), part.resize(way.size(), 1);
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const double wanted = flow.IBOUND[n] > 0 ? flow.HNEW[n] - before[n] : 0;
-    const bool turnsBack = wanted * way[n] < -0.5 * way[n] * way[n];
-    part[n] = turnsBack ? std::max(part[n] / 2, 0.03F) : std::min(part[n] * 1.2F, 1.F);
-    way[n] = static_cast<float>(wanted);
-    if (flow.IBOUND[n] > 0) flow.HNEW[n] = before[n] + part[n] * wanted;
   }
 }
 

@@ -43,9 +43,8 @@ class HeadSearch {
   bool hasFound() const { return found; }
   void follow(const Cells<double>& before, const MakeEquations& makeEquations);
 
-  // Once the solver has moved the heads: films stay in what was found. Where a search was in vain, the iterations go on, but calmly: a cell whose
-  // head turns back goes half as far each time, and a little farther when it goes on.
-  void calm(const Cells<double>& before);
+  // After that, once the solver has moved the heads.
+  void keepFilms();
 
  private:
   bool canHelp() const { return left > 0; }
@@ -58,8 +57,7 @@ class HeadSearch {
   bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
   void startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations);
 
-  void start(bool fromHere = false);
-  double imbalance() const;
+  void start();
   bool balance(const MakeEquations& makeEquations, int most);
   bool waitLong(const MakeEquations& makeEquations);
   bool findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
@@ -87,12 +85,10 @@ class HeadSearch {
   int next;                                  // iteration that the next search waits for
 
   long left = 0;                // steps that may still be taken to solve equations: with none there is no search
-  double imbalanceAtStart = 0;  // of a transient step
   Cells<int> IBOUND;            // as the step began, with the dry cells that can become wet
   std::vector<char> overdrawn;  // cells that fell dry since more was taken from them than came in
   std::vector<char> stays;      // films that don't fall dry: something needs them
   bool found = false, wasInVain = false;
   std::vector<char> rests;      // columns of cells that aren't searched; empty when all are
   bool searchesAll = false;     // from now on
-  std::vector<float> way, part;  // by cell: the last one that the solver wanted, and the part of it that was gone
 };

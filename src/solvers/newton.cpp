@@ -79,28 +79,7 @@ void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
     }
     own = 1e6 * others, equations.rightSide[n] = 0;
   }
-  enough = 0;
-  for (int n = 0; n < grid.nodes(); ++n)
-    enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
-  double has = 0;  // storage, in the equations
-  storage = storage < 1e-6 * enough ? 0 : std::min(storage, enough) / 10;
-  for (;;) {
-    for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);
-    has = storage;
-    effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
-    if (hasStorage || storage >= 10 * enough || effort + reserve <= 0 || !goesTooFar(package, flow)) return;
-    storage = std::max(10 * storage, 1e-6 * enough);
-  }
-}
-
-// Farther than its cell is high, unless that stays full: its equation is the same all the way then.
-bool Newton::goesTooFar(const FlowPackage& package, const Flow& flow) const {
-  const double farthest = steps < 15 ? 100 : 1;  // heights of cells: the first heads may be far off
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
-    if (std::abs(x) > farthest * heightOf(n, grid) && package.LAYFLOWTYPE(grid.layerOf(n)) && (above < 0 || above + x < 0)) return true;
-  }
-  return false;
+  effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
 }
 
 double Newton::stopAtTurns(double h, double old, int n, int k) const {

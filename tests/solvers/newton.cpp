@@ -42,7 +42,7 @@ TEST(Newton, HeadsDoNotLeapToAndFro) {
   a.makeTransient();
   a.readLpf("0 -999 0\n1\n0\n1\n0\n0\nCONSTANT 5\nCONSTANT 1\nCONSTANT 1E-6\nCONSTANT .1\n");
   a.flow.HOLD.fill(21), a.flow.HNEW.fill(21);
-  Newton newton(a.grid, 1000, true);
+  Newton newton(a.grid, 1000);
   ConductanceChanges changes(a.grid);
   for (int n = 1; n <= 40; ++n) {
     a.formulate(n);
