@@ -105,17 +105,15 @@ bool Newton::goesTooFar(const FlowPackage& package, const Flow& flow) const {
 
 double Newton::stopAtTurns(double h, double old, int n, int k) const {
   const double TOP = grid.topOf(n), BOT = grid.bottomOf(n), height = TOP - BOT, b = std::min(old, TOP) - BOT;
-  const double turn = k > 1 ? EASED_TURN * height : 0, end = EASED_LEFT * turn;
+  const double turn = k > 1 ? EASED_TURN * height : 0;
   if (old > TOP) h = std::max(h, k > 1 ? TOP - turn / 2 : TOP - 1e-3 * height);  // its storage changes there, too
-  // Back from above, a head lies between: the upper half opens by orders of magnitude there, and the head finds its place step by step.
-  if (wasAbove[n] && old >= TOP - turn && old < TOP - 2 * end) h = std::min(h, TOP - std::max(0.02 * (TOP - old), end));
   if (old < TOP - turn) h = std::min({h, k > 1 ? TOP - turn / 2 : TOP + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
   return std::max(h, BOT + std::max(0.02 * b, THINNEST_EASED * height));
 }
 
 double Newton::move(const FlowPackage& package, Flow& flow) {
   ++steps;
-  last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size()), wasAbove.resize(last.size());
+  last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size());
   reach.resize(last.size(), INFINITY);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
@@ -123,7 +121,6 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
     const int k = grid.layerOf(n);
     const double old = flow.HNEW[n], before = last[n], half = std::abs(before) / 2;
     double h = old + equations.x[n];
-    wasAbove[n] |= old > grid.topOf(n);
     if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
     const bool turnsBack = (h - old) * before < 0;
     if (turnsBack) reach[n] = half;

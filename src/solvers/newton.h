@@ -49,5 +49,4 @@ class Newton {
   std::vector<float> last;         // change of each head
   std::vector<char> turned;        // back then: a confined head goes no farther than where it came from
   std::vector<float> reach;        // how far each may go
-  std::vector<char> wasAbove;      // the top of its cell
 };

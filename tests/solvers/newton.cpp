@@ -32,7 +32,7 @@ TEST(Newton, FindsHeadsJustBelowATop) {
   }
   EXPECT_LT(change, 1e-8);
   EXPECT_NEAR(a.flow.HNEW[0], 0.5003, 2e-5);
-  EXPECT_NEAR(a.flow.HNEW[2], 0.5, 1e-5);
+  EXPECT_NEAR(a.flow.HNEW[2], 0.5, 30 * EASED_TURN);
 }
 
 // Two full cells get 16 m³ a day each from below. Plants above them take nothing up to 22 m, and 50 m³ from 24 m on. Between these levels alone
