@@ -18,6 +18,7 @@ HeadSearch::HeadSearch(Run& r)
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
   left = std::min(20'000L, MOST_WORK / grid.nodes());
+  searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = IBOUND[n] == 0 ? 1 : IBOUND[n];
@@ -28,27 +29,28 @@ HeadSearch::HeadSearch(Run& r)
 // ---- When it is needed ----
 
 // How much smaller the changes have become in the last few iterations tells how small they will be after three times as many, or at the end
-// of the step with a solver that goes to the heads step by step. Who closes by then needs no search.
-bool HeadSearch::isDue() {
+// of the step with a solver that goes to the heads step by step. Who closes by then needs no search. On large grids a search of all cells
+// takes as long as many iterations: it waits for most heads to come to rest.
+bool HeadSearch::isDue(const Cells<double>& before) {
   const int KOUTER = p.flow.KOUTER;
-  if (KOUTER == 1) imbalanceAtStart = steady || !canHelp() ? 0 : imbalance();
-  const double change = std::abs(solver.lastChange().value), before = std::exchange(lastChanges[KOUTER % WINDOW], change);
+  const double change = std::abs(solver.lastChange().value), last = std::exchange(lastChanges[KOUTER % WINDOW], change);
   if (KOUTER < next || !canHelp()) return false;
   const double windows = solver.solvesEachTime() ? 3 : std::max(3., double(solver.MXITER - KOUTER) / WINDOW);
-  if (change * std::pow(change / before, windows) <= solver.HCLOSE) return false;
+  if (change * std::pow(change / last, windows) <= solver.HCLOSE) return false;
+  if (KOUTER < 15 + grid.nodes() / 10'000 && !findMoving(before)) return false;
   next = 2 * KOUTER;
   return true;
 }
 
-bool HeadSearch::isDryColumn(int n) const {
-  if (n + grid.plane() < grid.nodes()) return false;
-  for (; n >= 0; n -= grid.plane())
+bool HeadSearch::isInDryColumn(int n) const {
+  for (n %= grid.plane(); n < grid.nodes(); n += grid.plane())
     if (p.flow.IBOUND[n] != 0) return false;
   return true;
 }
 
-// Of the water that was put into dry cells, some would stay, or comes from above and passes. What one can't hold sinks into the next.
-bool HeadSearch::isKept(const std::vector<int>& dry, const Flow& before) const {
+// Of the water that was put into these cells, some would stay, or comes from above and passes. What one can't hold sinks into the next.
+std::vector<int> HeadSearch::findKept(const std::vector<int>& dry, const Flow& before) const {
+  std::vector<int> kept;
   const int row = grid.NCOL, layer = grid.plane();
   const auto through = [&](Face face, int n) { return p.flowPackage->flowThrough(face, n, p.flow); };
   Cells<double> sinking = grid.cells<double>();
@@ -63,75 +65,115 @@ bool HeadSearch::isKept(const std::vector<int>& dry, const Flow& before) const {
     leaveOut(n - 1, through(Face::Right, n - 1)), leaveOut(n + 1, -through(Face::Right, n));
     leaveOut(n - row, through(Face::Front, n - row)), leaveOut(n + row, -through(Face::Front, n));
     leaveOut(n - layer, above), leaveOut(n + layer, -below);
-    if (inflow > error || (above > error && before.IBOUND[n - layer] != 0)) return true;
+    if (inflow > error || (above > error && before.IBOUND[n - layer] != 0)) kept.push_back(n);
     if (n + layer < grid.nodes()) sinking[n + layer] = std::max(0., inflow + std::max(0., below));
   }
-  return false;
+  return kept;
 }
 
 // Fills dry cells, in a transient step as far as they were full when it began, then half as far, and so on. All other water stays where it is.
-bool HeadSearch::belongWet(const std::vector<int>& dry, const MakeEquations& makeEquations) {
+std::vector<int> HeadSearch::fill(const std::vector<int>& dry, const MakeEquations& makeEquations) {
   struct Trial {
     Flow& flow;
     Flow before = flow;
     ~Trial() { flow = std::move(before); }
   };
-  if (dry.empty()) return false;
   Easing easing;
   const Trial trial{p.flow};
   p.flow.easing = &easing;
-  for (double part = 1; part > 0.01; part /= 2) {
+  std::vector<int> kept;
+  for (double part = 1; part > 0.01 && kept.empty() && !dry.empty(); part /= 2) {
     for (const int n : dry) {
       const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
       p.flow.putBack(n, BOT + part * ((steady ? TOP : std::min<double>(p.flow.HOLD[n], TOP)) - BOT));
     }
     makeEquations();
-    if (isKept(dry, trial.before)) return true;
+    kept = findKept(dry, trial.before);
   }
-  return false;
+  return kept;
 }
 
 // Cells that can become wet, and were dry before, have rules of their own: only water that stands far above them overrules these.
-bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
-  if (found || wasInVain || !canHelp()) return false;
+std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
   const Flow& flow = p.flow;
-  if (flow.stranded.cells > 0) return true;
-  std::vector<int> dry;
+  std::vector<int> dry, belong;
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
-    if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet) continue;
-    if (steady && isDryColumn(n)) return true;
-    if (steady ? !p.flowPackage->canBecomeWet(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
-    else if (isDrowned(n, grid, flow)) return true;
+    if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
+    if ((steady || flow.stranded.cells > 0) && isInDryColumn(n)) belong.push_back(n);
+    else if (steady ? !p.flowPackage->canBecomeWet(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
+    else if (isDrowned(n, grid, flow)) belong.push_back(n);
   }
+  return belong.empty() ? fill(dry, makeEquations) : belong;
+}
+
+bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
+  if ((found && rests.empty()) || wasInVain || !canHelp()) return false;
   try {
-    return belongWet(dry, makeEquations);
+    return p.flow.stranded.cells > 0 || !findThoseThatBelongWet(makeEquations).empty();
   } catch (const std::bad_alloc&) {  // the run can do without
     return false;
   }
 }
 
+// ---- Where heads still move ----
+
+// Marks the columns of cells that rest. Those whose heads move are searched with what lies around them, and are so until the time step ends.
+// Where one swings by metres, others follow it by centimetres: they needn't be searched. Tells whether few move.
+bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>& belongWet) {
+  constexpr int AROUND = 4;
+  const Flow& flow = p.flow;
+  if (searchesAll) return false;
+  double least = HCLOSE;
+  const auto way = [&](int n) { return std::abs(flow.HNEW[n] - before[n]); };
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0) least = std::max(least, 1e-3 * way(n));
+  std::vector<char> others(static_cast<std::size_t>(grid.plane()), true);
+  const auto add = [&](int n) {
+    const int t = n % grid.plane(), row = t / grid.NCOL, column = t % grid.NCOL;
+    for (int i = std::max(row - AROUND, 0); i <= std::min(row + AROUND, grid.NROW - 1); ++i)
+      for (int j = std::max(column - AROUND, 0); j <= std::min(column + AROUND, grid.NCOL - 1); ++j) others[i * grid.NCOL + j] = false;
+  };
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (IBOUND[n] > 0 && way(n) > least) add(n);
+  std::ranges::for_each(belongWet, add);
+  const auto count = std::ranges::count(others, false);
+  if (count == 0 || count > grid.plane() / 3) return false;
+  for (std::size_t t = 0; t < rests.size(); ++t) others[t] &= rests[t];
+  rests = std::move(others);
+  return true;
+}
+
+// These few are where the iterations have left them; those that belong wet get a film. Cells that water fills faster than it leaves them while
+// they aren't full, and not when they are, stand at their tops: the first step would send them far beyond, and all around them.
+void HeadSearch::startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations) {
+  Flow& flow = p.flow;
+  for (const int n : belongWet) flow.putBack(n, grid.bottomOf(n) + 1e-6 * (double{grid.topOf(n)} - grid.bottomOf(n)));
+  makeEquations();
+  std::vector<int> filled;
+  for (int n = grid.plane(); n < grid.nodes(); ++n) {
+    const double below = grid.topOf(n) - flow.HNEW[n];
+    if (flow.IBOUND[n] <= 0 || !isSearched(n) || below <= 0 || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    if (const auto [inflow, own] = alone(n); inflow > own * below) filled.push_back(n);
+  }
+  for (const int n : filled) flow.HNEW[n] = grid.topOf(n) - EASED_TURN / 2 * (double{grid.topOf(n)} - grid.bottomOf(n));
+}
+
 // ---- Newton steps ----
 
-// A transient step begins with the water that it has, or `fromHere`, as a steady one does: where the iterations are. All cells get water.
-void HeadSearch::start(bool fromHere) {
+// A transient step begins with the water that it has. A steady one begins with full ground: what is too much runs off in a few steps, but rain
+// takes long to fill what is empty. Layers without a water table stay where they are. All cells get water.
+void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] <= 0) continue;
-    const double BOT = grid.bottomOf(n), height = grid.topOf(n) - BOT;
-    double h = !fromHere || flow.IBOUND[n] == 0 ? flow.HOLD[n] : flow.HNEW[n];
-    if (steady) h = flow.IBOUND[n] == 0 ? BOT + 0.1 * height : std::clamp<double>(flow.HNEW[n], BOT, grid.topOf(n % grid.plane()));
-    if (p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) h = std::max(h, BOT + 1e-6 * height);
+    const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
+    const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
+    double h = flow.HOLD[n];
+    if (steady) h = hasTable || flow.IBOUND[n] == 0 ? land : std::clamp<double>(flow.HNEW[n], BOT, land);
+    if (hasTable) h = std::max(h, BOT + 1e-6 * (grid.topOf(n) - BOT));
     flow.putBack(n, h);
   }
-}
-
-// What comes into cells and doesn't leave them, or the other way round.
-double HeadSearch::imbalance() const {
-  double sum = 0;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] > 0 && !isEmpty(n)) sum += std::abs(alone(n).inflow);
-  return sum;
 }
 
 HeadSearch::Alone HeadSearch::alone(int n) const {
@@ -158,7 +200,7 @@ bool HeadSearch::isEmpty(int n) const {
 double HeadSearch::farthestAlone() const {
   double farthest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flow.IBOUND[n] <= 0 || isEmpty(n)) continue;
+    if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
     const auto [inflow, own] = alone(n);
     if (own > 0) farthest = std::max(farthest, std::abs(inflow) / own);
   }
@@ -170,7 +212,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Flow& flow = p.flow;
   const bool isOnItsWay = flow.easing->delay > 0;
   const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((isOnItsWay ? 1 : 0.03) * HCLOSE, least);
-  Newton newton(grid, left, !steady);
+  Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false;
   double change = INFINITY;
@@ -183,11 +225,15 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
     easeChanges(*p.flowPackage, flow, changes);
     if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
+    const Cells<int> all = flow.IBOUND;
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] > 0 && !isSearched(n)) flow.IBOUND[n] = -1;  // their heads are given
     change = newton.step(*p.flowPackage, changes, flow);
+    flow.IBOUND = all;
     makeEquations();
     tiny += change < digits;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= enough && !newton.isHeldBack() && farthestAlone() <= std::max((isOnItsWay ? 10 : 0.5) * HCLOSE, least);
+    isBalanced = change <= enough && farthestAlone() <= std::max((isOnItsWay ? 10 : 0.5) * HCLOSE, least);
   }
   left = newton.left();
   return isBalanced;
@@ -236,10 +282,16 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   holdRegions();
   p.flow.easing = &easing;
   easing.fullRow = p.flow.CONDROW, easing.fullColumn = p.flow.CONDCOL;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
+  const auto restart = [&] {
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
+  };
+  restart();
   easing.upstream = 1;
-  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
+  if (!balance(makeEquations, 100)) {
+    restart();  // without storage heads may have swung far away
+    if (!waitLong(makeEquations)) return false;
+  }
   Cells<int> wasActive = p.flow.IBOUND;
   Cells<double> heads = p.flow.HNEW;
   easing.upstream = 0;
@@ -274,6 +326,7 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   if (!onlyTheEmpty) cells = findOverdrawn(*p.flowPackage, p.time, flow);
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
+  std::erase_if(cells, [&](int n) { return !isSearched(n); });
   for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
   return !cells.empty();
 }
@@ -286,9 +339,9 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Cells<int> wasActive = flow.IBOUND;
     const Cells<double> HNEW = flow.HNEW;
-    const bool anyOverdrawn = dryOverdrawn(false), anyFilms = dryFilms(*p.flowPackage, stays, flow);
-    if (!anyOverdrawn && !anyFilms) return;
-    const bool isBalanced = balance(makeEquations, 40) || (steady && !anyFilms && waitLong(makeEquations));
+    const bool anyOverdrawn = dryOverdrawn(false);
+    if (!dryFilms(*p.flowPackage, stays, flow) && !anyOverdrawn) return;
+    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
     for (int n = 0; n < grid.nodes(); ++n)
@@ -302,22 +355,32 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
 
 void HeadSearch::giveUp() {
   found = false, wasInVain = true;
-  next = 4 * p.flow.KOUTER;  // calm iterations take a while
+  next = 4 * p.flow.KOUTER;
   p.flow.easing = nullptr, p.easing.reset();
 }
 
-void HeadSearch::find(const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
+void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
   Flow& flow = p.flow;
   const Cells<int> before = flow.IBOUND;
   const Cells<double> HNEW = flow.HNEW;
-  const bool isNear = imbalance() < 0.01 * imbalanceAtStart;  // large models mostly are by then; others may swing far away
   try {
     p.easing = std::make_unique<Easing>();
     flow.easing = p.easing.get();
-    overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false);
-    stays = overdrawn;
-    if (!steady) start(isNear), found = balance(makeEquations, 25);
-    found = found || findFromAnywhere(makeEquations, holdRegions);
+    const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(makeEquations);
+    if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
+    found = false;
+    next = std::max(next, 2 * flow.KOUTER);
+    if (findMoving(last, belongWet)) {
+      next = flow.KOUTER + 15;
+      startFromHere(belongWet, makeEquations), found = balance(makeEquations, 25);
+      for (int n = 0; n < grid.nodes(); ++n) stays[n] = found && !isSearched(n);
+      if (!found) flow.IBOUND = before, flow.HNEW = HNEW;
+    }
+    if (!found) {
+      rests.clear(), searchesAll = true;
+      if (!steady) start(), found = balance(makeEquations, 25);
+      found = found || findFromAnywhere(makeEquations, holdRegions);
+    }
     if (found) drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without
     found = false, left = 0;
@@ -331,29 +394,22 @@ void HeadSearch::find(const MakeEquations& makeEquations, const MakeEquations& h
   makeEquations();
 }
 
-void HeadSearch::follow(const MakeEquations& makeEquations) {
+void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEquations) {
   if (!canHelp()) return;
+  if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
+  if (!rests.empty()) findMoving(before);
   if (balance(makeEquations, 10)) return drain(makeEquations);
   if (p.flow.KOUTER < next) return;
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();
 }
 
-void HeadSearch::calm(const Cells<double>& before) {
+void HeadSearch::keepFilms() {
   Flow& flow = p.flow;
-  for (int n = 0; found && n < grid.nodes(); ++n) {
+  for (int n = 0; n < grid.nodes(); ++n) {
     const double BOT = grid.bottomOf(n);
     if (flow.IBOUND[n] > 0 && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)))
       flow.HNEW[n] = std::max(flow.HNEW[n], BOT + THINNEST_EASED * (grid.topOf(n) - BOT));
-  }
-  if (found || !wasInVain) return;
-  way.resize(static_cast<std::size_t>(grid.nodes())), part.resize(way.size(), 1);
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const double wanted = flow.IBOUND[n] > 0 ? flow.HNEW[n] - before[n] : 0;
-    const bool turnsBack = wanted * way[n] < -0.5 * way[n] * way[n];
-    part[n] = turnsBack ? std::max(part[n] / 2, 0.03F) : std::min(part[n] * 1.2F, 1.F);
-    way[n] = static_cast<float>(wanted);
-    if (flow.IBOUND[n] > 0) flow.HNEW[n] = before[n] + part[n] * wanted;
   }
 }
 

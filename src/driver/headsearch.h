@@ -13,12 +13,14 @@
 // stays so. Here all cells keep their water, if only a film, and Newton steps know what conductances change with the heads. The equation is
 // that of the packages, made continuous (see easing.h). `find` goes this way:
 //
-// 1. A transient step begins with the heads before it. They are near, and mostly a few Newton steps lead from there to the answer (`balance`).
-// 2. Where they don't, and in steady state, heads are found from anywhere. On slopes the thinner of two cells limits what flows between them,
+// 1. On large grids mostly all heads but a few have come to rest. Then these few are searched alone, from where they are, while the others
+//    stay. The user's solver moves those on, and they take turns (`findMoving`, `follow`).
+// 2. Else a transient step begins with the heads before it. They are near, and mostly a few Newton steps lead from there to the answer (`balance`).
+// 3. Where they don't, and in steady state, heads are found from anywhere. On slopes the thinner of two cells limits what flows between them,
 //    and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell alone
 //    counts first. Then there is one answer (`findFromAnywhere`). From there the model comes to rest with the means of the packages: it gets
 //    storage, and time (`waitLong`). Where that doesn't end, those means come back bit by bit.
-// 3. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`).
+// 4. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`).
 //
 // The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them.
 class HeadSearch {
@@ -27,30 +29,35 @@ class HeadSearch {
 
   explicit HeadSearch(Run& r);  // as the time step begins
 
+  // `before` are the heads that the last iteration began with.
+  //
   // Before an iteration: whether it is time for a search, since the iterations haven't closed and won't do so soon.
-  bool isDue();
+  bool isDue(const Cells<double>& before);
   // Once they have closed: whether that can't be the answer.
   bool isWrong(const MakeEquations& makeEquations);
   // `makeEquations` lets streams, lakes and wells follow the heads first. `holdRegions` doesn't, but in steady state it takes out what has
   // no outlet (see regions.h).
-  void find(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
+  void find(const Cells<double>& before, const MakeEquations& makeEquations, const MakeEquations& holdRegions);
 
   // What it has found holds until the step ends. Streams, lakes and wells may still answer to it: then heads follow them.
   bool hasFound() const { return found; }
-  void follow(const MakeEquations& makeEquations);
+  void follow(const Cells<double>& before, const MakeEquations& makeEquations);
 
-  // Once the solver has moved the heads: films stay in what was found. Where a search was in vain, the iterations go on, but calmly: a cell whose
-  // head turns back goes half as far each time, and a little farther when it goes on.
-  void calm(const Cells<double>& before);
+  // After that, once the solver has moved the heads.
+  void keepFilms();
 
  private:
   bool canHelp() const { return left > 0; }
-  bool isDryColumn(int lowestCell) const;
-  bool isKept(const std::vector<int>& dryCells, const Flow& before) const;
-  bool belongWet(const std::vector<int>& dryCells, const MakeEquations& makeEquations);
+  bool isInDryColumn(int cell) const;
+  std::vector<int> findKept(const std::vector<int>& dryCells, const Flow& before) const;
+  std::vector<int> fill(const std::vector<int>& dryCells, const MakeEquations& makeEquations);
+  std::vector<int> findThoseThatBelongWet(const MakeEquations& makeEquations);
 
-  void start(bool fromHere = false);
-  double imbalance() const;
+  bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
+  bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
+  void startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations);
+
+  void start();
   bool balance(const MakeEquations& makeEquations, int most);
   bool waitLong(const MakeEquations& makeEquations);
   bool findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
@@ -78,10 +85,10 @@ class HeadSearch {
   int next;                                  // iteration that the next search waits for
 
   long left = 0;                // steps that may still be taken to solve equations: with none there is no search
-  double imbalanceAtStart = 0;  // of a transient step
   Cells<int> IBOUND;            // as the step began, with the dry cells that can become wet
   std::vector<char> overdrawn;  // cells that fell dry since more was taken from them than came in
   std::vector<char> stays;      // films that don't fall dry: something needs them
   bool found = false, wasInVain = false;
-  std::vector<float> way, part;  // by cell: the last one that the solver wanted, and the part of it that was gone
+  std::vector<char> rests;      // columns of cells that aren't searched; empty when all are
+  bool searchesAll = false;     // from now on
 };

@@ -178,13 +178,13 @@ StepResult solveHeads(Run& r) {
   for (KOUTER = 1; KOUTER <= MXITER; ++KOUTER) {
     make();
     if (!UZEROCHECK(p.flow.RIGHTSIDE, p.flow.HNEW)) return {.converged = true, .equationPresent = false};
-    if (search.hasFound()) search.follow(remake);
-    else if (isWrong || search.isDue()) search.find(remake, make);
+    if (isWrong || (!search.hasFound() && search.isDue(before))) search.find(before, remake, make);
+    else if (search.hasFound()) search.follow(before, remake);
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = improveHeads(r, p, follower);
     learn(r, p, before);
-    if (!closed || search.hasFound()) search.calm(before);
+    if (search.hasFound()) search.keepFilms();
     const bool rests = closed && lakesRest && othersAtRest(p, HCLOSE);
     isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong(make);
     if (rests && !isWrong) {

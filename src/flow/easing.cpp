@@ -1,6 +1,7 @@
 #include "flow/easing.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "flow/wetting.h"
 
@@ -10,6 +11,7 @@ namespace {
 struct Seepage {
   double half = 0;  // resistance of the lower cell's upper half, for its area. 0 where nothing changes as that cell gets full:
   double full = 0, fullByHead = 0;  // how far it is on the way from a water table to a full cell
+  double resists() const { return half * (full == 0 ? EASED_LEFT : full == 1 ? 1 : std::pow(EASED_LEFT, 1 - full)); }
   double film = 1, filmByUpper = 0, filmByLower = 0;  // then the upper cell lets through so much of it when its water is thin
 };
 
@@ -76,7 +78,7 @@ void easeConductances(const FlowPackage& package, Flow& flow) {
     });
   forSeepage(package, flow, [&](int n, const Seepage& s) {
     const double before = 1 / double{flow.CONDVERT[n]};
-    flow.CONDVERT[n] = static_cast<Real>(s.film * ((1 - s.full) / (before + EASED_LEFT * s.half) + s.full / (before + s.half)));
+    flow.CONDVERT[n] = static_cast<Real>(s.film / (before + s.resists()));
   });
 }
 
@@ -91,11 +93,10 @@ void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChange
   forSeepage(package, flow, [&](int n, const Seepage& s) {
     Real &first = changes.byHead[Face::Lower][n], &other = changes.byOtherHead[Face::Lower][n];
     const double C = flow.CONDVERT[n], before = 1 / double{flow.easing->CONDVERT[n]};
-    const double open = 1 / (before + EASED_LEFT * s.half), closed = 1 / (before + s.half);
+    const double whole = 1 / (before + s.resists());
     // The package has taken the whole for one conductance: −C² times what the resistance before the lower cell changes.
-    const double byResistance = ((1 - s.full) * open * open + s.full * closed * closed) * s.film;
-    first = static_cast<Real>(first / (C * C) * byResistance + open * s.filmByUpper);
-    other = static_cast<Real>((closed - open) * s.fullByHead + open * s.filmByLower);
+    first = static_cast<Real>(first / (C * C) * whole * whole * s.film + whole * s.filmByUpper);
+    other = static_cast<Real>(whole * whole * s.resists() * std::log(EASED_LEFT) * s.fullByHead + whole * s.filmByLower);
   });
 }
 

@@ -36,6 +36,6 @@ bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& 
 // No cell keeps less water than that, as a part of its height.
 constexpr double THINNEST_EASED = 1e-10;
 // So far below its top the upper half of a cell begins to resist, as a part of its height.
-constexpr double EASED_TURN = 1e-5;
+constexpr double EASED_TURN = 1e-6;
 // Of what the upper half of a full cell resists, it resists so much above a water table, too: a film conducts without bounds otherwise.
 constexpr double EASED_LEFT = 3e-5;

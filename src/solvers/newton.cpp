@@ -79,43 +79,20 @@ void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
     }
     own = 1e6 * others, equations.rightSide[n] = 0;
   }
-  enough = 0;
-  for (int n = 0; n < grid.nodes(); ++n)
-    enough = std::max(enough, std::abs(equations.rightSide[n]) / (grid.areaOf(n) * heightOf(n, grid)));
-  double has = 0;  // storage, in the equations
-  storage = storage < 1e-6 * enough ? 0 : std::min(storage, enough) / 10;
-  for (;;) {
-    for (int n = 0; n < grid.nodes(); ++n) equations.own[n] += (storage - has) * grid.areaOf(n);
-    has = storage;
-    effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
-    if (hasStorage || storage >= 10 * enough || effort + reserve <= 0 || !goesTooFar(package, flow)) return;
-    storage = std::max(10 * storage, 1e-6 * enough);
-  }
-}
-
-// Farther than its cell is high, unless that stays full: its equation is the same all the way then.
-bool Newton::goesTooFar(const FlowPackage& package, const Flow& flow) const {
-  const double farthest = steps < 15 ? 100 : 1;  // heights of cells: the first heads may be far off
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const double x = equations.x[n], above = flow.HNEW[n] - grid.topOf(n);
-    if (std::abs(x) > farthest * heightOf(n, grid) && package.LAYFLOWTYPE(grid.layerOf(n)) && (above < 0 || above + x < 0)) return true;
-  }
-  return false;
+  effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
 }
 
 double Newton::stopAtTurns(double h, double old, int n, int k) const {
   const double TOP = grid.topOf(n), BOT = grid.bottomOf(n), height = TOP - BOT, b = std::min(old, TOP) - BOT;
-  const double turn = k > 1 ? EASED_TURN * height : 0, end = EASED_LEFT * turn;
+  const double turn = k > 1 ? EASED_TURN * height : 0;
   if (old > TOP) h = std::max(h, k > 1 ? TOP - turn / 2 : TOP - 1e-3 * height);  // its storage changes there, too
-  // Back from above, a head lies between: the upper half opens by orders of magnitude there, and the head finds its place step by step.
-  if (wasAbove[n] && old >= TOP - turn && old < TOP - 2 * end) h = std::min(h, TOP - std::max(0.02 * (TOP - old), end));
   if (old < TOP - turn) h = std::min({h, k > 1 ? TOP - turn / 2 : TOP + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
   return std::max(h, BOT + std::max(0.02 * b, THINNEST_EASED * height));
 }
 
 double Newton::move(const FlowPackage& package, Flow& flow) {
   ++steps;
-  last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size()), wasAbove.resize(last.size());
+  last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size());
   reach.resize(last.size(), INFINITY);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
@@ -123,7 +100,6 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
     const int k = grid.layerOf(n);
     const double old = flow.HNEW[n], before = last[n], half = std::abs(before) / 2;
     double h = old + equations.x[n];
-    wasAbove[n] |= old > grid.topOf(n);
     if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
     const bool turnsBack = (h - old) * before < 0;
     if (turnsBack) reach[n] = half;

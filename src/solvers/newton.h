@@ -10,23 +10,20 @@
 //
 // Far from them the equation has turns (see easing.h). Steps go on to such a turn, not beyond it, no cell loses nearly all its water at once,
 // and a head that turns back goes half as far at the most. In a full cell it then goes on bit by bit after many steps: else it could leap for
-// ever over the few metres in which plants drink more the higher it stands. Where no storage slows them, heads want to go much farther than
-// their cells are high: then all cells get some, as if time went by.
+// ever over the few metres in which plants drink more the higher it stands.
 //
 // On slopes a thin cell may take in more as it fills. Steps that know that find no way past the point where it has enough, so after some
 // of them others leave it out. And what is empty stays so as long as more is taken from it than comes in.
 class Newton {
  public:
   // `effort` is the number of steps that may be taken to solve equations, in all Newton steps together. Each reads the grid about four times.
-  // What was begun is finished, with as many again at the most. With storage in the equation itself no other is needed.
-  Newton(const Grid& grid, long effort, bool hasStorage = false)
-      : grid(grid), equations(grid), effort(effort), reserve(effort), hasStorage(hasStorage) {}
+  // What was begun is finished, with as many again at the most.
+  Newton(const Grid& grid, long effort) : grid(grid), equations(grid), effort(effort), reserve(effort) {}
 
   // Moves the heads for which the flow equation was made. Returns the largest change.
   double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
   // The same for their sensitivities to a parameter. Their equation has the same matrix, and is exact after a step.
   double step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW);
-  bool isHeldBack() const { return storage > enough; }  // by storage, in the last step: small changes mean nothing then
   long left() const { return effort; }
   bool isTired() const { return effort <= 0; }  // it has cost so much that it won't get there
 
@@ -34,7 +31,6 @@ class Newton {
   void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
                      const Cells<double>& balanced);
   void findChanges(const FlowPackage& package, const Flow& flow);
-  bool goesTooFar(const FlowPackage& package, const Flow& flow) const;
   double move(const FlowPackage& package, Flow& flow);
   double stopAtTurns(double head, double old, int cell, int layer) const;
 
@@ -42,12 +38,8 @@ class Newton {
   UnsymmetricEquations equations;  // for the changes of the heads; what comes into the cells is on the right side
   long effort;                     // steps that may still be taken to solve them
   const long reserve;              // and those to finish what was begun
-  const bool hasStorage;
-  double enough = 0;               // storage with which no head would go farther than its cell is high
-  double storage = 0;              // of the last step, per unit of area and time
   int steps = 0;
   std::vector<float> last;         // change of each head
   std::vector<char> turned;        // back then: a confined head goes no farther than where it came from
   std::vector<float> reach;        // how far each may go
-  std::vector<char> wasAbove;      // the top of its cell
 };

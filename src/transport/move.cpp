@@ -118,11 +118,12 @@ void limitSolution(Dispersion& dispersion, Transport& t) {
 
 // Until now `spread` has what others than dispersion bring, which is the rest of DCONC: see the equation in implicit.h.
 void noteSpread(Transport& t) {
+  const double area = t.subgrid.cdel() * t.subgrid.rdel();
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
     const double diagonal = t.implicit->IMPDIAG[n] - t.implicit->throughFaces[n];
     double& spread = t.particles.spread[n];
-    spread = (diagonal * t.solute.DCONC[n] - spread) * t.particles.S[n] * t.subgrid.areaOf(n);
+    spread = (diagonal * t.solute.DCONC[n] - spread) * t.particles.S[n] * area;
   }
 }
 

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr double STEP = 1e-8;             // of heads
+constexpr double STEP = 3e-9;             // of heads: small beside TURN, in which conductances change by orders of magnitude
 constexpr double TURN = 10 * EASED_TURN;  // in cells that are 10 high
 
 // Sand on loam in two rows of four cells, each 10 thick. Below the sand are water tables, cells that are just getting full, and full ones;

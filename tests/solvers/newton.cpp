@@ -32,7 +32,7 @@ TEST(Newton, FindsHeadsJustBelowATop) {
   }
   EXPECT_LT(change, 1e-8);
   EXPECT_NEAR(a.flow.HNEW[0], 0.5003, 2e-5);
-  EXPECT_NEAR(a.flow.HNEW[2], 0.5, 1e-5);
+  EXPECT_NEAR(a.flow.HNEW[2], 0.5, 30 * EASED_TURN);
 }
 
 // Two full cells get 16 m³ a day each from below. Plants above them take nothing up to 22 m, and 50 m³ from 24 m on. Between these levels alone
@@ -42,7 +42,7 @@ TEST(Newton, HeadsDoNotLeapToAndFro) {
   a.makeTransient();
   a.readLpf("0 -999 0\n1\n0\n1\n0\n0\nCONSTANT 5\nCONSTANT 1\nCONSTANT 1E-6\nCONSTANT .1\n");
   a.flow.HOLD.fill(21), a.flow.HNEW.fill(21);
-  Newton newton(a.grid, 1000, true);
+  Newton newton(a.grid, 1000);
   ConductanceChanges changes(a.grid);
   for (int n = 1; n <= 40; ++n) {
     a.formulate(n);

@@ -62,6 +62,27 @@ TEST(WeightedParticles, EachFaceHasAnAccount) {
   }
 }
 
+// Half of a cell's water evaporates, and its solute stays with the particles: the highest concentration doubles, too. Were it still the
+// old one, the slightest growth would give all particles the same.
+TEST(WeightedParticles, EvaporationKeepsThemApart) {
+  Moving m(2, 1, 1, {1, 1, 1}, {1, 1, 2}, Method::MOCWT);
+  Transport& t = m.t;
+  t.options.GENCRIT = 0.5, t.options.REMCRIT = 0.01;
+  m.start(2);
+  const PlainFlow flow(m.block.grid);
+  for (int ip = 0; ip < 4; ++ip) t.particles.table[ip].PCONC = ip % 2 == 0 ? 1 : 3;
+  PTWT1INIT(t, m.block.units);
+  t.moves.TIMV = 1;
+  t.sources.add({SoluteTerm::Evapotranspiration, 0, -t.weighted->CELVOL[0] / 2, 0, Leaves::Clean});
+  PTWT1SRC(flow, m.block.time, t, m.block.units);
+  t.moves.IMOV = 1, t.moves.NMOV = 1;
+  t.particles.NPCELL.fill(0);
+  MOVEWT(m.block.flow, t, m.block.units);
+  t.solute.DCONC[0] = static_cast<Real>(1e-5);
+  PTWT1CONC(t);
+  for (int ip = 0; ip < 4; ++ip) EXPECT_NEAR(t.particles.table[ip].PCONC, (ip % 2 == 0 ? 1 : 3) * (ip < 2 ? 2 : 1), 1e-4) << ip;
+}
+
 // Cells hold 4 each, and particles more or less. What the cell upstream has too much lies downstream, and mixes with the water there;
 // what has come too early goes back as it came. The rest stays in the range of its particles, which is `range` wide on both sides.
 TEST(WeightedParticles, WaterBeyondTheFaces) {

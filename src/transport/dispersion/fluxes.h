@@ -25,12 +25,13 @@ void crossFluxes(const Subgrid& subgrid, const TransportOptions& options, const 
                  Dispersion& dispersion) {
   const Cells<Real>& b = water.THCK;
   const int layer = subgrid.step(Side::Lower);
-  const bool all = dispersion.absent.empty();
+  const bool all = dispersion.absent.empty(), barred = dispersion.barriers(), explicitly = options.QSLMETHOD() == 1;
   const auto beside = [&](int n, int step) -> double { return C[all || !dispersion.absent[n + step] ? n + step : n]; };
-  const auto downward = [&](int n) {
-    return (beside(n, layer) - C[n]) / (double{b[n + layer]} + b[n]) +
-           (double{C[n]} - beside(n, -layer)) / (double{b[n]} + b[n - layer]);
-  };
+  Cells<double>& downward = dispersion.downward;
+  if (downward.empty()) downward = subgrid.cells<double>();
+  for (int n = layer; n < subgrid.nodes() - layer; ++n)
+    downward[n] = (beside(n, layer) - C[n]) / (double{b[n + layer]} + b[n]) +
+                  (double{C[n]} - beside(n, -layer)) / (double{b[n]} + b[n - layer]);
   for (Axis axis : AXES) {
     Cells<double>& flux = dispersion.crossFlux[axis];
     if (flux.empty()) flux = subgrid.cells<double>();
@@ -43,12 +44,12 @@ void crossFluxes(const Subgrid& subgrid, const TransportOptions& options, const 
         if (D[n] == 0) continue;
         const int m = n + next;
         if (along == LAYER) {
-          flux[n] += D[n] * (downward(n) + downward(m));
+          flux[n] += D[n] * (downward[n] + downward[m]);
           continue;
         }
         // A gradient doesn't reach across a barrier: there it is that of one side alone.
         int up = step, down = -step;
-        if (dispersion.barriers()) {
+        if (barred) {
           const Cells<char>& barrier = dispersion.IHFB[along];
           if (barrier[n] || barrier[m]) up = 0;
           if (barrier[n - step] || barrier[m - step]) down = 0;
@@ -56,7 +57,7 @@ void crossFluxes(const Subgrid& subgrid, const TransportOptions& options, const 
         const double w = up != 0 && down != 0 ? 1 : 2;
         const double dn = beside(n, up) - beside(n, down), dm = beside(m, up) - beside(m, down);
         if (axis != LAYER) flux[n] += w * D[n] * (dn + dm);
-        else flux[n] += w * D[n] * (b[m] * dn + b[n] * dm) / (options.QSLMETHOD() == 1 ? double{b[n]} + b[m] : 1);
+        else flux[n] += w * D[n] * (b[m] * dn + b[n] * dm) / (explicitly ? double{b[n]} + b[m] : 1);
       }
     }
   }

@@ -77,7 +77,7 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
   std::vector<int> turned;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     particles.exchange[n].hasWater = water.IBOUND[n] != 0;
-    particles.exchanges[n] = false;
+    particles.exchanges[n] = particles.losesParticles[n] = false;
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
     double others = 0, goesOn = 0, gains = w.inside, most = 0;  // for which a particle stands that comes
@@ -109,6 +109,7 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     e.replaced = mixed + (1 - e.carried) * carries - passing;
     e.goneWT = e.goneMASS = 0;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
+    particles.losesParticles[n] = e.goes > 0;
     particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;
   }
   return turned;

@@ -16,8 +16,8 @@ void findWholeMoves(const TransportOptions& options, const Water& water, const M
   if (options.INTRPL == 2) return;
   particles.whole.resize(static_cast<std::size_t>(particles.S.size()));
   for (int n = 0; n < particles.S.size(); ++n) {
+    Particles::WholeMove& m = particles.whole[n] = {};
     if (water.IBOUND[n] == 0) continue;
-    Particles::WholeMove& m = particles.whole[n];
     double farthest = 0;
     for (Axis axis : AXES) {
       const Through& q = water.flows[n][axis];
@@ -36,10 +36,12 @@ void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const
                   const Dk* dk, const Solute& solute, Particles& particles) {
   const bool varies = options.DECAY == 0 && dk != nullptr && dk->decays();
   const double everywhere = std::exp(-options.DECAY * moves.TIMV), area = subgrid.cdel() * subgrid.rdel();
+  particles.decays = false;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     particles.S[n] = 1 / (area * water.THCK[n] * water.POROS[n] * solute.RF[n]);
     particles.REMAINS[n] = varies ? std::exp(-dk->rate(n, solute.RF[n]) * moves.TIMV) : everywhere;
+    particles.decays |= particles.REMAINS[n] != 1;
   }
   findWholeMoves(options, water, moves, particles);
 }
@@ -181,17 +183,17 @@ class Advection {
 
   void carry(int ip, Range& carried) {
     Particle& particle = particles.table[ip];
-    if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
     bool stays = tracker.stays(particle.cell, particle.at);
     if (!stays) {
+      if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
       stays = travel(ip, particle, moves.TIMV);
       if (particle.cell < 0) return particles.leave(ip);
     }
     const int n = particle.cell;
-    particle.PCONC *= particles.REMAINS[n];
+    if (particles.decays) particle.PCONC *= particles.REMAINS[n];
     carried.add(particle.PCONC);
     count(n, particle);
-    if (stays && !particles.exchanges[n]) return;
+    if (stays && !particles.losesParticles[n]) return;
     Particles::Exchange& e = particles.exchange[n];
     if (stays && (e.taken += e.goes) < 1) return;
     if (stays) e.taken -= 1;

@@ -39,6 +39,7 @@ struct Dispersion {
   // What passes to the next column, row and layer in the present move, by the principal coefficients and by the others.
   // Mass/time, as these coefficients have it: for each area of the map.
   std::array<Cells<double>, 3> flux, crossFlux;
+  Cells<double> downward;  // by cell: the gradient of concentration toward lower layers, above the cell and below it together
   // By cell: what a unit of flux changes in the move, and the concentration with all fluxes.
   Cells<double> change, after;
 };

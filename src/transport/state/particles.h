@@ -109,16 +109,18 @@ struct Particles {
     double weighs = 1, mean = 0;
   };
   std::vector<Exchange> exchange;
-  Cells<char> exchanges;  // it does so here
+  Cells<char> exchanges;       // it does so here
+  Cells<char> losesParticles;  // sinks take some of those that stay here
 
   // What moves need of each cell, made anew in each flow time step:
   Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face
   Cells<double> REMAINS;  // part of the solute that first-order decay leaves in a move
+  bool decays = false;    // it leaves less than all somewhere
   // Most particles stay in their cell for a whole move. There the rate is linear between the faces, and so where a particle
   // ends is linear in where it begins.
-  struct WholeMove {
+  struct alignas(64) WholeMove {  // a line of the cache
     std::array<double, 3> shift{}, stretch{};
-    double margin = 1;  // from the faces: whoever comes closer may cross one
+    double margin = 1;  // from the faces: whoever comes closer may cross one. In dry cells that is everybody
   };
   std::vector<WholeMove> whole;
 
@@ -126,7 +128,8 @@ struct Particles {
   explicit Particles(const Subgrid& subgrid)
       : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMWT(subgrid.cells<double>()),
         SUMMASS(subgrid.cells<double>()), spread(subgrid.cells<double>()), ISRCFLAG(subgrid.cells<int>()),
-        exchanges(subgrid.cells<char>()), S(subgrid.cells<double>()), REMAINS(subgrid.cells<double>()) {}
+        exchanges(subgrid.cells<char>()), losesParticles(exchanges), S(subgrid.cells<double>()),
+        REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
 

@@ -8,8 +8,8 @@
 
 WeightedMove::WeightedMove(const Flow& flow, Transport& t, Units& units)
     : flow(flow), t(t), subgrid(t.subgrid), options(t.options), water(t.water), sources(t.sources), TIMV(t.moves.TIMV),
-      decays(std::ranges::any_of(t.particles.REMAINS.all(), [](double part) { return part != 1; })),
-      particles(t.particles), w(*t.weighted), units(units), tracker(t.subgrid, t.options, t.water, t.moves, t.particles),
+      decays(t.particles.decays), particles(t.particles), w(*t.weighted), units(units),
+      tracker(t.subgrid, t.options, t.water, t.moves, t.particles),
       NP0(t.particles.NP()), growing(static_cast<std::size_t>(t.subgrid.nodes()), -1), cells(w.cells) {
   cells.assign(static_cast<std::size_t>(subgrid.nodes()), {});
   for (Cells<double>* mass : {&w.SNKMASBDY, &w.SNKMASINT, &w.SNKMASMNW}) mass->fill(0);

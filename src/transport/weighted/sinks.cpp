@@ -31,8 +31,9 @@ void WeightedMove::takeFrom(int n) {
   const double taken = std::min(wanted, c.SUMWT), mass = c.take(taken, c.lateShare);
   const double evaporated = std::min(clean * std::min(c.SUMWT / w.CELVOL[n], 1.0), 0.99 * c.SUMWT);
   if (evaporated > 0) {
-    c.lateShare.keep(1 - evaporated / c.SUMWT, 1);
-    c.SUMWT -= evaporated;
+    const double stays = 1 - evaporated / c.SUMWT;
+    c.lateShare.keep(stays, 1);
+    c.SUMWT -= evaporated, c.least /= stays, c.most /= stays;
   }
   WTDEFIC -= wanted - taken + clean - evaporated;
   if (inside > 0 || across > 0 || c.WTLEFT > 0) bookSinks(n, inside, across, mass);

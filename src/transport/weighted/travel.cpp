@@ -13,7 +13,7 @@ void WeightedMove::travelAll() {
 void WeightedMove::carry(int ip) {
   Particle& old = particles.table[ip];
   const int from = old.cell;
-  if (water.IBOUND[from] != 0 && tracker.stays(from, old.at)) {
+  if (tracker.stays(from, old.at)) {
     if (!ahead.empty()) old.PTWT *= ahead[from];
     decay(old, from);
     return count(ip, old);
