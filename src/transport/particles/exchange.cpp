@@ -17,8 +17,8 @@ NewWater newWater(int n, const Subgrid& subgrid, const Water& water, const Sourc
   return w;
 }
 
-// Where water begins that takes as long to leave as that of all the cell does on average: it flows in through the face at 0, `out`
-// leaves at 1, and what comes in between makes it faster.
+// Where in its cell a particle begins that takes as long to leave as the water does on average, wherever in the cell that comes.
+// `in` flows in through the face at 0, and `out` leaves at 1.
 static double meanStart(double in, double out) {
   if (out - in < 1e-3 * out) return 0.5;
   const double sum = out * std::log(out) - (in > 0 ? in * std::log(in) : 0);
@@ -80,12 +80,12 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     particles.exchanges[n] = particles.losesParticles[n] = false;
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
-    double others = 0, goesOn = 0, gains = w.inside, most = 0;  // for which a particle stands that comes
+    double others = 0, goesOn = 0, gains = w.inside, heaviest = 0;  // for so much water particles stand that come from cells around
     for (Side side : SIDES) {
       gains += water.inflow(n, side);
       if (!subgrid.has(n, side)) continue;
       const int next = n + subgrid.step(side);
-      if (water.inflow(n, side) > 0) most = std::max(most, 1 / (particles.S[next] * particles.startsWith(next)));
+      if (water.inflow(n, side) > 0) heaviest = std::max(heaviest, 1 / (particles.S[next] * particles.startsWith(next)));
       others += std::max(water.inflow(n, side), 0.0);
       goesOn += std::max(-water.inflow(n, side), 0.0);
     }
@@ -103,9 +103,10 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     e.leaves = leaves * moves.TIMV;
     e.gains = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
-    e.dries = leaves > 0 ? (dries - passing) / (leaves + goesOn) : 0;
-    // Particles that stand for more than a cell holds come there too seldom. Where water evaporates, the rest has to be right.
-    e.levels = most > 1.5 * (1 / particles.S[n] + e.leaves) ? 1 : e.dries;
+    // Particles that stand for clearly more water than a thin cell holds come there too seldom. And where water evaporates, what is
+    // left has to be right: the more of it goes that way, the more so.
+    const bool isThin = heaviest > 1.5 * (1 / particles.S[n] + e.leaves);
+    e.levels = isThin ? 1 : leaves > 0 ? (dries - passing) / (leaves + goesOn) : 0;
     e.replaced = mixed + (1 - e.carried) * carries - passing;
     e.goneWT = e.goneMASS = 0;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;

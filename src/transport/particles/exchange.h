@@ -36,7 +36,7 @@ class Places {
  private:
   const NewWater& w;
   std::optional<Axis> onlyWay;
-  double along = 0.5;
+  double along = 0.5;  // where on this way
 };
 
 // Once in a flow time step: finds Particles::exchange. Returns the cells whose sinks have become sources.

@@ -87,34 +87,35 @@ class Advection {
     return empty;
   }
 
-  static constexpr double K = 0;
-  static constexpr double TRIGGER = 0.8;
-  static constexpr double COARSE = 1.5;
-  // The water of a cell at the end of this move: that at the end of the flow time step without what storage still gains.
-  double holds(int n) const {
-    const double all = 1 / particles.S[n];
-    return std::max(all - particles.exchange[n].gains * (moves.NMOV - moves.IMOV), 1e-3 * all);
+  // The water of a cell at the end of this move: that at the end of the flow time step without what storage still gains until then.
+  double waterNow(int n) const {
+    const double atEnd = 1 / particles.S[n], nearlyDry = 1e-3 * atEnd;
+    return std::max(atEnd - particles.exchange[n].gains * (moves.NMOV - moves.IMOV), nearlyDry);
   }
 
-  // Takes what a cell lacks from those where its water comes from, and gives back to them what it has too much.
+  // Takes water that the particles of a cell lack from those of the cells where its water comes from, and gives back what they have too
+  // much. Its solute goes along; but plants leave theirs behind, and that stays.
   void level(int n, const Particles::Exchange& e) {
-    const double lacks = e.levels * (holds(n) + e.leaves - particles.SUMWT[n]);
+    const double lacks = e.levels * (waterNow(n) + e.leaves - particles.SUMWT[n]);
+    const auto mean = [&](int cell) { return particles.SUMMASS[cell] / particles.SUMWT[cell]; };
     double comes = 0;
     for (Side side : SIDES) comes += std::max(water.inflow(n, side), 0.0);
     for (Side side : SIDES) {
       const double Q = water.inflow(n, side);
       const int from = n + subgrid.step(side);
       if (Q <= 0 || !subgrid.has(n, side) || particles.NPCELL[from] == 0) continue;
-      const double WT = std::min(lacks * Q / comes, std::max(particles.SUMWT[from] - holds(from) / 2, 0.0));
-      const double there = particles.SUMMASS[from] / particles.SUMWT[from], here = WT < 0 ? particles.SUMMASS[n] / particles.SUMWT[n] : there;
-      const double C = e.evaporates > 0 && std::abs(there) < std::abs(here) ? there : here;  // the solute that plants leave stays
-      shift(n, WT, WT * C), shift(from, -WT, -WT * C);
+      const double spare = std::max(particles.SUMWT[from] - waterNow(from) / 2, 0.0);  // half of its water stays
+      const double WT = std::min(lacks * Q / comes, spare);
+      double C = mean(from);
+      if (WT < 0 && (e.evaporates == 0 || std::abs(mean(n)) < std::abs(C))) C = mean(n);
+      addWater(n, WT, C), addWater(from, -WT, C);
     }
   }
-  void shift(int n, double WT, double MASS) {  // to the particles of a cell
+
+  void addWater(int n, double WT, double C) {  // to what the particles of a cell stand for
     particles.exchanges[n] = true;
-    particles.SUMWT[n] += WT, particles.SUMMASS[n] += MASS;
-    particles.exchange[n].goneWT += WT, particles.exchange[n].goneMASS += MASS;
+    particles.SUMWT[n] += WT, particles.SUMMASS[n] += WT * C;
+    particles.exchange[n].goneWT += WT, particles.exchange[n].goneMASS += WT * C;  // they have it only from takeWater on
   }
 
   // A sink takes nearly as much in each move, though particles come in bursts. If it took the more the more of them there are, the
@@ -122,7 +123,7 @@ class Advection {
   //
   // What evaporates leaves its solute to the rest.
   void takeWater(int n, Particles::Exchange& e) {
-    const double holds = this->holds(n), all = particles.SUMWT[n], follows = 0.1 * e.leaves / (holds + e.leaves);
+    const double holds = waterNow(n), all = particles.SUMWT[n], follows = 0.1 * e.leaves / (holds + e.leaves);
     const double wants = e.leaves + follows * (all - holds - e.leaves);
     const double carried = std::clamp((1 - e.evaporates) * wants, 0.0, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
     const double rest = left - std::min(e.evaporates * e.leaves, 0.75 * left);
@@ -387,10 +388,30 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
   });
 }
 
-// What has spread from cell to cell is solute: the particles of a cell share it, however much water they stand for, or some would be lost or made.
+namespace {
+
+// What the particles of a cell get beside the change of its concentration, as solute, so that none is lost or made.
 //
-// Sources thin all water of a cell alike, whether there are many particles or few. What these get too much or too little by that, they
-// owe: the faster the water is new, the sooner it is paid.
+// What has spread from cell to cell is solute: they share it, however much water they stand for. Sources change all of this water
+// alike; what is too much or too little by that is owed, and paid the sooner the faster new water comes.
+double findExtra(const TransportOptions& options, const Solute& solute, const Particles& particles, int n, double stands, Particles::Exchange& e) {
+  const double holds = 1 / particles.S[n], C = solute.CONC[n], shared = (holds - stands) * particles.spread[n];
+  if (!particles.exchanges[n] || e.boundary.alone || options.AGER) {
+    e.owesWT = e.owesMASS = 0;
+    return shared;
+  }
+  const double renewed = e.comes / particles.startsWith(n);  // part of the cell's water, in a move
+  const double replaced = solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
+  e.owe(renewed * holds, replaced);
+  e.owesMASS += (holds - stands) * (solute.DCONC[n] - particles.spread[n]);
+  const double pays = std::min(3 * renewed, 1.0) * (e.owesMASS - e.owesWT * C);  // all at once would be as uneven as the particles
+  const double gets = stands * (solute.possible.nearest(C + (shared + pays) / stands) - C);
+  e.owesMASS -= gets - shared;
+  return gets;
+}
+
+}  // namespace
+
 void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)
     if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
@@ -402,23 +423,12 @@ void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solu
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     Particles::Exchange& e = particles.exchange[n];
-    const bool exchanges = particles.exchanges[n];
-    const double V = 1 / particles.S[n], W = particles.SUMWT[n] > 0 ? particles.SUMWT[n] : V, C = solute.CONC[n];
-    double gets = (V - W) * particles.spread[n];
-    if (exchanges && !e.boundary.alone && !options.AGER) {
-      const double comes = e.comes / particles.startsWith(n);
-      e.owe(comes * V, solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0));
-      e.owesMASS += (V - W) * (solute.DCONC[n] - particles.spread[n]);
-      const double pays = std::min(3 * comes, 1.0) * (e.owesMASS - e.owesWT * C);
-      gets += pays;
-      e.owesMASS -= W * (solute.possible.nearest(C + gets / W) - C) - (gets - pays);
-    } else {
-      e.owesWT = e.owesMASS = 0;
-    }
-    const double after = solute.possible.nearest(C + gets / W);
-    changes[n].solute = solute.possible.follow(exchanges ? e.mean : C - solute.DCONC[n], after);
-    if (exchanges) changes[n].weighs = e.weighs;
-    if (exchanges && e.mixes) changes[n].solute = {0, after};
+    const double stands = particles.SUMWT[n] > 0 ? particles.SUMWT[n] : 1 / particles.S[n], C = solute.CONC[n];
+    const double after = solute.possible.nearest(C + findExtra(options, solute, particles, n, stands, e) / stands);
+    changes[n].solute = solute.possible.follow(particles.exchanges[n] ? e.mean : C - solute.DCONC[n], after);
+    if (!particles.exchanges[n]) continue;
+    changes[n].weighs = e.weighs;
+    if (e.mixes) changes[n].solute = {0, after};
   }
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;

@@ -86,10 +86,9 @@ struct Particles {
     double comes = 0;       // particles that it brings in a move
     double goes = 0;        // part of those in the cell that it takes along in a move
     double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
-    double gains = 0;       // what storage gains in a move
-    double levels = 0;      // part of the water that the cell lacks, or has too much, that other cells give or take at once
     double evaporates = 0;  // part of that whose solute stays
-    double dries = 0;       // part of all water that leaves the cell whose solute stays
+    double gains = 0;       // water that storage gains in a move
+    double levels = 0;      // part of what its particles lack, or have too much, that those of other cells give or take at once
     double carried = 0;     // part of what sinks take that goes with them
     double replaced = 0;    // water of the cell for which that of sources comes, length³/time
     bool mixes = false;     // all particles of the cell have the same concentration
@@ -98,8 +97,8 @@ struct Particles {
     double replaces = 0;  // the concentration of the water that leaves for new one, in this move
     double takes = 0;     // that of what sinks take
     double goneWT = 0, goneMASS = 0;  // particles that leave
-    // Water and solute that have come and that no particle has yet, or are still there and their particles gone; below 0 particles came early
-    // or stay too long. So nothing is lost or made.
+    // Particles come and go one by one, but water does all the time. This water and its solute are there, and no particle has them yet,
+    // or any more. Below 0 there are particles for water that is still to come, or has gone.
     double owesWT = 0, owesMASS = 0;
     void owe(double WT, double C) { owesWT += WT, owesMASS += WT * C; }
     double born = 0.5, taken = 0.5;  // so many until now
