@@ -394,7 +394,8 @@ namespace {
 //
 // What has spread from cell to cell is solute: they share it, however much water they stand for. Sources change all of this water
 // alike; what is too much or too little by that is owed, and paid the sooner the faster new water comes.
-double findExtra(const TransportOptions& options, const Solute& solute, const Particles& particles, int n, double stands, Particles::Exchange& e) {
+double findExtra(const TransportOptions& options, const Solute& solute, const Particles& particles, int n, double stands,
+                 Particles::Exchange& e) {
   const double holds = 1 / particles.S[n], C = solute.CONC[n], shared = (holds - stands) * particles.spread[n];
   if (!particles.exchanges[n] || e.boundary.alone || options.AGER) {
     e.owesWT = e.owesMASS = 0;
