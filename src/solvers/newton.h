@@ -9,8 +9,8 @@
 // conductances change, too. Near the right heads it takes a few steps to them.
 //
 // Far from them the equation has turns (see easing.h). Steps go on to such a turn, not beyond it, no cell loses nearly all its water at once,
-// and a head that turns back goes half as far at the most. In a full cell it then goes on bit by bit after many steps: else it could leap for
-// ever over the few metres in which plants drink more the higher it stands. Where no storage slows them, heads want to go much farther than
+// and a head that turns back goes half as far at the most. In a full cell the next step is no longer, either: else it could leap for ever
+// over the few metres in which plants drink more the higher it stands. Where no storage slows them, heads want to go much farther than
 // their cells are high: then all cells get some, as if time went by.
 //
 // On slopes a thin cell may take in more as it fills. Steps that know that find no way past the point where it has enough, so after some
@@ -47,6 +47,5 @@ class Newton {
   double storage = 0;              // of the last step, per unit of area and time
   int steps = 0;
   std::vector<float> last;         // change of each head
-  std::vector<char> turned;        // back then: a confined head goes no farther than where it came from
-  std::vector<float> reach;        // how far each may go
+  std::vector<char> turned;        // back then
 };
