@@ -35,7 +35,7 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
         s.full = std::clamp(above / turn, 0., 1.);
         if (above >= 0 && above < turn) s.fullByHead = 1 / turn;
       } else if (upper) {
-        const double thin = EASED_TURN * (double{TOP[t]} - BOT[t]), b = flow.HNEW[n] - BOT[t];
+        const double thin = 1e-5 * (double{TOP[t]} - BOT[t]), b = flow.HNEW[n] - BOT[t];  // less is no water: see isDry
         const double comes = (limited ? std::max<double>(below, TOP2[t]) : below) - BOT[t], deeper = std::max(b, comes);
         if (deeper < thin) {
           s.film = std::max(deeper / thin, 1e-9);
