@@ -9,8 +9,8 @@
 // conductances change, too. Near the right heads it takes a few steps to them.
 //
 // Far from them the equation has turns (see easing.h). Steps go on to such a turn, not beyond it, no cell loses nearly all its water at once,
-// and a head that turns back goes half as far at the most. In a full cell the next step is no longer, either: else it could leap for ever
-// over the few metres in which plants drink more the higher it stands.
+// and a head that turns back goes half as far at the most. In a full cell it then goes on bit by bit after many steps: else it could leap for
+// ever over the few metres in which plants drink more the higher it stands.
 //
 // On slopes a thin cell may take in more as it fills. Steps that know that find no way past the point where it has enough, so after some
 // of them others leave it out. And what is empty stays so as long as more is taken from it than comes in.
@@ -40,5 +40,6 @@ class Newton {
   const long reserve;              // and those to finish what was begun
   int steps = 0;
   std::vector<float> last;         // change of each head
-  std::vector<char> turned;        // back then
+  std::vector<char> turned;        // back then: a confined head goes no farther than where it came from
+  std::vector<float> reach;        // how far each may go
 };
