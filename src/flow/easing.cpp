@@ -35,7 +35,7 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
         s.full = std::clamp(above / turn, 0., 1.);
         if (above >= 0 && above < turn) s.fullByHead = 1 / turn;
       } else if (upper) {
-        const double thin = EASED_TURN * (double{TOP[t]} - BOT[t]), b = flow.HNEW[n] - BOT[t];
+        const double thin = EASED_THIN * (double{TOP[t]} - BOT[t]), b = flow.HNEW[n] - BOT[t];
         const double comes = (limited ? std::max<double>(below, TOP2[t]) : below) - BOT[t], deeper = std::max(b, comes);
         if (deeper < thin) {
           s.film = std::max(deeper / thin, 1e-9);
@@ -128,13 +128,12 @@ namespace {
 // Calls work(cell, what packages take from it, what that changes with its head, part of that which it gives, depth where it gives all).
 template <class Work>
 void forThinWater(const FlowPackage& package, const Time& time, const Flow& flow, Work work) {
-  constexpr double THIN = 1e-3;  // as a part of the cell's height
   const Grid& grid = package.grid;
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!package.LAYFLOWTYPE(k)) continue;
     const bool hangs = package.headLimitedByTop(k), nextHangs = k < grid.NLAY && package.headLimitedByTop(k + 1);
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      const double BOT = grid.bottomOf(n), TOP = grid.topOf(n), thin = THIN * (TOP - BOT), h = flow.HNEW[n];
+      const double BOT = grid.bottomOf(n), TOP = grid.topOf(n), thin = EASED_THIN * (TOP - BOT), h = flow.HNEW[n];
       if (flow.IBOUND[n] <= 0 || h - BOT >= thin) continue;
       const Inflow storage = time.steady() ? Inflow{} : package.storage(n, time, flow);
       const int upper = n - grid.plane(), lower = n + grid.plane();

@@ -33,8 +33,10 @@ std::vector<int> findOverdrawn(const FlowPackage& package, const Time& time, con
 // Films that only pass on their water to a water table below fall dry, but for those that stay. Tells whether there were any.
 bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& flow);
 
-// No cell keeps less water than that, as a part of its height.
-constexpr double THINNEST_EASED = 1e-10;
+// No cell keeps less water than that, as a part of its height. What flows from such a film is water that never came: it must be next to nothing.
+constexpr double THINNEST_EASED = 1e-12;
+// Where water is thinner than that part of its cell's height, less and less leaves it. Thinner films would balance within the rounding of heads.
+constexpr double EASED_THIN = 1e-3;
 // So far below its top the upper half of a cell begins to resist, as a part of its height.
 constexpr double EASED_TURN = 1e-6;
 // Of what the upper half of a full cell resists, it resists so much above a water table, too: a film conducts without bounds otherwise.

@@ -21,7 +21,7 @@ struct SandOnLoam : Aquifer {
     flow.HNEW.fill(20);
     formulate(1);
     easing.fullRow = flow.CONDROW, easing.fullColumn = flow.CONDCOL;
-    const double heads[] = {10.01, 12, 19, 21, 13, 10 + TURN * .4, 17, 10 + TURN * .2,
+    const double heads[] = {10.02, 12, 19, 21, 13, 10 + TURN * .4, 17, 10 + TURN * .2,
                             4, 10 - TURN * .4, 10.05, 14, 10 - TURN * .7, 6, 8, 10 + TURN * .6};
     for (int n = 0; n < 16; ++n) flow.HNEW[n] = heads[n];
   }
