@@ -86,8 +86,7 @@ double Newton::stopAtTurns(double h, double old, int n, int k) const {
   const double TOP = grid.topOf(n), BOT = grid.bottomOf(n), height = TOP - BOT, b = std::min(old, TOP) - BOT;
   const double turn = k > 1 ? EASED_TURN * height : 0;
   if (old > TOP) h = std::max(h, k > 1 ? TOP - turn / 2 : TOP - 1e-3 * height);  // its storage changes there, too
-  if (old <= TOP - turn) h = std::min({h, k > 1 ? TOP - turn / 2 : TOP + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
-  if (old > TOP - turn && old < TOP && (h - old) * last[n] < 0) h = std::clamp(h, TOP - turn, TOP);  // it came too far, but not by more
+  if (old < TOP - turn) h = std::min({h, k > 1 ? TOP - turn / 2 : TOP + 0.01 * height, old + std::max(5 * b, 0.1 * height)});
   return std::max(h, BOT + std::max(0.02 * b, THINNEST_EASED * height));
 }
 
