@@ -78,11 +78,12 @@ std::vector<int> HeadSearch::fill(const std::vector<int>& dry, const MakeEquatio
     Flow before = flow;
     ~Trial() { flow = std::move(before); }
   };
+  if (dry.empty()) return {};
   Easing easing;
   const Trial trial{p.flow};
   p.flow.easing = &easing;
   std::vector<int> kept;
-  for (double part = 1; part > 0.01 && kept.empty() && !dry.empty(); part /= 2) {
+  for (double part = 1; part > 0.01 && kept.empty(); part /= 2) {
     for (const int n : dry) {
       const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
       p.flow.putBack(n, BOT + part * ((steady ? TOP : std::min<double>(p.flow.HOLD[n], TOP)) - BOT));
