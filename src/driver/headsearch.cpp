@@ -55,10 +55,10 @@ std::vector<int> HeadSearch::findKept(const std::vector<int>& dry, const Flow& b
   const auto through = [&](Face face, int n) { return p.flowPackage->flowThrough(face, n, p.flow); };
   Cells<double> sinking = grid.cells<double>();
   for (const int n : dry) {
-    const auto [net, own] = alone(n);
+    const Alone water = alone(n);
     const double above = through(Face::Lower, n - layer), below = through(Face::Lower, n);
-    const double error = 10. * std::numeric_limits<double>::epsilon() * own * std::abs(p.flow.HNEW[n]);
-    double inflow = net + sinking[n];
+    const double error = water.rounding(p.flow.HNEW[n]);
+    double inflow = water.inflow + sinking[n];
     const auto leaveOut = [&](int m, double Q) {  // that comes from other cells that are dry
       if (Q > 0 && before.IBOUND[m] == 0) inflow -= Q;
     };
@@ -193,8 +193,9 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
 
 bool HeadSearch::isEmpty(int n) const {
   const double BOT = grid.bottomOf(n);
-  return p.flow.HNEW[n] - BOT < 10 * THINNEST_EASED * (grid.topOf(n) - BOT) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)) &&
-         alone(n).inflow < -10. * std::numeric_limits<double>::epsilon() * alone(n).own * std::abs(p.flow.HNEW[n]);
+  if (p.flow.HNEW[n] - BOT >= 10 * THINNEST_EASED * (grid.topOf(n) - BOT) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) return false;
+  const Alone water = alone(n);
+  return water.inflow < -water.rounding(p.flow.HNEW[n]);
 }
 
 // Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther.

@@ -1,6 +1,8 @@
 #pragma once
 #include <array>
+#include <cmath>
 #include <functional>
+#include <limits>
 #include <vector>
 
 #include "driver/run.h"
@@ -66,6 +68,7 @@ class HeadSearch {
 
   struct Alone {
     double inflow, own;  // what comes into a cell beyond what leaves it, and by how much that falls as its head rises by 1
+    double rounding(double head) const { return 10 * std::numeric_limits<double>::epsilon() * own * std::abs(head); }  // of `inflow`
   };
   Alone alone(int cell) const;  // while all others stay
   bool isEmpty(int cell) const;  // and more would leave it than comes in
