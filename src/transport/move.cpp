@@ -48,12 +48,8 @@ void changeExplicitly(Transport& t) {
   if (t.weighted)
     disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
                     t.solute);
-  else {
-    Cells<double>& spread = t.particles.spread;
-    for (int n = 0; n < t.subgrid.nodes(); ++n) spread[n] = t.solute.DCONC[n];
+  else
     SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
-    for (int n = 0; n < t.subgrid.nodes(); ++n) spread[n] = t.solute.DCONC[n] - spread[n];
-  }
 }
 
 // Solute spreads only between the cells that have weighted particles, and these change by what they weigh: more or less
@@ -116,17 +112,6 @@ void limitSolution(Dispersion& dispersion, Transport& t) {
   for (int n = 0; n < t.subgrid.nodes(); ++n) s.DCONC[n] += after[n] - before[n];
 }
 
-// Until now `spread` has what others than dispersion bring, which is the rest of DCONC: see the equation in implicit.h.
-void noteSpread(Transport& t) {
-  const double area = t.subgrid.cdel() * t.subgrid.rdel();
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (t.water.IBOUND[n] == 0) continue;
-    const double diagonal = t.implicit->IMPDIAG[n] - t.implicit->throughFaces[n];
-    double& spread = t.particles.spread[n];
-    spread = (diagonal * t.solute.DCONC[n] - spread) * t.particles.S[n] * area;
-  }
-}
-
 void changeImplicitly(Transport& t, Units& units) {
   ImplicitDispersion& implicit = *t.implicit;
   Dispersion& dispersion = t.weighted ? formulateWeights(t) : t.dispersion;
@@ -136,12 +121,10 @@ void changeImplicitly(Transport& t, Units& units) {
     SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
   if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
-  if (!t.weighted) t.particles.spread = implicit.IMPEXPL;
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
   if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
   if (t.weighted) chargeHeldCells(dispersion, t);
   if (implicit.crossed) limitSolution(dispersion, t);
-  if (!t.weighted) noteSpread(t);
   if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);
 }
 

@@ -236,12 +236,12 @@ TEST(Solute, ExamplesOfReactions) {
 
   // 187 days on the way, 23 of them in the mud; spreading helps some of the drug through.
   const double drug = run("gallery").at(0).back();
-  EXPECT_NEAR(drug, 1.11, 0.005);  // 1.05 with moves and cells without end
+  EXPECT_NEAR(drug, 1.03, 0.005);  // 1.05 with moves and cells without end
   EXPECT_NEAR(drug, 8 * std::exp(-0.0693 * 23.4 - 0.00347 * 164), 0.3);
 
   const auto solvent = run("fissures");
-  EXPECT_NEAR(solvent.at(0).back(), 353, 0.5);
-  EXPECT_NEAR(solvent.at(9).back(), 67.6, 0.5);
+  EXPECT_NEAR(solvent.at(0).back(), 351.5, 0.5);
+  EXPECT_NEAR(solvent.at(9).back(), 67.1, 0.5);
 
   const double filled = 10 * 0.2 / 0.001 / 365.25;  // years that the rain needs
   const auto ages = run("spring");

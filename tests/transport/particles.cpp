@@ -44,27 +44,26 @@ TEST(Particles, Front) {
   }
 }
 
-// Two particles of a cell follow its change. Neither leaves the range of what is there: 0 to 20. What dispersion brings is solute: where
-// they stand for half of the water in the cell, it makes them change twice as much.
+// Two particles of a cell follow its change, and neither leaves the range of what is there: 0 to 20. They stand for half of its water. So
+// they are owed as much solute again, of which they get 0.3 at once.
 TEST(Particles, FollowTheChangeOfTheirCell) {
   struct Case {
-    double change, after[2];
-    bool spreads = false;
+    double change, after[2], owed;
   };
-  for (const Case& c : std::initializer_list<Case>{{2, {20, 4}}, {10, {20, 20}}, {0, {20, 0}}, {-2, {16, 0}}, {2, {20, 8}, true}, {-2, {12, 0}, true}}) {
+  for (const Case& c : std::initializer_list<Case>{{2, {20, 5.2}, 2.8}, {5, {20, 13}, 7}, {8, {20, 20}, 12}, {0, {20, 0}, 0}, {-2, {14.8, 0}, -2.8}}) {
     Block block(2, 1, 1);
     Transport& t = block.transport;
-    t.particles.exchange.resize(2);
+    t.particles.exchange.resize(2), t.particles.changes.resize(2);
+    t.particles.owed = t.subgrid.cells<double>();
     t.solute.CONC[0] = 10, t.solute.CONC[1] = 20;
     t.solute.DCONC[0] = c.change;
     t.solute.possible = {0, 20};
-    t.particles.exchange[0].mean = 10;
-    t.particles.S.fill(0.25), t.particles.SUMWT.fill(2);
-    if (c.spreads) t.particles.spread[0] = c.change;
+    t.particles.S.fill(0.25), t.particles.SUMWT[0] = 2, t.particles.SUMMASS[0] = 20;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
     SMOC5CONC(t.options, t.water, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.change;
+    EXPECT_NEAR(t.particles.owed[0], c.owed, 1e-12) << c.change;
   }
 }
 

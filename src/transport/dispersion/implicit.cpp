@@ -67,14 +67,14 @@ void QSL1MOCIMPFM(const Subgrid& subgrid, const TransportOptions& options, const
                   ImplicitDispersion& implicit) {
   if (!implicit.equations) {
     implicit.equations.emplace(subgrid, options.IDIREC);
-    for (auto* array : {&implicit.IMPDIAG, &implicit.throughFaces, &implicit.IMPEXPL, &implicit.IMPRHS, &implicit.base,
+    for (auto* array : {&implicit.IMPDIAG, &implicit.IMPEXPL, &implicit.IMPRHS, &implicit.base,
                         &implicit.changed})
       *array = subgrid.cells<double>();
   }
   for (int n = 0; n < subgrid.nodes(); ++n) {
     double& diagonal = implicit.IMPDIAG[n];
     diagonal = water.IBOUND[n] == 0 ? 1 : double{solute.RF[n]} * water.POROS[n] * water.THCK[n];
-    diagonal += implicit.throughFaces[n] = options.FDTMTH * moves.TIMV * dispersion.throughFaces(n, subgrid);
+    diagonal += options.FDTMTH * moves.TIMV * dispersion.throughFaces(n, subgrid);
   }
   implicit.isNew = true;
   implicit.crossed = false;

@@ -18,7 +18,6 @@ struct ImplicitDispersion {
   // pores add to it.
   Cells<double> IMPDIAG;
   bool isNew = false;
-  Cells<double> throughFaces;  // the part of the diagonal that is dispersion
   // Explicit part, made anew in each move: sources first, then reactions, then principal terms.
   Cells<double> IMPEXPL;
   Cells<double> IMPRHS;   // with the cross terms

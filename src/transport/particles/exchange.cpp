@@ -9,7 +9,10 @@ NewWater newWater(int n, const Subgrid& subgrid, const Water& water, const Sourc
     if (subgrid.has(n, side) && water.IBOUND[n + subgrid.step(side)] != 0) continue;
     const double Q = water.inflow(n, side);
     w.through[static_cast<int>(side)] = std::max(Q, 0.0);
-    if (!subgrid.has(n, side) && subgrid.opensTo(side)) continue;
+    if (!subgrid.has(n, side) && subgrid.opensTo(side)) {
+      w.goesOn += std::max(-Q, 0.0);
+      continue;
+    }
     w.inside -= Q;  // sources and sinks count it, too
     w.leaves += std::max(-Q, 0.0);
   }
@@ -71,6 +74,11 @@ static Particles::BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, 
 
 std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
                               const Moves& moves, Particles& particles) {
+  if (particles.exchange.empty()) {
+    for (auto* faces : {&particles.passes, &particles.late}) faces->fill(subgrid.cells<double>());
+    particles.owed = particles.gains = particles.decaying = subgrid.cells<double>();
+    particles.changes.resize(static_cast<std::size_t>(subgrid.nodes()));
+  }
   // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
   for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
     particles.exchange.emplace_back().born = std::fmod(0.5 + n * 0.6180339887498949, 1);
@@ -78,16 +86,16 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
   for (int n = 0; n < subgrid.nodes(); ++n) {
     particles.exchange[n].hasWater = water.IBOUND[n] != 0;
     particles.exchanges[n] = particles.losesParticles[n] = false;
+    for (Axis axis : AXES) {
+      const bool goesOn = subgrid.has(n, highSide(axis)) && water.IBOUND[n] != 0 && water.IBOUND[n + subgrid.step(highSide(axis))] != 0;
+      particles.passes[axis][n] = goesOn ? std::abs(water.flows[n][axis].high) : 0;
+    }
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
-    double others = 0, goesOn = 0, gains = w.inside, heaviest = 0;  // for so much water particles stand that come from cells around
+    double others = 0, gains = w.inside;
     for (Side side : SIDES) {
       gains += water.inflow(n, side);
-      if (!subgrid.has(n, side)) continue;
-      const int next = n + subgrid.step(side);
-      if (water.inflow(n, side) > 0) heaviest = std::max(heaviest, 1 / (particles.S[next] * particles.startsWith(next)));
-      others += std::max(water.inflow(n, side), 0.0);
-      goesOn += std::max(-water.inflow(n, side), 0.0);
+      if (subgrid.has(n, side)) others += std::max(water.inflow(n, side), 0.0);
     }
     const double cells = particles.S[n] * moves.TIMV;
     Particles::Exchange& e = particles.exchange[n];
@@ -101,17 +109,13 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     const double leaves = w.leaves - passing;
     e.goes = std::max(-w.inside - passing, 0.0) * cells / (1 + leaves * cells);
     e.leaves = leaves * moves.TIMV;
-    e.gains = gains * moves.TIMV;
+    e.goesOn = w.goesOn * moves.TIMV;
+    particles.gains[n] = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
-    // Particles that stand for clearly more water than a thin cell holds come there too seldom. And where water evaporates, what is
-    // left has to be right: the more of it goes that way, the more so.
-    const bool isThin = heaviest > 1.5 * (1 / particles.S[n] + e.leaves);
-    e.levels = isThin ? 1 : leaves > 0 ? (dries - passing) / (leaves + goesOn) : 0;
     e.replaced = mixed + (1 - e.carried) * carries - passing;
-    e.goneWT = e.goneMASS = 0;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
     particles.losesParticles[n] = e.goes > 0;
-    particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;
+    particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || e.goesOn > 0 || sources.SRCFLO[n] > 0;
   }
   return turned;
 }

@@ -19,6 +19,7 @@ struct NewWater {
   std::array<double, 6> through{};  // its faces that lead to no other cell, by Side
   double inside = 0;                // below 0 it vanishes there
   double leaves = 0;                // there and through these faces, unless the flow grid goes on
+  double goesOn = 0;                // through those where it does
 
   double entering() const { return std::accumulate(through.begin(), through.end(), 0.0); }
   double all() const { return entering() + std::max(inside, 0.0); }

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "transport/dispersion/limits.h"
 #include "transport/particles/exchange.h"
+#include "transport/particles/shares.h"
 #include "transport/particles/start.h"
 #include "transport/particles/track.h"
 #include "transport/reactions/age.h"
@@ -66,7 +68,8 @@ class Advection {
       return;
     SMOC5GEN(subgrid, options, water, solute, particles, units);
     particles.NPCELL.fill(0);
-    for (Particles::Exchange& e : particles.exchange) e.goneWT = e.goneMASS = e.owesWT = e.owesMASS = 0;
+    for (Particles::Exchange& e : particles.exchange) e.inside = e.beyond = {};
+    particles.owed.fill(0);
     if (!tryCarryAll("(/,5X,' *** ERROR ***',10X,'NPMAX EXCEEDED -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                      "'MUST INCREASE NPMAX')"_f))
       USTOP();
@@ -74,13 +77,19 @@ class Advection {
 
   // Returns how many cells with variable head have no particles.
   int averageCells() {
-    int empty = 0;
-    for (int n = 0; n < subgrid.nodes(); ++n)
-      if (water.IBOUND[n] != 0 && particles.exchange[n].levels > 0) level(n, particles.exchange[n]);
+    Cells<double> lacks = subgrid.cells<double>();
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
-      if (particles.SUMWT[n] > 0) solute.CONC[n] = particles.SUMMASS[n] / particles.SUMWT[n];
-      if (particles.SUMWT[n] > 0 && particles.exchanges[n]) takeWater(n, particles.exchange[n]);
+      if (particles.exchanges[n]) lacks[n] = exchangeWater(n, particles.exchange[n]);
+      lacks[n] += waterNow(n) - particles.SUMWT[n];
+    }
+    shareWater(subgrid, lacks, solute, particles);
+    for (int n = 0; n < subgrid.nodes(); ++n) mix(n, {particles.SUMWT[n], particles.SUMMASS[n]});
+    for (int n : particles.sharing) mix(n, waterOf(n, subgrid, particles));
+    int empty = 0;
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      if (water.IBOUND[n] == 0) continue;
+      if (particles.exchanges[n]) takeWater(n, particles.exchange[n]);
       if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
@@ -90,57 +99,42 @@ class Advection {
   // The water of a cell at the end of this move: that at the end of the flow time step without what storage still gains until then.
   double waterNow(int n) const {
     const double atEnd = 1 / particles.S[n], nearlyDry = 1e-3 * atEnd;
-    return std::max(atEnd - particles.exchange[n].gains * (moves.NMOV - moves.IMOV), nearlyDry);
+    return std::max(atEnd - particles.gains[n] * (moves.NMOV - moves.IMOV), nearlyDry);
   }
 
-  // Takes water that the particles of a cell lack from those of the cells where its water comes from, and gives back what they have too
-  // much. Its solute goes along; but plants leave theirs behind, and that stays.
-  void level(int n, const Particles::Exchange& e) {
-    const double lacks = e.levels * (waterNow(n) + e.leaves - particles.SUMWT[n]);
-    const auto mean = [&](int cell) { return particles.SUMMASS[cell] / particles.SUMWT[cell]; };
-    double comes = 0;
-    for (Side side : SIDES) comes += std::max(water.inflow(n, side), 0.0);
-    for (Side side : SIDES) {
-      const double Q = water.inflow(n, side);
-      const int from = n + subgrid.step(side);
-      if (Q <= 0 || !subgrid.has(n, side) || particles.NPCELL[from] == 0) continue;
-      const double spare = std::max(particles.SUMWT[from] - waterNow(from) / 2, 0.0);  // half of its water stays
-      const double WT = std::min(lacks * Q / comes, spare);
-      double C = mean(from);
-      if (WT < 0 && (e.evaporates == 0 || std::abs(mean(n)) < std::abs(C))) C = mean(n);
-      addWater(n, WT, C), addWater(from, -WT, C);
+  // Particles take the water that has come, or has lost its own. Returns how much more water than at the end of the move they should
+  // have until sinks take theirs.
+  double exchangeWater(int n, Particles::Exchange& e) {
+    if (particles.SUMWT[n] + e.inside.WT > 0) {
+      const Particles::Account a = std::exchange(e.inside, {});
+      particles.SUMWT[n] > 0 ? particles.give(n, a.WT, a.MASS, solute.possible) : fill(n, a.WT, a.MASS / a.WT);
     }
+    if (e.goesOn > 0) {  // water follows the particles that have left the subgrid, or goes before them
+      const double own = particles.SUMWT[n] > 0 ? particles.SUMMASS[n] / particles.SUMWT[n] : double{solute.CONC[n]};
+      const double C = solute.possible.nearest(own + (e.beyond.MASS - e.beyond.WT * own) / e.goesOn);
+      e.beyond.add(-e.goesOn, C);
+      particles.carriedOut += e.goesOn * C;
+    }
+    return e.leaves - e.beyond.WT;
   }
 
-  void addWater(int n, double WT, double C) {  // to what the particles of a cell stand for
-    particles.exchanges[n] = true;
-    particles.SUMWT[n] += WT, particles.SUMMASS[n] += WT * C;
-    particles.exchange[n].goneWT += WT, particles.exchange[n].goneMASS += WT * C;  // they have it only from takeWater on
+  void mix(int n, Particles::Account w) {
+    if (water.IBOUND[n] == 0) return;
+    if (particles.exchanges[n]) w.WT += particles.exchange[n].beyond.WT, w.MASS += particles.exchange[n].beyond.MASS;
+    if (w.WT > 0) solute.CONC[n] = solute.possible.nearest((w.MASS + particles.owed[n]) / w.WT);
   }
 
-  // A sink takes nearly as much in each move, though particles come in bursts. If it took the more the more of them there are, the
-  // water of those that come evenly would count too much in the mean of all moves.
-  //
-  // What evaporates leaves its solute to the rest.
+  // Sinks take the same part of the water, however much of it particles stand for. What evaporates leaves its solute to the rest.
   void takeWater(int n, Particles::Exchange& e) {
-    const double holds = waterNow(n), all = particles.SUMWT[n], follows = 0.1 * e.leaves / (holds + e.leaves);
-    const double wants = e.leaves + follows * (all - holds - e.leaves);
-    const double carried = std::clamp((1 - e.evaporates) * wants, 0.0, std::max(all - 0.25 * holds, 0.0)), left = all - carried;
-    const double rest = left - std::min(e.evaporates * e.leaves, 0.75 * left);
-    e.takes = solute.CONC[n];
-    e.owe(carried - (1 - e.evaporates) * e.leaves, e.takes);
-    solute.CONC[n] *= left / rest;
-    solute.possible.add(solute.CONC[n]);
-
-    const bool isEmpty = particles.NPCELL[n] == 0;
-    if (isEmpty) fill(n, rest);
-    if (!isEmpty) {
-      const double stays = all - e.goneWT;
-      e.weighs = rest / stays;
-      e.mean = (particles.SUMMASS[n] - e.goneMASS) / stays;
-      particles.SUMWT[n] = rest;
+    if (e.leaves > 0) {
+      const double holds = waterNow(n), carried = (1 - e.evaporates) * e.leaves;
+      const double ofWater = holds / (holds + e.leaves), ofSolute = holds / (holds + carried);
+      keepPart(n, ofWater, ofSolute, subgrid, particles);
+      e.beyond.WT *= ofWater, e.beyond.MASS *= ofSolute;
+      solute.CONC[n] *= ofSolute / ofWater;
+      solute.possible.add(solute.CONC[n]);
     }
-    e.goneWT = e.goneMASS = 0;
+    e.takes = solute.CONC[n];
   }
 
   // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
@@ -150,29 +144,42 @@ class Advection {
     particles.vacateCells(turned);
     std::erase_if(particles.table, [](const Particle& p) { return p.vacant(); });  // room for the new ones
     particles.IVACANT.clear();
-    for (int n : turned) fill(n, particles.SUMWT[n]);
+    for (int n : turned)
+      if (const double WT = particles.SUMWT[n]; WT > 0) fill(n, WT, particles.SUMMASS[n] / WT);
   }
 
+  // Their water has particles of its own from now on.
   void fillEmptyCells() {
-    for (int n = 0; n < subgrid.nodes(); ++n)
-      if (water.IBOUND[n] > 0 && particles.NPCELL[n] == 0) fill(n, 1 / particles.S[n]);
+    for (int n = 0; n < subgrid.nodes(); ++n) {
+      if (water.IBOUND[n] <= 0 || particles.NPCELL[n] > 0) continue;
+      const double WT = waterOf(n, subgrid, particles).WT;
+      keepPart(n, 0, 0, subgrid, particles);
+      fill(n, WT > 0 ? WT : waterNow(n), solute.CONC[n]);
+    }
   }
 
  private:
   // False when the table is full; `fullText` then tells so.
   bool tryCarryAll(const Format& fullText) {
     particles.SUMMASS.fill(0);
-    particles.carriedOut = 0;
     findPossible(subgrid, water, sources, solute);
     particles.SUMWT.fill(0);
+    particles.carriedOut = 0;
     particles.unlisted = 0;
     const int NP = particles.NP();
     Range carried = solute.possible;  // a copy is faster, and this loop takes half of the time
     for (int ip = 0; ip < NP; ++ip)
       if (!particles.table[ip].vacant()) carry(ip, carried);
     solute.possible = carried;
+    if (particles.decays)
+      for (int n = 0; n < subgrid.nodes(); ++n)
+        if (water.IBOUND[n] != 0) decayOwed(n);
     for (int n = 0; n < subgrid.nodes(); ++n)
-      if (particles.exchanges[n]) particles.exchange[n].replaces = meanOfMove(n);
+      if (particles.exchanges[n] && particles.exchange[n].comes > 0) {
+        Particles::Exchange& e = particles.exchange[n];
+        e.replaces = e.boundary.alone ? std::sqrt(particles.REMAINS[n]) * e.boundary.mass / e.boundary.Q + agedOnEntry(options, moves) : meanOfMove(n);
+        (e.boundary.alone ? e.beyond : e.inside).add(particles.comes(n), e.replaces);
+      }
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (!particles.exchanges[n] || bring(n)) continue;
       units.write(units.IOUTQSL, fullText, moves.IMOV, particles.NP());
@@ -185,13 +192,11 @@ class Advection {
   void carry(int ip, Range& carried) {
     Particle& particle = particles.table[ip];
     bool stays = tracker.stays(particle.cell, particle.at);
-    if (!stays) {
-      if (water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
-      stays = travel(ip, particle, moves.TIMV);
-      if (particle.cell < 0) return particles.leave(ip);
-    }
+    if (!stays && water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
+    if (particles.decays) particle.PCONC *= std::sqrt(particles.REMAINS[particle.cell]);
+    if (!stays) stays = travel(ip, particle, moves.TIMV);
     const int n = particle.cell;
-    if (particles.decays) particle.PCONC *= particles.REMAINS[n];
+    if (particles.decays) particle.PCONC *= std::sqrt(particles.REMAINS[n]);
     carried.add(particle.PCONC);
     count(n, particle);
     if (stays && !particles.losesParticles[n]) return;
@@ -202,21 +207,30 @@ class Advection {
     particles.vacate(ip);
   }
 
+  // Particles have decayed for half of a move where it began, and for half of it where it ended.
+  void decayOwed(int n) {
+    double& owed = particles.owed[n];
+    const double half = std::sqrt(particles.REMAINS[n]), before = solute.CONCOLD[n] / particles.S[n];
+    owed *= particles.REMAINS[n];
+    particles.decaying[n] = (before + (particles.SUMMASS[n] + owed) / half) / (1 + half);
+  }
+
   // It has gone with the water of a sink, which has its weight.
   void discount(const Particle& particle) {
-    Particles::Exchange& e = particles.exchange[particle.cell];
-    --particles.NPCELL[particle.cell];
-    e.goneWT += particle.PTWT;
-    e.goneMASS += particle.PTWT * particle.PCONC;
+    const int n = particle.cell;
+    if (--particles.NPCELL[n] == 0) particles.SUMWT[n] = particles.SUMMASS[n] = 0;  // without the rounding
+    else particles.SUMWT[n] -= particle.PTWT, particles.SUMMASS[n] -= particle.PTWT * particle.PCONC;
+    Particles::Exchange& e = particles.exchange[n];
+    (std::exchange(isOut, false) ? e.beyond : e.inside).add(particle.PTWT, particle.PCONC);
   }
 
   // For the time `left`. False when it doesn't end in a cell with water: it has left the one where it is now, or the subgrid.
-  bool travel(int ip, Particle& particle, double left) const {
+  bool travel(int ip, Particle& particle, double left) {
     for (int crossed = 0; crossed < 1'000'000; ++crossed) {
       const auto side = tracker.advance(particle.cell, particle.at, left);
       if (!side) return true;
       if (!subgrid.has(particle.cell, *side)) {
-        if (subgrid.opensTo(*side)) particle.cell = -1;
+        isOut = subgrid.opensTo(*side);
         return false;
       }
       if (water.IBOUND[particle.cell + subgrid.step(*side)] == 0) {
@@ -247,18 +261,16 @@ class Advection {
     if (number > e.born) return true;
     const NewWater w = newWater(n, subgrid, water, sources);
     const Places places(n, w, water);
-    const double decayed = std::sqrt(particles.REMAINS[n]);
-    const double PCONC = e.boundary.alone ? decayed * e.boundary.mass / e.boundary.Q + agedOnEntry(options, moves) : e.replaces;
     for (; number <= e.born; ++number) {
-      if (!append(n, places.at(number), PCONC)) return false;
+      if (!append(n, places.at(number), e.replaces)) return false;
       Particle& particle = particles.table.back();
-      e.owe(-particle.PTWT, PCONC);
+      (e.boundary.alone ? e.beyond : e.inside).add(-particle.PTWT, particle.PCONC);
       const double part = (e.born - number) / e.comes;  // of the move is left for it
       const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
-      if (particle.cell < 0) particles.carriedOut += particle.PTWT * particle.PCONC;
-      else solute.possible.add(particle.PCONC), count(particle.cell, particle);
+      solute.possible.add(particle.PCONC);
+      count(particle.cell, particle);
       if (stays) continue;
-      if (particle.cell >= 0) discount(particle);
+      discount(particle);
       particles.table.pop_back();
     }
     return true;
@@ -268,20 +280,19 @@ class Advection {
   // place of that must have the same one (changeBySources), or solute is lost or made. The implicit method also counts a
   // part of the change in this move, which is much like that in the last one.
   double meanOfMove(int n) const {
-    const double before = solute.CONC[n], there = particles.SUMWT[n];
-    const double comes = particles.exchange[n].comes / (particles.S[n] * particles.startsWith(n));
+    const double before = solute.CONC[n], there = particles.SUMWT[n], comes = particles.comes(n);
     const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
     const double C = (before + after) / 2;
     return options.method == Method::MOCIMP ? solute.possible.nearest(C + options.FDTMTH * solute.DCONC[n]) : C;
   }
 
-  void fill(int n, double volume) {
-    if (volume <= 0) volume = 1 / particles.S[n];
-    particles.exchange[n].weighs = 1, particles.exchange[n].mean = solute.CONC[n];
-    particles.SUMWT[n] = volume;
+  bool isOut = false;
+
+  void fill(int n, double volume, double C) {
+    particles.SUMWT[n] = volume, particles.SUMMASS[n] = volume * C;
     particles.NPCELL[n] = particles.startsWith(n);
     for (int i = 0; i < particles.startsWith(n); ++i) {
-      if (!append(n, particles.startingPlace(n, i), solute.CONC[n])) return;
+      if (!append(n, particles.startingPlace(n, i), C)) return;
       particles.table.back().PTWT = volume / particles.startsWith(n);
     }
   }
@@ -390,25 +401,13 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
 
 namespace {
 
-// What the particles of a cell get beside the change of its concentration, as solute, so that none is lost or made.
-//
-// What has spread from cell to cell is solute: they share it, however much water they stand for. Sources change all of this water
-// alike; what is too much or too little by that is owed, and paid the sooner the faster new water comes.
-double findExtra(const TransportOptions& options, const Solute& solute, const Particles& particles, int n, double stands,
-                 Particles::Exchange& e) {
-  const double holds = 1 / particles.S[n], C = solute.CONC[n], shared = (holds - stands) * particles.spread[n];
-  if (!particles.exchanges[n] || e.boundary.alone || options.AGER) {
-    e.owesWT = e.owesMASS = 0;
-    return shared;
-  }
-  const double renewed = e.comes / particles.startsWith(n);  // part of the cell's water, in a move
+// New water has come with a concentration that was guessed. Now it is known what sources have replaced.
+double replacedTooMuch(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
+  if (!particles.exchanges[n]) return 0;
+  const Particles::Exchange& e = particles.exchange[n];
+  if (e.boundary.alone || e.comes == 0) return 0;
   const double replaced = solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
-  e.owe(renewed * holds, replaced);
-  e.owesMASS += (holds - stands) * (solute.DCONC[n] - particles.spread[n]);
-  const double pays = std::min(3 * renewed, 1.0) * (e.owesMASS - e.owesWT * C);  // all at once would be as uneven as the particles
-  const double gets = stands * (solute.possible.nearest(C + (shared + pays) / stands) - C);
-  e.owesMASS -= gets - shared;
-  return gets;
+  return particles.comes(n) * (replaced - e.replaces);
 }
 
 }  // namespace
@@ -416,25 +415,23 @@ double findExtra(const TransportOptions& options, const Solute& solute, const Pa
 void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)
     if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
-  struct Change {
-    Range::Change solute;
-    double weighs = 1;
-  };
-  std::vector<Change> changes(particles.exchange.size());
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    Particles::Exchange& e = particles.exchange[n];
-    const double stands = particles.SUMWT[n] > 0 ? particles.SUMWT[n] : 1 / particles.S[n], C = solute.CONC[n];
-    const double after = solute.possible.nearest(C + findExtra(options, solute, particles, n, stands, e) / stands);
-    changes[n].solute = solute.possible.follow(particles.exchanges[n] ? e.mean : C - solute.DCONC[n], after);
-    if (!particles.exchanges[n]) continue;
-    changes[n].weighs = e.weighs;
-    if (e.mixes) changes[n].solute = {0, after};
+    // Particles change as the water of their cell does, however much of it they stand for. The difference is owed.
+    const double alike = particles.SUMWT[n] * solute.DCONC[n];
+    double& owed = particles.owed[n];
+    if (!options.AGER) owed += solute.DCONC[n] / particles.S[n] - alike + replacedTooMuch(n, options, solute, particles);
+    const double pays = 0.3 * owed;  // all at once would be as uneven as the particles
+    owed -= pays;
+    if (alike != 0 || pays != 0 || particles.mixes(n)) particles.give(n, 0, alike + pays, solute.possible);
   }
+  for (Particles::Change& change : particles.changes)
+    if (change.weighs > 0) change.factor /= change.weighs, change.term /= change.weighs;
   for (Particle& particle : particles.table) {
     if (particle.vacant()) continue;
-    const Change& change = changes[particle.cell];
-    particle.PCONC = change.solute(particle.PCONC);
+    const Particles::Change& change = particles.changes[particle.cell];
+    particle.PCONC = static_cast<Real>(change.factor * particle.PCONC + change.term);
     particle.PTWT *= change.weighs;
   }
+  std::ranges::fill(particles.changes, Particles::Change{});
 }

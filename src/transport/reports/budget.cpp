@@ -28,7 +28,7 @@ void decay(const Transport& t, SoluteBudget& budget) {
   if (DECAY == 0 && !(t.dk && t.dk->decays())) return;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
-    const double RF = t.solute.RF[n], mass = t.water.poreVolume(n, t.subgrid) * t.solute.CONCOLD[n];
+    const double RF = t.solute.RF[n], mass = t.particles.decaying[n] / RF;
     if (DECAY != 0) {
       budget[SoluteTerm::Decay].add(std::expm1(-DECAY * TIMV) * RF * mass);
       continue;

@@ -5,6 +5,7 @@
 
 #include "state/cells.h"
 #include "state/real.h"
+#include "transport/state/range.h"
 #include "transport/state/subgrid.h"
 
 // A particle carries solute along with the water. It knows its cell, and where in the cell it is: both in one number
@@ -46,7 +47,6 @@ struct Particles {
   Cells<int> NPOLD;             // those at the start of the move
   Cells<double> SUMWT;          // without weights: the water that they stand for
   Cells<double> SUMMASS;        // sum of weight times concentration
-  Cells<double> spread;         // without weights: what dispersion has changed in each cell in this move
   double carriedOut = 0;        // solute that has left the subgrid in this move
   int NZCRIT = 0;               // active cells without particles that are put up with
 
@@ -79,6 +79,41 @@ struct Particles {
     bool alone = false;      // it drives the particles
   };
 
+  // Without weights. By face toward higher numbers: what passes it between cells with water, length³/time; and for how much water of the
+  // next cell particles of this one stand, below 0 the other way round (shares.h).
+  std::array<Cells<double>, 3> passes, late;
+  std::vector<int> sharing;  // cells where it isn't 0
+  // Solute that particles of a cell still have to get, since at once it wouldn't have suited them.
+  Cells<double> owed;
+
+  // What has happened to the water that particles of a cell stand for. They follow at the end of a move.
+  struct Change {
+    double weighs = 1;            // so many times as much of it is left,
+    double factor = 1, term = 0;  // and of its solute, and each unit of it has got so much
+  };
+  std::vector<Change> changes;
+  void follow(int cell, const Change& c) {
+    SUMMASS[cell] = c.factor * SUMMASS[cell] + c.term * SUMWT[cell];
+    SUMWT[cell] *= c.weighs;
+    Change& before = changes[cell];
+    before = {c.weighs * before.weighs, c.factor * before.factor, c.factor * before.term + c.term * before.weighs};
+  }
+  // Gives them so much more water and solute, as far as it suits them. The rest is owed.
+  void give(int cell, double WT, double MASS, const Range& possible) {
+    const double before = SUMWT[cell], after = before + WT, mass = SUMMASS[cell] + MASS;
+    owed[cell] += MASS;
+    if (before <= 0 || after <= 0) return;
+    const double C = possible.nearest(mass / after), weighs = after / before;
+    const Range::Change c = mixes(cell) ? Range::Change{0, C} : possible.follow(SUMMASS[cell] / before, C);
+    follow(cell, {weighs, weighs * c.factor, weighs * c.term});
+    owed[cell] += mass - after * C - MASS;
+  }
+
+  struct Account {
+    double WT = 0, MASS = 0;  // water, and its solute
+    void add(double water, double C) { WT += water, MASS += water * C; }
+  };
+
   // Without weights, by cell: how particles come and go with water that comes from elsewhere than the cells around, or goes
   // there. The first group holds for a flow time step.
   struct Exchange {
@@ -86,9 +121,8 @@ struct Particles {
     double comes = 0;       // particles that it brings in a move
     double goes = 0;        // part of those in the cell that it takes along in a move
     double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
+    double goesOn = 0;      // water that leaves the subgrid where the flow grid goes on, likewise
     double evaporates = 0;  // part of that whose solute stays
-    double gains = 0;       // water that storage gains in a move
-    double levels = 0;      // part of what its particles lack, or have too much, that those of other cells give or take at once
     double carried = 0;     // part of what sinks take that goes with them
     double replaced = 0;    // water of the cell for which that of sources comes, length³/time
     bool mixes = false;     // all particles of the cell have the same concentration
@@ -96,25 +130,24 @@ struct Particles {
 
     double replaces = 0;  // the concentration of the water that leaves for new one, in this move
     double takes = 0;     // that of what sinks take
-    double goneWT = 0, goneMASS = 0;  // particles that leave
     // Particles come and go one by one, but water does all the time. This water and its solute are there, and no particle has them yet,
     // or any more. Below 0 there are particles for water that is still to come, or has gone.
-    double owesWT = 0, owesMASS = 0;
-    void owe(double WT, double C) { owesWT += WT, owesMASS += WT * C; }
+    Account inside;  // the particles of the cell take this
+    Account beyond;  // outside of the subgrid there are others
     double born = 0.5, taken = 0.5;  // so many until now
-
-    // The particles that stay are those of all the water that is left: what they weigh has to be this many times as much, and
-    // their mean concentration was this one.
-    double weighs = 1, mean = 0;
   };
   std::vector<Exchange> exchange;
   Cells<char> exchanges;       // it does so here
+  double comes(int cell) const { return exchange[cell].comes / (S[cell] * startsWith(cell)); }  // as length³
+  Cells<double> gains;         // water that storage gains in a move
+  bool mixes(int cell) const { return exchanges[cell] && exchange[cell].mixes; }
   Cells<char> losesParticles;  // sinks take some of those that stay here
 
   // What moves need of each cell, made anew in each flow time step:
   Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face
   Cells<double> REMAINS;  // part of the solute that first-order decay leaves in a move
   bool decays = false;    // it leaves less than all somewhere
+  Cells<double> decaying;  // by cell: solute of which that part decays in this move
   // Most particles stay in their cell for a whole move. There the rate is linear between the faces, and so where a particle
   // ends is linear in where it begins.
   struct alignas(64) WholeMove {  // a line of the cache
@@ -126,7 +159,7 @@ struct Particles {
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
       : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMWT(subgrid.cells<double>()),
-        SUMMASS(subgrid.cells<double>()), spread(subgrid.cells<double>()), ISRCFLAG(subgrid.cells<int>()),
+        SUMMASS(subgrid.cells<double>()), ISRCFLAG(subgrid.cells<int>()),
         exchanges(subgrid.cells<char>()), losesParticles(exchanges), S(subgrid.cells<double>()),
         REMAINS(subgrid.cells<double>()) {}
 
@@ -134,6 +167,5 @@ struct Particles {
 
   void vacate(int ip);        // takes a particle out and notes its place
   void vacateCells(std::vector<int> cells);  // takes out all of theirs
-  void leave(int ip) { carriedOut += table[ip].PTWT * table[ip].PCONC, vacate(ip); }  // the subgrid
   std::size_t unlisted = 0;  // entries of IVACANT before this one are in use
 };
