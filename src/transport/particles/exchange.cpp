@@ -76,7 +76,7 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
                               const Moves& moves, Particles& particles) {
   if (particles.exchange.empty()) {
     for (auto* faces : {&particles.passes, &particles.late}) faces->fill(subgrid.cells<double>());
-    particles.owed = particles.gains = particles.decaying = subgrid.cells<double>();
+    particles.owed = particles.lateBy = particles.gains = particles.decaying = subgrid.cells<double>();
     particles.changes.resize(static_cast<std::size_t>(subgrid.nodes()));
   }
   // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.

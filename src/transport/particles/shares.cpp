@@ -7,7 +7,7 @@
 namespace {
 
 constexpr double much = 2e-3, little = much / 4;  // parts of all solute: water is shared when more than the first one is off, until less
-constexpr int rounds = 30;                       // than the second one is, or so many times
+constexpr int rounds = 5;  // than the second one is, or so many times
 
 std::array<int, 3> stepsOf(const Subgrid& subgrid) {
   return {subgrid.step(highSide(COLUMN)), subgrid.step(highSide(ROW)), subgrid.step(highSide(LAYER))};
@@ -18,7 +18,7 @@ std::array<int, 3> stepsOf(const Subgrid& subgrid) {
 class Sharing {
  public:
   Sharing(const Subgrid& subgrid, const Cells<double>& lacks, Particles& particles)
-      : steps(stepsOf(subgrid)), lacks(lacks), particles(particles), T(subgrid.cells<double>()), part(subgrid.cells<double>()) {}
+      : steps(stepsOf(subgrid)), lacks(lacks), particles(particles), T(particles.lateBy), part(subgrid.cells<double>()) {}
 
   // Cells with so much more or less solute than with the mean concentration, and their neighbours.
   void findCells(double mean, double much, const Subgrid& subgrid) {
@@ -36,6 +36,10 @@ class Sharing {
     const std::vector<int>& cells = particles.sharing;
     for (auto n = cells.begin(); n != cells.end(); ++n) balance(*n);
     for (auto n = cells.rbegin(); n != cells.rend(); ++n) balance(*n);
+  }
+
+  void share() {
+    const std::vector<int>& cells = particles.sharing;
     for (int n : cells) {
       double out = 0;
       for (Axis axis : AXES) out += std::max(late(axis, n), 0.0) + std::max(-late(axis, n - steps[axis]), 0.0);
@@ -66,7 +70,8 @@ class Sharing {
   const std::array<int, 3> steps;
   const Cells<double>& lacks;
   Particles& particles;
-  Cells<double> T, part;
+  Cells<double>& T;  // those of the last move are a good beginning
+  Cells<double> part;
 };
 
 // By how much concentrations times water are more than the solute of all particles.
@@ -99,8 +104,9 @@ void shareWater(const Subgrid& subgrid, const Cells<double>& lacks, const Solute
   if (std::abs(tooMuch) <= much * all) return;
   Sharing sharing(subgrid, lacks, particles);
   sharing.findCells(mean, little * all / subgrid.nodes(), subgrid);
-  for (int i = 0; i < rounds && std::abs(tooMuch) > little * all; ++i) {
-    sharing.improve();
+  for (int i = 0; i <= rounds && std::abs(tooMuch) > (i == 1 ? much : little) * all; ++i) {
+    if (i > 0) sharing.improve();
+    sharing.share();
     tooMuch = foundTooMuch(mean, subgrid, lacks, solute, particles, particles.sharing);
   }
 }

@@ -82,6 +82,7 @@ struct Particles {
   // Without weights. By face toward higher numbers: what passes it between cells with water, length³/time; and for how much water of the
   // next cell particles of this one stand, below 0 the other way round (shares.h).
   std::array<Cells<double>, 3> passes, late;
+  Cells<double> lateBy;      // by cell: times from which it follows
   std::vector<int> sharing;  // cells where it isn't 0
   // Solute that particles of a cell still have to get, since at once it wouldn't have suited them.
   Cells<double> owed;
