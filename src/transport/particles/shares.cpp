@@ -7,7 +7,7 @@
 namespace {
 
 constexpr double much = 2e-3, little = much / 4;  // parts of all solute: water is shared when more than the first one is off, until less
-constexpr int rounds = 5;  // than the second one is, or so many times
+constexpr int rounds = 8;                         // than the second one is, or so many times in a move
 
 std::array<int, 3> stepsOf(const Subgrid& subgrid) {
   return {subgrid.step(highSide(COLUMN)), subgrid.step(highSide(ROW)), subgrid.step(highSide(LAYER))};
@@ -104,6 +104,7 @@ void shareWater(const Subgrid& subgrid, const Cells<double>& lacks, const Solute
   if (std::abs(tooMuch) <= much * all) return;
   Sharing sharing(subgrid, lacks, particles);
   sharing.findCells(mean, little * all / subgrid.nodes(), subgrid);
+  for (int n : particles.sharing) particles.lateBy[n] *= 0.8;  // what is long past fades
   for (int i = 0; i <= rounds && std::abs(tooMuch) > (i == 1 ? much : little) * all; ++i) {
     if (i > 0) sharing.improve();
     sharing.share();
