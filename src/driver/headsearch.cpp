@@ -209,11 +209,14 @@ double HeadSearch::farthestAlone() const {
   return farthest;
 }
 
-// Takes so many steps at the most, and a few more when it is close. On the way to another equation less will do.
+// Takes so many steps at the most, and a few more when it is close. On the way to another equation less will do. Heads that aren't found stay
+// where they were.
 bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Flow& flow = p.flow;
   const bool isOnItsWay = flow.easing->delay > 0;
   const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((isOnItsWay ? 1 : 0.03) * HCLOSE, least);
+  const Cells<double> HNEW = flow.HNEW;
+  const Cells<int> IBOUND = flow.IBOUND;
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false;
@@ -238,6 +241,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     isBalanced = change <= enough && farthestAlone() <= std::max((isOnItsWay ? 10 : 0.5) * HCLOSE, least);
   }
   left = newton.left();
+  if (!isBalanced) flow.HNEW = HNEW, flow.IBOUND = IBOUND;
   return isBalanced;
 }
 
@@ -256,15 +260,13 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   double part = 0.1;  // of the storage that the next step leaves
   easing.delay = largest;
   easing.before = flow.HNEW;
-  Cells<int> wasActive = flow.IBOUND;
   for (int n = 0; n < MOST && left > 0; ++n) {
     if (balance(makeEquations, 40)) {
       if (easing.delay == 0) return true;
-      easing.before = flow.HNEW, wasActive = flow.IBOUND;
+      easing.before = flow.HNEW;
       easing.delay = easing.delay < least ? 0 : part * easing.delay;
       part = std::max(0.03, part * part);
     } else {
-      flow.HNEW = easing.before, flow.IBOUND = wasActive;
       easing.delay = 4 * std::max(easing.delay, least);
       part = 0.5;
     }
@@ -284,18 +286,12 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   holdRegions();
   p.flow.easing = &easing;
   easing.fullRow = p.flow.CONDROW, easing.fullColumn = p.flow.CONDCOL;
-  const auto restart = [&] {
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
-  };
-  restart();
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
   easing.upstream = 1;
-  if (!balance(makeEquations, 100)) {
-    restart();  // without storage heads may have swung far away
-    if (!waitLong(makeEquations)) return false;
-  }
-  Cells<int> wasActive = p.flow.IBOUND;
-  Cells<double> heads = p.flow.HNEW;
+  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
+  const Cells<int> wasActive = p.flow.IBOUND;
+  const Cells<double> heads = p.flow.HNEW;
   easing.upstream = 0;
   if (waitLong(makeEquations)) return true;
 
@@ -307,10 +303,9 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
     easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
     if (balance(makeEquations, 40)) {
       if (easing.upstream == 0) return true;
-      before = easing.upstream, wasActive = p.flow.IBOUND, heads = p.flow.HNEW;
+      before = easing.upstream;
       part = std::max(part * part, LONGEST);
     } else {
-      p.flow.IBOUND = wasActive, p.flow.HNEW = heads;
       part = std::sqrt(part);
     }
   }
@@ -376,11 +371,10 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
       next = flow.KOUTER + 15;
       startFromHere(belongWet, makeEquations), found = balance(makeEquations, 25);
       for (int n = 0; n < grid.nodes(); ++n) stays[n] = found && !isSearched(n);
-      if (!found) flow.IBOUND = before, flow.HNEW = HNEW;
     }
     if (!found) {
       rests.clear(), searchesAll = true;
-      if (!steady) start(), found = balance(makeEquations, 25);
+      if (!steady) start(), found = balance(makeEquations, 25) || waitLong(makeEquations);
       found = found || findFromAnywhere(makeEquations, holdRegions);
     }
     if (found) drain(makeEquations);
@@ -400,7 +394,7 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (balance(makeEquations, 10)) return drain(makeEquations);
+  if (balance(makeEquations, 25)) return drain(makeEquations);
   if (p.flow.KOUTER < next) return;
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();

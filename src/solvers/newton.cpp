@@ -93,7 +93,6 @@ double Newton::stopAtTurns(double h, double old, int n, int k) const {
 double Newton::move(const FlowPackage& package, Flow& flow) {
   ++steps;
   last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size());
-  reach.resize(last.size(), INFINITY);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
@@ -102,10 +101,8 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
     double h = old + equations.x[n];
     if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
     const bool turnsBack = (h - old) * before < 0;
-    if (turnsBack) reach[n] = half;
-    else if (!package.LAYFLOWTYPE(k)) reach[n] = turned[n] ? 2 * half : INFINITY;
-    else reach[n] = steps < 15 || old <= grid.topOf(n) ? INFINITY : std::max<double>(2 * reach[n], heightOf(n, grid) / 10);
-    h = std::clamp(h, old - reach[n], old + reach[n]);
+    const double reach = turnsBack ? half : turned[n] ? 2 * half : INFINITY;
+    h = std::clamp(h, old - reach, old + reach);
     turned[n] = turnsBack;
     last[n] = static_cast<float>(h - old);
     largest = std::max(largest, std::abs(h - old));

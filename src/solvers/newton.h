@@ -41,5 +41,4 @@ class Newton {
   int steps = 0;
   std::vector<float> last;         // change of each head
   std::vector<char> turned;        // back then: a confined head goes no farther than where it came from
-  std::vector<float> reach;        // how far each may go
 };
