@@ -209,69 +209,83 @@ double HeadSearch::farthestAlone() const {
   return farthest;
 }
 
-// Takes so many steps at the most, and a few more when it is close. On the way to another equation less will do. Heads that aren't found stay
-// where they were.
-bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
+// Moves the heads for which the equations were made. Returns the largest change.
+double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay) {
   Flow& flow = p.flow;
-  const bool isOnItsWay = flow.easing->delay > 0;
-  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((isOnItsWay ? 1 : 0.03) * HCLOSE, least);
+  takeOutLoneCells(grid, flow, nullptr);
+  changes.byHead.clear(), changes.byOtherHead.clear();
+  p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
+  easeChanges(*p.flowPackage, flow, changes);
+  if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
+  const Cells<int> all = flow.IBOUND;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0 && !isSearched(n)) flow.IBOUND[n] = -1;  // their heads are given
+  const double change = newton.step(*p.flowPackage, changes, oneWay, flow);
+  flow.IBOUND = all;
+  return change;
+}
+
+// Takes so many steps at the most, and a few more when it is close. Heads that aren't found stay where they were. Steps that don't get much
+// nearer give way to others.
+bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
+  constexpr int TURN = 6;
+  Flow& flow = p.flow;
+  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least);
   const Cells<double> HNEW = flow.HNEW;
   const Cells<int> IBOUND = flow.IBOUND;
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
-  bool isBalanced = false;
-  double change = INFINITY;
+  bool isBalanced = false, oneWay = false;
+  double change = INFINITY, first = 0;
   makeEquations();
-  const double digits = 1e5 * least;  // smaller steps show little but rounding: a few of them are enough
-  int tiny = 0;
+  int tiny = 0;  // steps that show little but rounding: a few of them are enough
   for (int n = 1; (n <= most || (n <= 40 && change < near)) && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
-    takeOutLoneCells(grid, flow, nullptr);
-    changes.byHead.clear(), changes.byOtherHead.clear();
-    p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
-    easeChanges(*p.flowPackage, flow, changes);
-    if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
-    const Cells<int> all = flow.IBOUND;
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] > 0 && !isSearched(n)) flow.IBOUND[n] = -1;  // their heads are given
-    change = newton.step(*p.flowPackage, changes, flow);
-    flow.IBOUND = all;
+    change = step(newton, changes, oneWay);
     makeEquations();
-    tiny += change < digits;
+    tiny += change < 1e5 * least;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= enough && farthestAlone() <= std::max((isOnItsWay ? 10 : 0.5) * HCLOSE, least);
+    isBalanced = change <= std::max(0.03 * HCLOSE, least) && farthestAlone() <= std::max(0.5 * HCLOSE, least);
+    if (n % TURN == 1) first = change;
+    if (n % TURN == 0 && change > 0.1 * first) oneWay = !oneWay;
   }
   left = newton.left();
   if (!isBalanced) flow.HNEW = HNEW, flow.IBOUND = IBOUND;
   return isBalanced;
 }
 
-// What is at rest is what a long time leads to: cells get storage, and steps through time get longer, that is `delay` gets smaller, the faster the
-// longer that goes well. Where heads can't be followed, they go back, and the next step is shorter.
+// What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half its cell's
+// height. As they come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
-  constexpr int MOST = 100;
+  constexpr int MOST = 600;
   Flow& flow = p.flow;
-  Easing& easing = *flow.easing;
+  double& delay = flow.easing->delay;
+  const auto heightOf = [&](int n) { return std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3); };
   makeEquations();
   double largest = 0;  // storage that keeps every head from changing by more than its cell's height
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0)
-      largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3));
+    if (flow.IBOUND[n] > 0) largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / heightOf(n));
   const double least = 1e-7 * largest;
-  double part = 0.1;  // of the storage that the next step leaves
-  easing.delay = largest;
-  easing.before = flow.HNEW;
-  for (int n = 0; n < MOST && left > 0; ++n) {
-    if (balance(makeEquations, 40)) {
-      if (easing.delay == 0) return true;
-      easing.before = flow.HNEW;
-      easing.delay = easing.delay < least ? 0 : part * easing.delay;
-      part = std::max(0.03, part * part);
-    } else {
-      easing.delay = 4 * std::max(easing.delay, least);
-      part = 0.5;
+  delay = largest;
+  for (int n = 0, next = 0; n < MOST && left > 0; next = 2 * n, delay = least) {
+    makeEquations();
+    {
+      Newton newton(grid, left);
+      ConductanceChanges changes(grid);
+      for (; n < MOST && (n <= next || delay > least) && !newton.isTired(); ++n) {
+        const Cells<double> HNEW = flow.HNEW;
+        step(newton, changes, true);
+        double way = 0;
+        for (int m = 0; m < grid.nodes(); ++m)
+          if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
+        delay *= std::clamp(2 * way, 0.1, 4.);
+        makeEquations();
+      }
+      left = newton.left();
     }
+    delay = 0;
+    if (balance(makeEquations, 40)) return true;
   }
-  easing.delay = 0;
+  delay = 0;
   return false;
 }
 

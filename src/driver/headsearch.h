@@ -60,6 +60,7 @@ class HeadSearch {
   void startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations);
 
   void start();
+  double step(Newton& newton, ConductanceChanges& changes, bool oneWay);
   bool balance(const MakeEquations& makeEquations, int most);
   bool waitLong(const MakeEquations& makeEquations);
   bool findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions);

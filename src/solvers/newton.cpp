@@ -12,14 +12,14 @@ double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)}
 
 }  // namespace
 
-double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow) {
-  differentiate(package, changes, flow, flow.HNEW);
+double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, bool oneWay, Flow& flow) {
+  differentiate(package, changes, oneWay, flow, flow.HNEW);
   findChanges(package, flow);
   return move(package, flow);
 }
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW) {
-  differentiate(package, changes, flow, SNEW);
+  differentiate(package, changes, false, flow, SNEW);
   // Elimination leaves nothing but lost digits and the levels that cells share: a step for each is enough, or more don't help.
   const int exact = 5 + static_cast<int>(flow.levels.size());
   equations.solve(1e-10, UnsymmetricEquations::canEliminate(grid) ? exact : 1000, flow);
@@ -33,12 +33,11 @@ double Newton::step(const FlowPackage& package, const ConductanceChanges& change
 }
 
 // What comes into the cells is that of the heads or of their sensitivities, whichever are balanced.
-void Newton::differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
+void Newton::differentiate(const FlowPackage& package, const ConductanceChanges& changes, bool oneWay, const Flow& flow,
                            const Cells<double>& balanced) {
   equations.clear();
   Cells<double>&own = equations.own, &inflow = equations.rightSide;
   const auto isVariable = [&](int n) { return flow.IBOUND[n] > 0; };
-  const bool oneWay = &balanced == &flow.HNEW && steps / 6 % 2 == 1;  // in these steps more water never lets more in: see newton.h
   for (int n = 0; n < grid.nodes(); ++n)
     if (isVariable(n)) own[n] = -flow.HCOEF[n], inflow[n] = flow.HCOEF[n] * balanced[n] - flow.RIGHTSIDE[n];
   for (const Face face : FACES) {
@@ -65,12 +64,11 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
 }
 
 void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
-  constexpr double THIN = 1e-7;  // part of the cell's height
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) continue;
     const double b = flow.HNEW[n] - grid.bottomOf(n), height = heightOf(n, grid);
     double& own = equations.own[n];
-    if (b < THIN * height) own = std::abs(own);  // a film that gets water rises, though more comes in then
+    own = std::abs(own);  // what gets water rises, though more comes in then
     if (b > 2 * THINNEST_EASED * height || equations.rightSide[n] >= 0) continue;
     double others = own;  // more is taken from an empty cell than comes in: its head stays
     for (const Face face : FACES) {
@@ -91,7 +89,6 @@ double Newton::stopAtTurns(double h, double old, int n, int k) const {
 }
 
 double Newton::move(const FlowPackage& package, Flow& flow) {
-  ++steps;
   last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size());
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
