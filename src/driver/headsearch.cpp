@@ -259,7 +259,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 600;
   Flow& flow = p.flow;
   double& delay = flow.easing->delay;
-  const auto heightOf = [&](int n) { return std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3); };
+  const auto heightOf = [&](int n) { return std::max<double>({double(grid.topOf(n)), flow.HNEW[n]}) - grid.bottomOf(n) + 1e-3; };
   makeEquations();
   double largest = 0;  // storage that keeps every head from changing by more than its cell's height
   for (int n = 0; n < grid.nodes(); ++n)
