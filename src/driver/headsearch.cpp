@@ -304,26 +304,8 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
     if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
-  const Cells<int> wasActive = p.flow.IBOUND;
-  const Cells<double> heads = p.flow.HNEW;
   easing.upstream = 0;
-  if (waitLong(makeEquations)) return true;
-
-  // On broken slopes that never ends. There the means of the packages come back bit by bit, as fast as the heads can be followed.
-  constexpr double LAST = 1e-4, LONGEST = 0.1, SHORTEST = 0.9;  // the last part of `upstream`, and what a step leaves of it
-  p.flow.IBOUND = wasActive, p.flow.HNEW = heads;
-  double part = LONGEST;
-  for (double before = 1; part < SHORTEST && left > 0;) {
-    easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
-    if (balance(makeEquations, 40)) {
-      if (easing.upstream == 0) return true;
-      before = easing.upstream;
-      part = std::max(part * part, LONGEST);
-    } else {
-      part = std::sqrt(part);
-    }
-  }
-  return false;
+  return waitLong(makeEquations);
 }
 
 // ---- Dry cells ----
