@@ -27,20 +27,6 @@ void startEllam(Transport& t) {
 
 namespace {
 
-void findWhatStays(Transport& t) {
-  NodeValues& stays = t.ellam->stays;
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    stays[n] = 0;
-    if (t.water.IBOUND[n] == 0) continue;
-    double Q = t.sources.SRCFLO[n] + t.sources.SNKFLO[n];
-    for (Side side : SIDES)
-      if (t.subgrid.has(n, side) && t.water.IBOUND[n + t.subgrid.step(side)] != 0) Q += t.water.inflow(n, side);
-    stays[n] = Q * t.moves.TIMV;
-  }
-  for (const Water::BoundaryFace& face : t.water.boundary)
-    if (t.water.IBOUND[face.cell] != 0) stays[face.cell] += face.flow * t.moves.TIMV;
-}
-
 // Cells that go dry keep what their water doesn't take along when it falls to those below.
 void leaveDriedCells(const Time& time, Transport& t) {
   Ellam& e = *t.ellam;
@@ -92,19 +78,17 @@ void shiftWaterTable(const Time& time, Transport& t, Units& units) {
   if (thinned) warnOfNewVolumes("", units);
 }
 
-// The cells hold what they held. What goes into storage makes room for itself, bit by bit through all moves. The rest of a
-// change is there at once.
-void ELLINIT(Transport& t) {
+// What goes into storage makes room for itself, bit by bit through all moves. Other changes are there at once, and leave the cells what
+// they held.
+void ELLINIT(const Time& time, Transport& t) {
   Ellam& e = *t.ellam;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    e.grows[n] = 0;
+    e.grows[n] = e.stays[n] = 0;
     if (t.water.IBOUND[n] == 0) continue;
-    const double last = ELLNODEMASS(t, n), before = e.room[n];
-    const double stored = t.moves.NMOV * (e.stays[n] + t.sources.ETFLOW[n] * t.moves.TIMV);
-    e.room[n] = std::clamp(last - stored, std::min(before, last), std::max(before, last));
-    if (before == 0) t.budget.find(e.room[n] * e.C[n], t.solute.RF[n]);  // the last digits of the water in a new cell
-    else if (e.room[n] > 0) e.C[n] *= before / e.room[n];
+    const double last = ELLNODEMASS(t, n);
+    if (time.steady()) e.C[n] *= e.room[n] / last, e.room[n] = last;
     e.grows[n] = (last - e.room[n]) / t.moves.NMOV;
+    e.stays[n] = e.grows[n] - t.sources.ETFLOW[n] * t.moves.TIMV;
   }
   ELLMATVEC(t);
 }
@@ -205,8 +189,7 @@ void prepareEllam(const Time& time, Transport& t, Units& units) {
   leaveDriedCells(time, t);
   startNewCells(t);
   shiftWaterTable(time, t, units);
-  findWhatStays(t);
-  ELLINIT(t);
+  ELLINIT(time, t);
   const bool known = flowsAsBefore(t);
   if (!known) trackWater(t, units);
   levelWater(t, units);
