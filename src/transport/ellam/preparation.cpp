@@ -119,21 +119,6 @@ bool flowsAsBefore(const Transport& t) {
   return true;
 }
 
-// Where solute spreads over many cells in a single move, it doesn't find its way between a sink and what is around it.
-void warnOfLongMoves(Transport& t, Units& units) {
-  constexpr double most = 10;  // D TIMV in relation to the area of a cell
-  Ellam& e = *t.ellam;
-  double farthest = 0;
-  for (const Ellam::Sink& sink : e.sinks)
-    for (const std::array<int, 3>& beside : {std::array{-1, 0, 0}, {1, 0, 0}, {0, -1, 0}, {0, 1, 0}})
-      if (e.around.spans(beside[COLUMN] != 0 ? COLUMN : ROW))
-        farthest = std::max(farthest, -4 * e.system[e.around.at(beside)][sink.cell] / e.tracked.room[sink.cell]);
-  if (farthest <= most || e.warned) return;
-  e.warned = true;
-  units.warn(units.IOUTQSL, "('SOLUTE SPREADS OVER MANY CELLS IN A MOVE, AND SINKS MAY GET TOO LITTLE OF IT: TAKE A CELDIS OF',F6.1)"_f,
-             t.moves.TIMV * t.moves.velocities.fastest() * most / farthest);
-}
-
 void trackWater(Transport& t, Units& units) {
   Ellam& e = *t.ellam;
   const double TIMV = t.moves.TIMV;
@@ -144,12 +129,11 @@ void trackWater(Transport& t, Units& units) {
   e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, ways, points);
   e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways, points);
   e.sinks.clear();
-  for (int cell : ways.sinks()) e.sinks.push_back({.cell = cell, .lingers = e.fromCells.lingers(cell) / e.tracked.room[cell]});
+  for (int cell : ways.sinks()) e.sinks.push_back({cell, e.fromCells.lingers(cell) / e.tracked.room[cell], e.C[cell]});
 
   e.system.clear();
   if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV / 4, e.around, e.system);
   std::copy_n(e.system[e.around.middle()], e.spreads.size(), e.spreads.data());
-  warnOfLongMoves(t, units);
 }
 
 // Uniform water of 1 tells how much arrives where, and so what has to move on.
