@@ -20,7 +20,6 @@ void WeightedMove::run() {
   bringSourceWater();
   if (observed) PTOBWRITE(t, true, units);
   takeForWells();
-  passOnWater();
   w.accounts.flow(TIMV);
   travelAll();
   placeStranded();

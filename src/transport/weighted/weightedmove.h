@@ -21,7 +21,6 @@ class WeightedMove {
  private:
   // ---- ahead.cpp: before particles travel ----
   void bringSourceWater();
-  void passOnWater();
   void takeForWells();
   double takeAhead(int cell, double weight);
 
