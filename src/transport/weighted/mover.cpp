@@ -89,7 +89,7 @@ void WeightedMove::placeStranded() {
 void WeightedMove::leaveBehind() {
   for (const auto& [dry, to] : strandedWays) {
     const double weight = std::min(cells[dry].DRYWT, 0.9 * cells[to].SUMWT);
-    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].lateShare));
+    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].lastShare));
   }
 }
 
