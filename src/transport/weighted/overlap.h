@@ -1,7 +1,7 @@
 #pragma once
 #include "state/cells.h"
 #include "transport/state/subgrid.h"
-#include "transport/weighted/accounts.h"
+#include "transport/weighted/late.h"
 
 // The water of particles that lies beyond the faces of their cells.
 //
