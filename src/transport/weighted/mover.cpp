@@ -104,7 +104,7 @@ void WeightedMove::lump() {
   };
   std::vector<Lump> lumps;
   for (int n = 0; n < subgrid.nodes(); ++n)
-    if (particles.NPCELL[n] > w.NPCELL0[n] + 8) lumps.push_back({n});
+    if (isCrowded(n)) lumps.push_back({n});
   if (lumps.empty()) return;
   for (const int ip : light) {
     const Particle& particle = particles.table[ip];

@@ -67,7 +67,7 @@ void WeightedMove::shareOut(bool atEnd) {
     const double few = options.REMCRIT * w.CELVOL[n];
     if (!atEnd || particle.PTWT >= few) continue;
     if (particle.PTWT > 1e-7 * few) {
-      light.push_back(ip);
+      if (isCrowded(n)) light.push_back(ip);
       continue;
     }
     CellBalance& c = cells[n];
