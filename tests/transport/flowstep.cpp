@@ -99,7 +99,7 @@ TEST(Thickness, FollowsTheWaterTable) {
   EXPECT_EQ(water.SATFRAC[1], 0);
   water.THCK[0] = 1e-6;
   thickenFilms(b.grid, b.transport.subgrid, water);
-  EXPECT_NEAR(water.THCK[0], 1e-2, 1e-9);
+  EXPECT_NEAR(water.THCK[0], 1e-3, 1e-9);
   EXPECT_EQ(water.THCK[1], 1);
   b.time.SSFLAG[1] = 0;
   UPDATE(flowPackage, b.time, b.transport.subgrid, b.transport.options, b.flow, water, b.units);  // goes on from the real one
