@@ -20,12 +20,11 @@ void QSL1THCKAD(const FlowPackage& flowPackage, const Time& time, const Flow& fl
                 Water& water) {
   const Grid& grid = flowPackage.grid;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (water.film[n] > 0) water.THCK[n] = std::exchange(water.film[n], 0);
     const int cell = subgrid.inGrid[n];
     const double h = flow.HNEW[cell], TOP = grid.topOf(cell), BOT = grid.bottomOf(cell);
     const bool wasDry = water.IBOUND[n] == 0, isWet = flow.IBOUND[cell] != 0;
     water.IBOUND[n] = flow.IBOUND[cell];
-    if (!isWet) water.THCK[n] = 0;
+    if (!isWet) water.THCK[n] = water.film[n] = 0;
     // In a transient period storage fills the cell.
     if (isWet && wasDry && time.steady() && flowPackage.LAYFLOWTYPE(grid.layerOf(cell)))
       water.THCK[n] = thicknessAt(h, cell, flowPackage);
@@ -39,7 +38,7 @@ void thickenFilms(const Grid& grid, const Subgrid& subgrid, Water& water) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const int cell = subgrid.inGrid[n];
     const Real least = static_cast<Real>(1e-3 * (double{grid.topOf(cell)} - grid.bottomOf(cell)));
-    if (water.IBOUND[n] != 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
+    if (water.THCK[n] > 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
   }
 }
 
@@ -49,6 +48,7 @@ void startThickness(const FlowPackage& flowPackage, const Time& time, const Flow
     const int cell = subgrid.inGrid[n];
     if (flow.IBOUND[cell] == 0 || !flowPackage.LAYFLOWTYPE(flowPackage.grid.layerOf(cell))) continue;
     water.THCK[n] = thicknessAt(time.steady() ? flow.HNEW[cell] : double{flow.HOLD[cell]}, cell, flowPackage);
+    water.film[n] = 0;
   }
   for (int k = 1; k <= subgrid.NSLAY; ++k)
     printCalculated(water.THCK.layer(k), "UPDATED SATURATED THICKNESS", k, 0, subgrid.NSCOL, subgrid.NSROW,
@@ -105,6 +105,7 @@ void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& sub
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const int cell = subgrid.inGrid[n];
     if (flow.IBOUND[cell] <= 0) continue;
+    if (water.film[n] > 0) water.THCK[n] = std::exchange(water.film[n], 0);
     const double Q = flowPackage.storage(cell, time, flow).at(flow.HNEW[cell]), gained = -Q * time.DELT;
     const double area = subgrid.areaOf(n), TOP = grid.topOf(cell);
     const bool follows = flowPackage.LAYFLOWTYPE(grid.layerOf(cell));
