@@ -231,8 +231,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   constexpr int TURN = 6;
   Flow& flow = p.flow;
   const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least);
-  const Cells<double> HNEW = flow.HNEW;
-  const Cells<int> IBOUND = flow.IBOUND;
+  const Heads before = heads();
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
@@ -249,15 +248,16 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     if (n % TURN == 0 && change > 0.1 * first) oneWay = !oneWay;
   }
   left = newton.left();
-  if (!isBalanced) flow.HNEW = HNEW, flow.IBOUND = IBOUND;
+  if (!isBalanced) goBack(before);
   return isBalanced;
 }
 
-// What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half its cell's
+// The same. What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half its cell's
 // height. As they come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 600;
   Flow& flow = p.flow;
+  const Heads before = heads();
   double& delay = flow.easing->delay;
   const auto heightOf = [&](int n) { return std::max<double>({double(grid.topOf(n)), flow.HNEW[n]}) - grid.bottomOf(n) + 1e-3; };
   makeEquations();
@@ -286,6 +286,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
     if (balance(makeEquations, 40)) return true;
   }
   delay = 0;
+  goBack(before);
   return false;
 }
 
@@ -305,7 +306,19 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
   easing.upstream = 0;
-  return waitLong(makeEquations);
+  if (waitLong(makeEquations)) return true;
+
+  // On broken slopes that never ends. There the means of the packages come back bit by bit, as fast as the heads can be followed.
+  constexpr double LAST = 1e-4, LONGEST = 0.1, SHORTEST = 0.9;  // the last part of `upstream`, and what a step leaves of it
+  double part = LONGEST;
+  for (double before = 1; part < SHORTEST && left > 0;) {
+    easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
+    const bool isFound = balance(makeEquations, 40);
+    if (isFound && easing.upstream == 0) return true;
+    if (isFound) before = easing.upstream;
+    part = isFound ? std::max(part * part, LONGEST) : std::sqrt(part);
+  }
+  return false;
 }
 
 // ---- Dry cells ----
@@ -330,17 +343,16 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
   constexpr int MOST = 20;
   Flow& flow = p.flow;
   for (int i = 0; i < MOST && left > 0; ++i) {
-    const Cells<int> wasActive = flow.IBOUND;
-    const Cells<double> HNEW = flow.HNEW;
+    const Heads before = heads();
     const bool anyOverdrawn = dryOverdrawn(false);
     if (!dryFilms(*p.flowPackage, stays, flow) && !anyOverdrawn) return;
     const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
     for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] == 0 && wasActive[n] > 0 && !overdrawn[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
+      if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
         stays[n] = anyStays = true;
-    if (anyStays) flow.IBOUND = wasActive, flow.HNEW = HNEW, makeEquations();
+    if (anyStays) goBack(before), makeEquations();
   }
 }
 
@@ -354,8 +366,7 @@ void HeadSearch::giveUp() {
 
 void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
   Flow& flow = p.flow;
-  const Cells<int> before = flow.IBOUND;
-  const Cells<double> HNEW = flow.HNEW;
+  const Heads before = heads();
   try {
     p.easing = std::make_unique<Easing>();
     flow.easing = p.easing.get();
@@ -378,10 +389,10 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     found = false, left = 0;
   }
   if (found) {
-    tellConversions(before);
+    tellConversions(before.IBOUND);
   } else {
     giveUp();
-    flow.IBOUND = before, flow.HNEW = HNEW;
+    goBack(before);
   }
   makeEquations();
 }

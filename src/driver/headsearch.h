@@ -59,6 +59,13 @@ class HeadSearch {
   bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
   void startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations);
 
+  struct Heads {
+    Cells<double> HNEW;
+    Cells<int> IBOUND;
+  };
+  Heads heads() const { return {p.flow.HNEW, p.flow.IBOUND}; }
+  void goBack(const Heads& to) { p.flow.HNEW = to.HNEW, p.flow.IBOUND = to.IBOUND; }
+
   void start();
   double step(Newton& newton, ConductanceChanges& changes, bool oneWay);
   bool balance(const MakeEquations& makeEquations, int most);
