@@ -48,64 +48,35 @@ bool HeadSearch::isInDryColumn(int n) const {
   return true;
 }
 
-// Of the water that was put into these cells, some would stay, or comes from above and passes. What one can't hold sinks into the next.
-std::vector<int> HeadSearch::findKept(const std::vector<int>& dry, const Flow& before) const {
-  std::vector<int> kept;
-  const int row = grid.NCOL, layer = grid.plane();
-  const auto through = [&](Face face, int n) { return p.flowPackage->flowThrough(face, n, p.flow); };
-  Cells<double> sinking = grid.cells<double>();
-  for (const int n : dry) {
-    const Alone water = alone(n);
-    const double above = through(Face::Lower, n - layer), below = through(Face::Lower, n);
-    const double error = water.rounding(p.flow.HNEW[n]);
-    double inflow = water.inflow + sinking[n];
-    const auto leaveOut = [&](int m, double Q) {  // that comes from other cells that are dry
-      if (Q > 0 && before.IBOUND[m] == 0) inflow -= Q;
-    };
-    leaveOut(n - 1, through(Face::Right, n - 1)), leaveOut(n + 1, -through(Face::Right, n));
-    leaveOut(n - row, through(Face::Front, n - row)), leaveOut(n + row, -through(Face::Front, n));
-    leaveOut(n - layer, above), leaveOut(n + layer, -below);
-    if (inflow > error || (above > error && before.IBOUND[n - layer] != 0)) kept.push_back(n);
-    if (n + layer < grid.nodes()) sinking[n + layer] = std::max(0., inflow + std::max(0., below));
-  }
-  return kept;
-}
-
-// Fills dry cells, in a transient step as far as they were full when it began, then half as far, and so on. All other water stays where it is.
-std::vector<int> HeadSearch::fill(const std::vector<int>& dry, const MakeEquations& makeEquations) {
+// Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
+// wet, and were dry before, have a rule of their own.
+std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
   struct Trial {
     Flow& flow;
     Flow before = flow;
     ~Trial() { flow = std::move(before); }
   };
-  if (dry.empty()) return {};
-  Easing easing;
-  const Trial trial{p.flow};
-  p.flow.easing = &easing;
-  std::vector<int> kept;
-  for (double part = 1; part > 0.01 && kept.empty(); part /= 2) {
-    for (const int n : dry) {
-      const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
-      p.flow.putBack(n, BOT + part * ((steady ? TOP : std::min<double>(p.flow.HOLD[n], TOP)) - BOT));
-    }
-    makeEquations();
-    kept = findKept(dry, trial.before);
-  }
-  return kept;
-}
-
-// Cells that can become wet, and were dry before, have rules of their own: only water that stands far above them overrules these.
-std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
-  const Flow& flow = p.flow;
+  Flow& flow = p.flow;
   std::vector<int> dry, belong;
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
     if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if ((steady || flow.stranded.cells > 0) && isInDryColumn(n)) belong.push_back(n);
-    else if (steady ? !p.flowPackage->canBecomeWet(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
-    else if (isDrowned(n, grid, flow)) belong.push_back(n);
+    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
   }
-  return belong.empty() ? fill(dry, makeEquations) : belong;
+  if (dry.empty()) return {};
+  Easing easing;
+  const Trial trial{flow};
+  flow.easing = &easing;
+  for (const int n : dry) flow.putBack(n, grid.bottomOf(n) + EASED_THIN * (double{grid.topOf(n)} - grid.bottomOf(n)));
+  makeEquations();
+  for (const int n : dry) {
+    const int above = n - grid.plane();
+    const Alone water = alone(n);
+    const double error = water.rounding(flow.HNEW[n]);
+    const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > error;
+    if (water.inflow > error || passes) belong.push_back(n);
+  }
+  return belong;
 }
 
 bool HeadSearch::isWrong(const MakeEquations& makeEquations) {

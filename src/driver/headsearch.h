@@ -51,8 +51,6 @@ class HeadSearch {
  private:
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
-  std::vector<int> findKept(const std::vector<int>& dryCells, const Flow& before) const;
-  std::vector<int> fill(const std::vector<int>& dryCells, const MakeEquations& makeEquations);
   std::vector<int> findThoseThatBelongWet(const MakeEquations& makeEquations);
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
