@@ -306,14 +306,14 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
 
 // Where water would come back into a film that fell dry, or nothing is balanced without it, it stays. Where a well stops with its cell, the
 // water around it may rise far: that takes time.
-void HeadSearch::drain(const MakeEquations& makeEquations) {
+bool HeadSearch::drain(const MakeEquations& makeEquations) {
   constexpr int MOST = 20;
   Flow& flow = p.flow;
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Cells<int> wasActive = flow.IBOUND;
     const Cells<double> HNEW = flow.HNEW;
     const bool anyOverdrawn = dryOverdrawn(false);
-    if (!dryFilms(*p.flowPackage, stays, flow) && !anyOverdrawn) return;
+    if (!dryFilms(*p.flowPackage, stays, flow) && !anyOverdrawn) return true;
     const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
@@ -322,6 +322,7 @@ void HeadSearch::drain(const MakeEquations& makeEquations) {
         stays[n] = anyStays = true;
     if (anyStays) flow.IBOUND = wasActive, flow.HNEW = HNEW, makeEquations();
   }
+  return false;
 }
 
 // ---- All of it ----
@@ -354,7 +355,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
       if (!steady) start(), found = balance(makeEquations, 25);
       found = found || findFromAnywhere(makeEquations, holdRegions);
     }
-    if (found) drain(makeEquations);
+    found = found && drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without
     found = false, left = 0;
   }
@@ -371,7 +372,7 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (balance(makeEquations, 10)) return drain(makeEquations);
+  if (balance(makeEquations, 10) && drain(makeEquations)) return;
   if (p.flow.KOUTER < next) return;
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();

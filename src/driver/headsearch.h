@@ -61,7 +61,7 @@ class HeadSearch {
   bool balance(const MakeEquations& makeEquations, int most);
   bool waitLong(const MakeEquations& makeEquations);
   bool findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
-  void drain(const MakeEquations& makeEquations);
+  bool drain(const MakeEquations& makeEquations);
   void giveUp();
 
   struct Alone {
