@@ -318,7 +318,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     bool anyStays = false;
     const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
     for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] == 0 && wasActive[n] > 0 && !overdrawn[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
+      if (flow.IBOUND[n] == 0 && wasActive[n] > 0 && !overdrawn[n] && !stays[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
         stays[n] = anyStays = true;
     if (anyStays) flow.IBOUND = wasActive, flow.HNEW = HNEW, makeEquations();
   }
