@@ -21,8 +21,9 @@ HeadSearch::HeadSearch(Run& r)
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = IBOUND[n] == 0 ? 1 : IBOUND[n];
-    else if (!steady && IBOUND[n] > 0 && p.flow.HOLD[n] <= grid.bottomOf(n) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) IBOUND[n] = 0;
+    if (IBOUND[n] < 0 || p.flow.HOLD[n] > grid.bottomOf(n) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = WAS_DRY;
+    else if (!steady) IBOUND[n] = 0;
   }
 }
 
@@ -61,7 +62,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
     if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
+    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n)) dry.push_back(n);
   }
   if (dry.empty()) return {};
   Easing easing;
@@ -312,14 +313,20 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Cells<int> wasActive = flow.IBOUND;
     const Cells<double> HNEW = flow.HNEW;
-    const bool anyOverdrawn = dryOverdrawn(false);
-    if (!dryFilms(*p.flowPackage, stays, flow) && !anyOverdrawn) return true;
-    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
-    bool anyStays = false;
-    const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
+    bool anyDries = dryOverdrawn(false);
     for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] == 0 && wasActive[n] > 0 && !overdrawn[n] && !stays[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
-        stays[n] = anyStays = true;
+      if (flow.IBOUND[n] > 0 && followsRule(n) && isSearched(n) && !stays[n] && !p.flowPackage->isReached(n, flow))
+        flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
+    anyDries |= dryFilms(*p.flowPackage, stays, flow);
+    if (!anyDries) return true;
+    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
+    const auto comesBack = [&](int n) {
+      if (followsRule(n)) return p.flowPackage->isReached(n, flow);
+      return waterEnters(n, grid, flow) || nextWet(n, grid, flow) >= grid.nodes();  // nothing takes its water
+    };
+    bool anyStays = false;
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0 && wasActive[n] > 0 && !overdrawn[n] && !stays[n] && (!isBalanced || comesBack(n))) stays[n] = anyStays = true;
     if (anyStays) flow.IBOUND = wasActive, flow.HNEW = HNEW, makeEquations();
   }
   return false;

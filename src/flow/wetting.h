@@ -44,7 +44,6 @@ struct Wetting {
   // were given up may stay dry.
   bool atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) const;
 
- private:
   // The first neighbour whose water reaches the cell.
   std::optional<int> reachedBy(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
 };
