@@ -306,7 +306,7 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
 }
 
 // Where water would come back into a film that fell dry, or nothing is balanced without it, it stays. Where a well stops with its cell, the
-// water around it may rise far: that takes time.
+// water around it may rise far: that takes time. Tells whether all is drained.
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
   constexpr int MOST = 20;
   Flow& flow = p.flow;

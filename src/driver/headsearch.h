@@ -22,8 +22,8 @@
 //    and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell alone
 //    counts first. Then there is one answer (`findFromAnywhere`). From there the model comes to rest with the means of the packages: it gets
 //    storage, and time (`waitLong`). Where that doesn't end, those means come back bit by bit.
-// 4. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`). In a transient step no
-//    cell becomes wet that the rule of its package wouldn't wet.
+// 4. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`). What was dry when a
+//    transient step began gets water only by the rule of its package.
 //
 // The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them.
 class HeadSearch {
