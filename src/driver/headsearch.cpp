@@ -21,8 +21,9 @@ HeadSearch::HeadSearch(Run& r)
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = IBOUND[n] == 0 ? 1 : IBOUND[n];
-    else if (!steady && IBOUND[n] > 0 && p.flow.HOLD[n] <= grid.bottomOf(n) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) IBOUND[n] = 0;
+    if (IBOUND[n] < 0 || p.flow.HOLD[n] > grid.bottomOf(n) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = WAS_DRY;
+    else if (!steady) IBOUND[n] = 0;
   }
 }
 
@@ -48,64 +49,35 @@ bool HeadSearch::isInDryColumn(int n) const {
   return true;
 }
 
-// Of the water that was put into these cells, some would stay, or comes from above and passes. What one can't hold sinks into the next.
-std::vector<int> HeadSearch::findKept(const std::vector<int>& dry, const Flow& before) const {
-  std::vector<int> kept;
-  const int row = grid.NCOL, layer = grid.plane();
-  const auto through = [&](Face face, int n) { return p.flowPackage->flowThrough(face, n, p.flow); };
-  Cells<double> sinking = grid.cells<double>();
-  for (const int n : dry) {
-    const Alone water = alone(n);
-    const double above = through(Face::Lower, n - layer), below = through(Face::Lower, n);
-    const double error = water.rounding(p.flow.HNEW[n]);
-    double inflow = water.inflow + sinking[n];
-    const auto leaveOut = [&](int m, double Q) {  // that comes from other cells that are dry
-      if (Q > 0 && before.IBOUND[m] == 0) inflow -= Q;
-    };
-    leaveOut(n - 1, through(Face::Right, n - 1)), leaveOut(n + 1, -through(Face::Right, n));
-    leaveOut(n - row, through(Face::Front, n - row)), leaveOut(n + row, -through(Face::Front, n));
-    leaveOut(n - layer, above), leaveOut(n + layer, -below);
-    if (inflow > error || (above > error && before.IBOUND[n - layer] != 0)) kept.push_back(n);
-    if (n + layer < grid.nodes()) sinking[n + layer] = std::max(0., inflow + std::max(0., below));
-  }
-  return kept;
-}
-
-// Fills dry cells, in a transient step as far as they were full when it began, then half as far, and so on. All other water stays where it is.
-std::vector<int> HeadSearch::fill(const std::vector<int>& dry, const MakeEquations& makeEquations) {
+// Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
+// wet, and were dry before, have a rule of their own.
+std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
   struct Trial {
     Flow& flow;
     Flow before = flow;
     ~Trial() { flow = std::move(before); }
   };
-  if (dry.empty()) return {};
-  Easing easing;
-  const Trial trial{p.flow};
-  p.flow.easing = &easing;
-  std::vector<int> kept;
-  for (double part = 1; part > 0.01 && kept.empty(); part /= 2) {
-    for (const int n : dry) {
-      const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
-      p.flow.putBack(n, BOT + part * ((steady ? TOP : std::min<double>(p.flow.HOLD[n], TOP)) - BOT));
-    }
-    makeEquations();
-    kept = findKept(dry, trial.before);
-  }
-  return kept;
-}
-
-// Cells that can become wet, and were dry before, have rules of their own: only water that stands far above them overrules these.
-std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
-  const Flow& flow = p.flow;
+  Flow& flow = p.flow;
   std::vector<int> dry, belong;
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
     if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if ((steady || flow.stranded.cells > 0) && isInDryColumn(n)) belong.push_back(n);
-    else if (steady ? !p.flowPackage->canBecomeWet(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
-    else if (isDrowned(n, grid, flow)) belong.push_back(n);
+    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n)) dry.push_back(n);
   }
-  return belong.empty() ? fill(dry, makeEquations) : belong;
+  if (dry.empty()) return {};
+  Easing easing;
+  const Trial trial{flow};
+  flow.easing = &easing;
+  for (const int n : dry) flow.putBack(n, grid.bottomOf(n) + EASED_THIN * (double{grid.topOf(n)} - grid.bottomOf(n)));
+  makeEquations();
+  for (const int n : dry) {
+    const int above = n - grid.plane();
+    const Alone water = alone(n);
+    const double error = water.rounding(flow.HNEW[n]);
+    const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > error;
+    if (water.inflow > error || passes) belong.push_back(n);
+  }
+  return belong;
 }
 
 bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
@@ -338,22 +310,29 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
 }
 
 // Where water would come back into a film that fell dry, or nothing is balanced without it, it stays. Where a well stops with its cell, the
-// water around it may rise far: that takes time.
-void HeadSearch::drain(const MakeEquations& makeEquations) {
+// water around it may rise far: that takes time. Tells whether all is drained.
+bool HeadSearch::drain(const MakeEquations& makeEquations) {
   constexpr int MOST = 20;
   Flow& flow = p.flow;
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Heads before = heads();
-    const bool anyOverdrawn = dryOverdrawn(false);
-    if (!dryFilms(*p.flowPackage, stays, flow) && !anyOverdrawn) return;
-    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
-    bool anyStays = false;
-    const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
+    bool anyDries = dryOverdrawn(false);
     for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
-        stays[n] = anyStays = true;
+      if (flow.IBOUND[n] > 0 && followsRule(n) && isSearched(n) && !stays[n] && !p.flowPackage->isReached(n, flow))
+        flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
+    anyDries |= dryFilms(*p.flowPackage, stays, flow);
+    if (!anyDries) return true;
+    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
+    const auto comesBack = [&](int n) {
+      if (followsRule(n)) return p.flowPackage->isReached(n, flow);
+      return waterEnters(n, grid, flow) || nextWet(n, grid, flow) >= grid.nodes();  // nothing takes its water
+    };
+    bool anyStays = false;
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n] && (!isBalanced || comesBack(n))) stays[n] = anyStays = true;
     if (anyStays) goBack(before), makeEquations();
   }
+  return false;
 }
 
 // ---- All of it ----
@@ -384,7 +363,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
       if (!steady) start(), found = balance(makeEquations, 25) || waitLong(makeEquations);
       found = found || findFromAnywhere(makeEquations, holdRegions);
     }
-    if (found) drain(makeEquations);
+    found = found && drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without
     found = false, left = 0;
   }
@@ -401,7 +380,7 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (balance(makeEquations, 25)) return drain(makeEquations);
+  if (balance(makeEquations, 25) && drain(makeEquations)) return;
   if (p.flow.KOUTER < next) return;
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();

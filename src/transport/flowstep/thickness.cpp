@@ -86,12 +86,13 @@ void fill(int n, double gained, double S1, double DN, double DO, double area, Wa
   USTOP(where);
 }
 
-void goDry(int n, const Grid& grid, const Subgrid& subgrid, Flow& flow, Water& water, Units& units) {
+void goDry(int n, Real HDRY, const Grid& grid, const Subgrid& subgrid, Flow& flow, Water& water, Units& units) {
   const int cell = subgrid.inGrid[n];
   const Place p = subgrid.place(n);
   units.warn(units.IOUTQSL, "('THE PORES OF CELL (J,I,K)',3I5,' HOLD LESS WATER THAN THE FLOW MODEL TAKES:',/,"
                             "' THE CELL BECOMES INACTIVE, IN THE FLOW MODEL, TOO')"_f, p.column, p.row, p.layer);
-  flow.IBOUND[cell] = water.IBOUND[n] = 0;
+  flow.takeOut(cell, HDRY);
+  water.IBOUND[n] = 0;
   flow.CONDROW[cell] = flow.CONDROW[cell - 1] = 0;
   flow.CONDCOL[cell] = flow.CONDCOL[cell - grid.NCOL] = 0;
   flow.CONDVERT[cell] = flow.CONDVERT[cell - grid.plane()] = 0;
@@ -115,7 +116,7 @@ void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& sub
     const bool holdsWater = water.THCK[n] > 0 && water.POROS[n] > 0;  // false for what is no number, too
     if (holdsWater) continue;
     if (follows && !options.particles())
-      goDry(n, grid, subgrid, flow, water, units);
+      goDry(n, flowPackage.HDRY, grid, subgrid, flow, water, units);
     else
       refuseDryCell(n, Q, follows ? " ERROR IN ROUTINE UPDATE AT DEWATERING 1" : " IN ROUTINE UPDATE AT DEWATERING 2",
                     time, subgrid, water, units);
