@@ -207,13 +207,13 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
-  double change = INFINITY, first = 0;
+  double change = INFINITY, last = INFINITY, first = 0;
   makeEquations();
-  int tiny = 0;  // steps that show little but rounding: a few of them are enough
+  int tiny = 0;  // steps that show little but rounding, and get no smaller: a few of them are enough
   for (int n = 1; (n <= most || (n <= 40 && change < near)) && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
-    change = step(newton, changes, oneWay);
+    last = std::exchange(change, step(newton, changes, oneWay));
     makeEquations();
-    tiny += change < 1e5 * least;
+    tiny += change < 1e5 * least && change > 0.9 * last;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
     isBalanced = change <= std::max(0.03 * HCLOSE, least) && farthestAlone() <= std::max(0.5 * HCLOSE, least);
     if (n % TURN == 1) first = change;
