@@ -227,7 +227,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
 // The same. What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half its cell's
 // height. As they come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
-  constexpr int MOST = 600;
+  constexpr int MOST = 200;
   Flow& flow = p.flow;
   const Heads before = heads();
   double& delay = flow.easing->delay;
