@@ -17,7 +17,7 @@ HeadSearch::HeadSearch(Run& r)
   constexpr long MOST_WORK = 1'200'000'000;  // cells in steps that solve equations: a minute
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
-  left = std::min(20'000L, MOST_WORK / grid.nodes());
+  left = std::min(6000L, MOST_WORK / grid.nodes());
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n) {
@@ -197,12 +197,12 @@ double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay
   return change;
 }
 
-// Takes so many steps at the most, and a few more when it is close. Heads that aren't found stay where they were. Steps that don't get much
+// Takes so many steps at the most. Heads that aren't found stay where they were. Steps that don't get much
 // nearer give way to others.
 bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   constexpr int TURN = 6;
   Flow& flow = p.flow;
-  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least);
+  const double least = rounding(flow.HNEW);
   const Heads before = heads();
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
@@ -210,7 +210,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   double change = INFINITY, last = INFINITY, first = 0;
   makeEquations();
   int tiny = 0;  // steps that show little but rounding, and get no smaller: a few of them are enough
-  for (int n = 1; (n <= most || (n <= 40 && change < near)) && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
+  for (int n = 1; n <= most && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
     last = std::exchange(change, step(newton, changes, oneWay));
     makeEquations();
     tiny += change < 1e5 * least && change > 0.9 * last;
