@@ -281,14 +281,13 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   if (waitLong(makeEquations)) return true;
 
   // On broken slopes that never ends. There the means of the packages come back bit by bit, as fast as the heads can be followed.
-  constexpr double LAST = 1e-4, LONGEST = 0.1, SHORTEST = 0.9;  // the last part of `upstream`, and what a step leaves of it
-  double part = LONGEST;
-  for (double before = 1; part < SHORTEST && left > 0;) {
+  constexpr double LAST = 1e-4;  // of `upstream`
+  double part = 0.1;             // that a step leaves of it
+  for (double before = 1; part < 0.9 && left > 0;) {
     easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
-    const bool isFound = balance(makeEquations, 40);
-    if (isFound && easing.upstream == 0) return true;
-    if (isFound) before = easing.upstream;
-    part = isFound ? std::max(part * part, LONGEST) : std::sqrt(part);
+    if (!balance(makeEquations, 25)) part = std::sqrt(part);
+    else if (easing.upstream == 0) return true;
+    else before = easing.upstream;
   }
   return false;
 }
