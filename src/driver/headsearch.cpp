@@ -17,12 +17,13 @@ HeadSearch::HeadSearch(Run& r)
   constexpr long MOST_WORK = 1'200'000'000;  // cells in steps that solve equations: a minute
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
-  left = std::min(20'000L, MOST_WORK / grid.nodes());
+  left = std::min(6000L, MOST_WORK / grid.nodes());
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = IBOUND[n] == 0 ? 1 : IBOUND[n];
-    else if (!steady && IBOUND[n] > 0 && p.flow.HOLD[n] <= grid.bottomOf(n) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) IBOUND[n] = 0;
+    if (IBOUND[n] < 0 || p.flow.HOLD[n] > grid.bottomOf(n) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = WAS_DRY;
+    else if (!steady) IBOUND[n] = 0;
   }
 }
 
@@ -48,64 +49,35 @@ bool HeadSearch::isInDryColumn(int n) const {
   return true;
 }
 
-// Of the water that was put into these cells, some would stay, or comes from above and passes. What one can't hold sinks into the next.
-std::vector<int> HeadSearch::findKept(const std::vector<int>& dry, const Flow& before) const {
-  std::vector<int> kept;
-  const int row = grid.NCOL, layer = grid.plane();
-  const auto through = [&](Face face, int n) { return p.flowPackage->flowThrough(face, n, p.flow); };
-  Cells<double> sinking = grid.cells<double>();
-  for (const int n : dry) {
-    const Alone water = alone(n);
-    const double above = through(Face::Lower, n - layer), below = through(Face::Lower, n);
-    const double error = water.rounding(p.flow.HNEW[n]);
-    double inflow = water.inflow + sinking[n];
-    const auto leaveOut = [&](int m, double Q) {  // that comes from other cells that are dry
-      if (Q > 0 && before.IBOUND[m] == 0) inflow -= Q;
-    };
-    leaveOut(n - 1, through(Face::Right, n - 1)), leaveOut(n + 1, -through(Face::Right, n));
-    leaveOut(n - row, through(Face::Front, n - row)), leaveOut(n + row, -through(Face::Front, n));
-    leaveOut(n - layer, above), leaveOut(n + layer, -below);
-    if (inflow > error || (above > error && before.IBOUND[n - layer] != 0)) kept.push_back(n);
-    if (n + layer < grid.nodes()) sinking[n + layer] = std::max(0., inflow + std::max(0., below));
-  }
-  return kept;
-}
-
-// Fills dry cells, in a transient step as far as they were full when it began, then half as far, and so on. All other water stays where it is.
-std::vector<int> HeadSearch::fill(const std::vector<int>& dry, const MakeEquations& makeEquations) {
+// Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
+// wet, and were dry before, have a rule of their own.
+std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
   struct Trial {
     Flow& flow;
     Flow before = flow;
     ~Trial() { flow = std::move(before); }
   };
-  if (dry.empty()) return {};
-  Easing easing;
-  const Trial trial{p.flow};
-  p.flow.easing = &easing;
-  std::vector<int> kept;
-  for (double part = 1; part > 0.01 && kept.empty(); part /= 2) {
-    for (const int n : dry) {
-      const double BOT = grid.bottomOf(n), TOP = grid.topOf(n);
-      p.flow.putBack(n, BOT + part * ((steady ? TOP : std::min<double>(p.flow.HOLD[n], TOP)) - BOT));
-    }
-    makeEquations();
-    kept = findKept(dry, trial.before);
-  }
-  return kept;
-}
-
-// Cells that can become wet, and were dry before, have rules of their own: only water that stands far above them overrules these.
-std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
-  const Flow& flow = p.flow;
+  Flow& flow = p.flow;
   std::vector<int> dry, belong;
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
     if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if ((steady || flow.stranded.cells > 0) && isInDryColumn(n)) belong.push_back(n);
-    else if (steady ? !p.flowPackage->canBecomeWet(n) : flow.HOLD[n] > grid.bottomOf(n)) dry.push_back(n);
-    else if (isDrowned(n, grid, flow)) belong.push_back(n);
+    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n)) dry.push_back(n);
   }
-  return belong.empty() ? fill(dry, makeEquations) : belong;
+  if (dry.empty()) return {};
+  Easing easing;
+  const Trial trial{flow};
+  flow.easing = &easing;
+  for (const int n : dry) flow.putBack(n, grid.bottomOf(n) + EASED_THIN * (double{grid.topOf(n)} - grid.bottomOf(n)));
+  makeEquations();
+  for (const int n : dry) {
+    const int above = n - grid.plane();
+    const Alone water = alone(n);
+    const double error = water.rounding(flow.HNEW[n]);
+    const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > error;
+    if (water.inflow > error || passes) belong.push_back(n);
+  }
+  return belong;
 }
 
 bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
@@ -209,67 +181,84 @@ double HeadSearch::farthestAlone() const {
   return farthest;
 }
 
-// Takes so many steps at the most, and a few more when it is close. On the way to another equation less will do.
-bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
+// Moves the heads for which the equations were made. Returns the largest change.
+double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay) {
   Flow& flow = p.flow;
-  const bool isOnItsWay = flow.easing->delay > 0;
-  const double least = rounding(flow.HNEW), near = std::max(100 * HCLOSE, least), enough = std::max((isOnItsWay ? 1 : 0.03) * HCLOSE, least);
+  takeOutLoneCells(grid, flow, nullptr);
+  changes.byHead.clear(), changes.byOtherHead.clear();
+  p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
+  easeChanges(*p.flowPackage, flow, changes);
+  if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
+  const Cells<int> all = flow.IBOUND;
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (flow.IBOUND[n] > 0 && !isSearched(n)) flow.IBOUND[n] = -1;  // their heads are given
+  const double change = newton.step(*p.flowPackage, changes, oneWay, flow);
+  flow.IBOUND = all;
+  return change;
+}
+
+// Takes so many steps at the most. Heads that aren't found stay where they were. Steps that don't get much
+// nearer give way to others.
+bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
+  constexpr int TURN = 6;
+  Flow& flow = p.flow;
+  const double least = rounding(flow.HNEW);
+  const Heads before = heads();
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
-  bool isBalanced = false;
-  double change = INFINITY;
+  bool isBalanced = false, oneWay = false;
+  double change = INFINITY, last = INFINITY, first = 0;
   makeEquations();
-  const double digits = 1e5 * least;  // smaller steps show little but rounding: a few of them are enough
-  int tiny = 0;
-  for (int n = 1; (n <= most || (n <= 40 && change < near)) && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
-    takeOutLoneCells(grid, flow, nullptr);
-    changes.byHead.clear(), changes.byOtherHead.clear();
-    p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
-    easeChanges(*p.flowPackage, flow, changes);
-    if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
-    const Cells<int> all = flow.IBOUND;
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] > 0 && !isSearched(n)) flow.IBOUND[n] = -1;  // their heads are given
-    change = newton.step(*p.flowPackage, changes, flow);
-    flow.IBOUND = all;
+  int tiny = 0;  // steps that show little but rounding, and get no smaller: a few of them are enough
+  for (int n = 1; n <= most && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
+    last = std::exchange(change, step(newton, changes, oneWay));
     makeEquations();
-    tiny += change < digits;
+    tiny += change < 1e5 * least && change > 0.9 * last;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= enough && farthestAlone() <= std::max((isOnItsWay ? 10 : 0.5) * HCLOSE, least);
+    isBalanced = change <= std::max(0.03 * HCLOSE, least) && farthestAlone() <= std::max(0.5 * HCLOSE, least);
+    if (n % TURN == 1) first = change;
+    if (n % TURN == 0 && change > 0.1 * first) oneWay = !oneWay;
   }
   left = newton.left();
+  if (!isBalanced) goBack(before);
   return isBalanced;
 }
 
-// What is at rest is what a long time leads to: cells get storage, and steps through time get longer, that is `delay` gets smaller, the faster the
-// longer that goes well. Where heads can't be followed, they go back, and the next step is shorter.
+// The same. What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half its cell's
+// height. As they come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
-  constexpr int MOST = 100;
+  constexpr int MOST = 200;
   Flow& flow = p.flow;
-  Easing& easing = *flow.easing;
+  const Heads before = heads();
+  double& delay = flow.easing->delay;
+  const auto heightOf = [&](int n) { return std::max<double>({double(grid.topOf(n)), flow.HNEW[n]}) - grid.bottomOf(n) + 1e-3; };
   makeEquations();
   double largest = 0;  // storage that keeps every head from changing by more than its cell's height
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0)
-      largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / std::max<double>(grid.topOf(n) - grid.bottomOf(n), 1e-3));
+    if (flow.IBOUND[n] > 0) largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / heightOf(n));
   const double least = 1e-7 * largest;
-  double part = 0.1;  // of the storage that the next step leaves
-  easing.delay = largest;
-  easing.before = flow.HNEW;
-  Cells<int> wasActive = flow.IBOUND;
-  for (int n = 0; n < MOST && left > 0; ++n) {
-    if (balance(makeEquations, 40)) {
-      if (easing.delay == 0) return true;
-      easing.before = flow.HNEW, wasActive = flow.IBOUND;
-      easing.delay = easing.delay < least ? 0 : part * easing.delay;
-      part = std::max(0.03, part * part);
-    } else {
-      flow.HNEW = easing.before, flow.IBOUND = wasActive;
-      easing.delay = 4 * std::max(easing.delay, least);
-      part = 0.5;
+  delay = largest;
+  for (int n = 0, next = 0; n < MOST && left > 0; next = 2 * n, delay = least) {
+    makeEquations();
+    {
+      Newton newton(grid, left);
+      ConductanceChanges changes(grid);
+      for (; n < MOST && (n <= next || delay > least) && !newton.isTired(); ++n) {
+        const Cells<double> HNEW = flow.HNEW;
+        step(newton, changes, true);
+        double way = 0;
+        for (int m = 0; m < grid.nodes(); ++m)
+          if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
+        delay *= std::clamp(2 * way, 0.1, 4.);
+        makeEquations();
+      }
+      left = newton.left();
     }
+    delay = 0;
+    if (balance(makeEquations, 40)) return true;
   }
-  easing.delay = 0;
+  delay = 0;
+  goBack(before);
   return false;
 }
 
@@ -284,35 +273,21 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   holdRegions();
   p.flow.easing = &easing;
   easing.fullRow = p.flow.CONDROW, easing.fullColumn = p.flow.CONDCOL;
-  const auto restart = [&] {
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
-  };
-  restart();
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
   easing.upstream = 1;
-  if (!balance(makeEquations, 100)) {
-    restart();  // without storage heads may have swung far away
-    if (!waitLong(makeEquations)) return false;
-  }
-  Cells<int> wasActive = p.flow.IBOUND;
-  Cells<double> heads = p.flow.HNEW;
+  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
   easing.upstream = 0;
   if (waitLong(makeEquations)) return true;
 
   // On broken slopes that never ends. There the means of the packages come back bit by bit, as fast as the heads can be followed.
-  constexpr double LAST = 1e-4, LONGEST = 0.1, SHORTEST = 0.9;  // the last part of `upstream`, and what a step leaves of it
-  p.flow.IBOUND = wasActive, p.flow.HNEW = heads;
-  double part = LONGEST;
-  for (double before = 1; part < SHORTEST && left > 0;) {
+  constexpr double LAST = 1e-4;  // of `upstream`
+  double part = 0.1;             // that a step leaves of it
+  for (double before = 1; part < 0.9 && left > 0;) {
     easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
-    if (balance(makeEquations, 40)) {
-      if (easing.upstream == 0) return true;
-      before = easing.upstream, wasActive = p.flow.IBOUND, heads = p.flow.HNEW;
-      part = std::max(part * part, LONGEST);
-    } else {
-      p.flow.IBOUND = wasActive, p.flow.HNEW = heads;
-      part = std::sqrt(part);
-    }
+    if (!balance(makeEquations, 25)) part = std::sqrt(part);
+    else if (easing.upstream == 0) return true;
+    else before = easing.upstream;
   }
   return false;
 }
@@ -334,23 +309,29 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
 }
 
 // Where water would come back into a film that fell dry, or nothing is balanced without it, it stays. Where a well stops with its cell, the
-// water around it may rise far: that takes time.
-void HeadSearch::drain(const MakeEquations& makeEquations) {
+// water around it may rise far: that takes time. Tells whether all is drained.
+bool HeadSearch::drain(const MakeEquations& makeEquations) {
   constexpr int MOST = 20;
   Flow& flow = p.flow;
   for (int i = 0; i < MOST && left > 0; ++i) {
-    const Cells<int> wasActive = flow.IBOUND;
-    const Cells<double> HNEW = flow.HNEW;
-    const bool anyOverdrawn = dryOverdrawn(false);
-    if (!dryFilms(*p.flowPackage, stays, flow) && !anyOverdrawn) return;
-    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
-    bool anyStays = false;
-    const auto isDryBelow = [&](int n) { return nextWet(n, grid, flow) >= grid.nodes(); };  // nothing takes its water
+    const Heads before = heads();
+    bool anyDries = dryOverdrawn(false);
     for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] == 0 && wasActive[n] > 0 && !overdrawn[n] && (!isBalanced || isDryBelow(n) || waterEnters(n, grid, flow)))
-        stays[n] = anyStays = true;
-    if (anyStays) flow.IBOUND = wasActive, flow.HNEW = HNEW, makeEquations();
+      if (flow.IBOUND[n] > 0 && followsRule(n) && isSearched(n) && !stays[n] && !p.flowPackage->isReached(n, flow))
+        flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
+    anyDries |= dryFilms(*p.flowPackage, stays, flow);
+    if (!anyDries) return true;
+    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
+    const auto comesBack = [&](int n) {
+      if (followsRule(n)) return p.flowPackage->isReached(n, flow);
+      return waterEnters(n, grid, flow) || nextWet(n, grid, flow) >= grid.nodes();  // nothing takes its water
+    };
+    bool anyStays = false;
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n] && (!isBalanced || comesBack(n))) stays[n] = anyStays = true;
+    if (anyStays) goBack(before), makeEquations();
   }
+  return false;
 }
 
 // ---- All of it ----
@@ -363,8 +344,7 @@ void HeadSearch::giveUp() {
 
 void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
   Flow& flow = p.flow;
-  const Cells<int> before = flow.IBOUND;
-  const Cells<double> HNEW = flow.HNEW;
+  const Heads before = heads();
   try {
     p.easing = std::make_unique<Easing>();
     flow.easing = p.easing.get();
@@ -376,22 +356,21 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
       next = flow.KOUTER + 15;
       startFromHere(belongWet, makeEquations), found = balance(makeEquations, 25);
       for (int n = 0; n < grid.nodes(); ++n) stays[n] = found && !isSearched(n);
-      if (!found) flow.IBOUND = before, flow.HNEW = HNEW;
     }
     if (!found) {
       rests.clear(), searchesAll = true;
-      if (!steady) start(), found = balance(makeEquations, 25);
+      if (!steady) start(), found = balance(makeEquations, 25) || waitLong(makeEquations);
       found = found || findFromAnywhere(makeEquations, holdRegions);
     }
-    if (found) drain(makeEquations);
+    found = found && drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without
     found = false, left = 0;
   }
   if (found) {
-    tellConversions(before);
+    tellConversions(before.IBOUND);
   } else {
     giveUp();
-    flow.IBOUND = before, flow.HNEW = HNEW;
+    goBack(before);
   }
   makeEquations();
 }
@@ -400,7 +379,7 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (balance(makeEquations, 10)) return drain(makeEquations);
+  if (balance(makeEquations, 25) && drain(makeEquations)) return;
   if (p.flow.KOUTER < next) return;
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();

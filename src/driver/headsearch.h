@@ -22,7 +22,8 @@
 //    and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell alone
 //    counts first. Then there is one answer (`findFromAnywhere`). From there the model comes to rest with the means of the packages: it gets
 //    storage, and time (`waitLong`). Where that doesn't end, those means come back bit by bit.
-// 4. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`).
+// 4. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`). What was dry when a
+//    transient step began gets water only by the rule of its package.
 //
 // The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them.
 class HeadSearch {
@@ -51,19 +52,26 @@ class HeadSearch {
  private:
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
-  std::vector<int> findKept(const std::vector<int>& dryCells, const Flow& before) const;
-  std::vector<int> fill(const std::vector<int>& dryCells, const MakeEquations& makeEquations);
+  bool followsRule(int cell) const { return !steady && IBOUND[cell] == WAS_DRY; }
   std::vector<int> findThoseThatBelongWet(const MakeEquations& makeEquations);
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
   bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
   void startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations);
 
+  struct Heads {
+    Cells<double> HNEW;
+    Cells<int> IBOUND;
+  };
+  Heads heads() const { return {p.flow.HNEW, p.flow.IBOUND}; }
+  void goBack(const Heads& to) { p.flow.HNEW = to.HNEW, p.flow.IBOUND = to.IBOUND; }
+
   void start();
+  double step(Newton& newton, ConductanceChanges& changes, bool oneWay);
   bool balance(const MakeEquations& makeEquations, int most);
   bool waitLong(const MakeEquations& makeEquations);
   bool findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
-  void drain(const MakeEquations& makeEquations);
+  bool drain(const MakeEquations& makeEquations);
   void giveUp();
 
   struct Alone {
@@ -83,12 +91,12 @@ class HeadSearch {
   const bool steady;
   const double HCLOSE;
 
-  static constexpr int WINDOW = 5;
+  static constexpr int WINDOW = 5, WAS_DRY = std::numeric_limits<int>::max();
   std::array<double, WINDOW> lastChanges{};  // of the heads, by iteration
   int next;                                  // iteration that the next search waits for
 
   long left = 0;                // steps that may still be taken to solve equations: with none there is no search
-  Cells<int> IBOUND;            // as the step began, with the dry cells that can become wet
+  Cells<int> IBOUND;            // as the step began, with WAS_DRY in dry cells that can become wet
   std::vector<char> overdrawn;  // cells that fell dry since more was taken from them than came in
   std::vector<char> stays;      // films that don't fall dry: something needs them
   bool found = false, wasInVain = false;

@@ -9,6 +9,7 @@
 #include "driver/solute.h"
 #include "sen/sen.h"
 #include "solvers/report.h"
+#include "stress/drn.h"
 #include "subsidence/sub.h"
 #include "surface/lak.h"
 #include "wells/mnw1.h"
@@ -24,6 +25,17 @@ void announceStep(const Run& r) {
                  r.pass->time.KPER, r.pass->time.KSTP));
 }
 
+// Such a drain takes more than a nearly empty cell can give. Once that is dry, the water around it rises again, and may have no other outlet.
+std::string whichDrainsAreTooLow(const Pass& p, const Grid& grid) {
+  if (!p.drn) return "";
+  const auto isTooLow = [&](const Drain& d) { return d.elevation < grid.bottomOf(d.cell) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(d.cell)); };
+  const auto count = std::ranges::count_if(p.drn->active, isTooLow);
+  if (count == 0) return "";
+  const Place at = grid.place(std::ranges::find_if(p.drn->active, isTooLow)->cell);
+  return "Drains that lie below the bottoms of their cells: " + std::to_string(count) + ". The first is in layer " + std::to_string(at.layer) +
+         ", row " + std::to_string(at.row) + ", column " + std::to_string(at.column) + ".\n";
+}
+
 [[noreturn]] void stopUnconverged(const Run& r) {
   const Pass& p = *r.pass;
   const Solver& solver = *r.solvers.back();
@@ -37,7 +49,7 @@ void announceStep(const Run& r) {
   };
   UERRSTOP(r.units, "The heads of time step " + std::to_string(p.time.KSTP) + " in stress period " +
                         std::to_string(p.time.KPER) + " did not converge.\n" +
-                        open());
+                        open() + whichDrainsAreTooLow(p, r.grid));
 }
 
 // Once: a model without any water to move looks like one that has been solved.

@@ -46,13 +46,14 @@ void fillCells(Run& r, Pass& p, Transport& t) {
   QSL1THCKAD(*p.flowPackage, p.time, p.flow, t.subgrid, t.water);
   if (p.time.KSTP == 1 && (first || p.time.steady())) {
     startThickness(*p.flowPackage, p.time, p.flow, t.subgrid, t.water, r.units);
+    thickenFilms(r.grid, t.subgrid, t.water);
     QSL1PTSTART(p.time, t, r.units);
     if (first && t.ellam) startEllam(t);
     if (first && t.weighted) PTWT1INIT(t, r.units);
     if (first && t.dp) QSL1DPMASS0(t.subgrid, t.options, t.water, *t.dp, t.budget);
   }
   if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, t.subgrid, t.options, p.flow, t.water, r.units);
-  if (t.options.particles() && !t.weighted) thickenFilms(r.grid, t.subgrid, t.water);
+  thickenFilms(r.grid, t.subgrid, t.water);
 }
 
 // Where the water flows, and what the packages add to it.
@@ -182,4 +183,5 @@ void endSolute(Run& r) {
   if (!t || t->moves.NMOV == 0) return;
   r.units.write(0, "(//)"_f);
   warnOfBudget(*t, r.units);
+  if (t->ellam) warnOfLongMoves(*t, r.units);
 }

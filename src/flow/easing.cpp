@@ -157,7 +157,7 @@ void easeEquation(const FlowPackage& package, const Time& time, Flow& flow) {
   for (int n = 0; easing.delay > 0 && n < package.grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
     const double S = easing.delay * package.grid.areaOf(n);
-    flow.HCOEF[n] -= S, flow.RIGHTSIDE[n] -= S * easing.before[n];
+    flow.HCOEF[n] -= S, flow.RIGHTSIDE[n] -= S * flow.HNEW[n];
   }
 }
 

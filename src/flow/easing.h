@@ -12,8 +12,7 @@
 // are those of the packages but for rounding, with films in cells that belong dry.
 struct Easing {
   double upstream = 0;  // part of the water between two cells of a layer whose depth is that of the higher one alone
-  double delay = 0;     // storage of a unit of area that a steady state is given on the way to it,
-  Cells<double> before;             // and the heads that it keeps
+  double delay = 0;     // storage of a unit of area that keeps heads from going far in a step
   Cells<Real> fullRow, fullColumn;  // conductances of full cells, for `upstream`
   Cells<Real> CONDVERT;             // conductances to the next layer before they were eased
 };

@@ -119,6 +119,7 @@ class FlowPackage {
   virtual std::optional<double> primaryStorage(int cell) const = 0;  // volume per unit of head while full, length²
   virtual std::optional<double> specificYield(int cell) const = 0;   // part of the volume that drains
   virtual bool canBecomeWet(int cell) const = 0;                     // once it is dry
+  virtual bool isReached(int /*cell*/, const Flow&) const { return false; }  // such a cell: the water around it makes it wet
 
   // ---- Derivatives ----
   // What conductances and storage change with the value of one of the package's parameters while all heads stay, and with

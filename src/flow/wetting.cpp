@@ -4,37 +4,9 @@
 
 #include "flow/saturatedlayer.h"
 
-namespace {
-
-// Water around a dry cell stands so high that neither a well nor a slope explains it: it can't leave, since the cell is dry.
-bool drowns(int n, int neighbour, const Grid& grid, const Flow& flow) {
-  const double TOP = grid.topOf(n);
-  return flow.HNEW[neighbour] > std::max<double>(TOP, grid.topOf(neighbour)) + 5 * (TOP - grid.bottomOf(n));
-}
-
-// The first of the cells beside it in its layer from which water comes.
-template <class Comes>
-std::optional<int> beside(int n, const Grid& grid, Comes comes) {
-  const auto [layer, row, column] = grid.place(n);
-  if (column > 1 && comes(n - 1)) return n - 1;
-  if (column < grid.NCOL && comes(n + 1)) return n + 1;
-  if (row > 1 && comes(n - grid.NCOL)) return n - grid.NCOL;
-  if (row < grid.NROW && comes(n + grid.NCOL)) return n + grid.NCOL;
-  return {};
-}
-
-}  // namespace
-
 bool waterEnters(int n, const Grid& grid, const Flow& flow) {
-  constexpr double TRACE = 0.01;  // of the cell's height
   const int below = n + grid.plane();
-  const double BOT = grid.bottomOf(n);
-  if (flow.IBOUND[below] != 0 && flow.HNEW[below] > BOT + TRACE * (grid.topOf(n) - BOT)) return true;
-  return isDrowned(n, grid, flow);
-}
-
-bool isDrowned(int n, const Grid& grid, const Flow& flow) {
-  return beside(n, grid, [&](int m) { return flow.IBOUND[m] > 0 && drowns(n, m, grid, flow); }).has_value();
+  return flow.IBOUND[below] != 0 && flow.HNEW[below] > grid.bottomOf(n);
 }
 
 std::optional<int> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, const Flow& flow) const {
@@ -45,7 +17,12 @@ std::optional<int> Wetting::reachedBy(int n, Real WETDRY, const Grid& grid, cons
   };
   if (const int below = n + grid.plane(); wets(below)) return below;
   if (WETDRY < 0) return {};
-  return beside(n, grid, wets);
+  const auto [layer, row, column] = grid.place(n);
+  if (column > 1 && wets(n - 1)) return n - 1;
+  if (column < grid.NCOL && wets(n + 1)) return n + 1;
+  if (row > 1 && wets(n - grid.NCOL)) return n - grid.NCOL;
+  if (row < grid.NROW && wets(n + grid.NCOL)) return n + grid.NCOL;
+  return {};
 }
 
 std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, const Flow& flow) {
@@ -53,8 +30,7 @@ std::optional<double> Wetting::newHead(int n, Real WETDRY, const Grid& grid, con
   if (!neighbour) return {};
   Wetted& w = wetted[n];
   if (flow.KOUTER < w.KOUTER + w.times) return {};
-  const bool drowned = drowns(n, *neighbour, grid, flow);
-  if (w.times >= MOST && !drowned) {
+  if (w.times >= MOST) {
     if (!w.givenUp) givenUp.push_back(n);
     w.givenUp = true;
     return {};
@@ -75,7 +51,7 @@ bool Wetting::atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) c
       const auto w = wetted.find(n);
       const bool isGivenUp = w != wetted.end() && w->second.givenUp;
       const auto neighbour = reachedBy(n, WETDRY[k][t], grid, flow);
-      if (neighbour && (!isGivenUp || drowns(n, *neighbour, grid, flow))) return false;
+      if (neighbour && !isGivenUp) return false;
     }
   return true;
 }

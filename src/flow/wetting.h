@@ -23,7 +23,7 @@ struct Wetting {
 
   // The cells that have become wet in this time step. One that goes dry again and again has no state that suits it and its
   // neighbours: it waits an iteration longer each time, and once it has become wet so many times, it stays dry until the next
-  // step, unless water that can't leave rises far above it.
+  // step.
   static constexpr int MOST = 5;
   struct Wetted {
     int times = 0, KOUTER = 0;  // and the iteration of the last time
@@ -41,10 +41,9 @@ struct Wetting {
   void tellGivenUp(const Grid& grid, Units& units);
 
   // No dry cell is left that its neighbours would wet: where WETINTERVAL isn't 1, heads can close before any is tried. Cells that
-  // were given up may stay dry, but not far below the water around them.
+  // were given up may stay dry.
   bool atRest(const Planes& WETDRY, const Grid& grid, const Flow& flow) const;
 
- private:
   // The first neighbour whose water reaches the cell.
   std::optional<int> reachedBy(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
 };
@@ -63,10 +62,8 @@ inline bool isWettable(const Planes& WETDRY, int cell, const Grid& grid) {
 // takes it, water runs down the slope in a film, which may be thinner.
 inline bool isDry(double b, double height, int IBOUNDbelow) { return b <= (IBOUNDbelow != 0 ? 1e-5 : 1e-7) * std::max(height, 0.0); }
 
-// Whether the water around a dry cell would flow into it, were it not dry. That below it rises into it. Beside it water can stand higher,
-// since it passes by on a slope or sinks towards a well: it would come only where it is so high that it has no other way.
+// Whether the water below a dry cell would rise into it, were it not dry. Beside it water can stand higher, since it passes by on a slope.
 bool waterEnters(int cell, const Grid& grid, const Flow& flow);
-bool isDrowned(int cell, const Grid& grid, const Flow& flow);  // by such water beside it
 
 class Conversions;
 

@@ -12,14 +12,14 @@ double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)}
 
 }  // namespace
 
-double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow) {
-  differentiate(package, changes, flow, flow.HNEW);
+double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, bool oneWay, Flow& flow) {
+  differentiate(package, changes, oneWay, flow, flow.HNEW);
   findChanges(package, flow);
   return move(package, flow);
 }
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW) {
-  differentiate(package, changes, flow, SNEW);
+  differentiate(package, changes, false, flow, SNEW);
   // Elimination leaves nothing but lost digits and the levels that cells share: a step for each is enough, or more don't help.
   const int exact = 5 + static_cast<int>(flow.levels.size());
   equations.solve(1e-10, UnsymmetricEquations::canEliminate(grid) ? exact : 1000, flow);
@@ -33,12 +33,11 @@ double Newton::step(const FlowPackage& package, const ConductanceChanges& change
 }
 
 // What comes into the cells is that of the heads or of their sensitivities, whichever are balanced.
-void Newton::differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
+void Newton::differentiate(const FlowPackage& package, const ConductanceChanges& changes, bool oneWay, const Flow& flow,
                            const Cells<double>& balanced) {
   equations.clear();
   Cells<double>&own = equations.own, &inflow = equations.rightSide;
   const auto isVariable = [&](int n) { return flow.IBOUND[n] > 0; };
-  const bool oneWay = &balanced == &flow.HNEW && steps / 6 % 2 == 1;  // in these steps more water never lets more in: see newton.h
   for (int n = 0; n < grid.nodes(); ++n)
     if (isVariable(n)) own[n] = -flow.HCOEF[n], inflow[n] = flow.HCOEF[n] * balanced[n] - flow.RIGHTSIDE[n];
   for (const Face face : FACES) {
@@ -91,9 +90,7 @@ double Newton::stopAtTurns(double h, double old, int n, int k) const {
 }
 
 double Newton::move(const FlowPackage& package, Flow& flow) {
-  ++steps;
   last.resize(static_cast<std::size_t>(grid.nodes())), turned.resize(last.size());
-  reach.resize(last.size(), INFINITY);
   double largest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
@@ -102,10 +99,8 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
     double h = old + equations.x[n];
     if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
     const bool turnsBack = (h - old) * before < 0;
-    if (turnsBack) reach[n] = half;
-    else if (!package.LAYFLOWTYPE(k)) reach[n] = turned[n] ? 2 * half : INFINITY;
-    else reach[n] = steps < 15 || old <= grid.topOf(n) ? INFINITY : std::max<double>(2 * reach[n], heightOf(n, grid) / 10);
-    h = std::clamp(h, old - reach[n], old + reach[n]);
+    const double reach = turnsBack ? half : turned[n] ? 2 * half : INFINITY;
+    h = std::clamp(h, old - reach, old + reach);
     turned[n] = turnsBack;
     last[n] = static_cast<float>(h - old);
     largest = std::max(largest, std::abs(h - old));

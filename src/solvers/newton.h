@@ -21,14 +21,14 @@ class Newton {
   Newton(const Grid& grid, long effort) : grid(grid), equations(grid), effort(effort), reserve(effort) {}
 
   // Moves the heads for which the flow equation was made. Returns the largest change.
-  double step(const FlowPackage& package, const ConductanceChanges& changes, Flow& flow);
+  double step(const FlowPackage& package, const ConductanceChanges& changes, bool oneWay, Flow& flow);
   // The same for their sensitivities to a parameter. Their equation has the same matrix, and is exact after a step.
   double step(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow, Cells<double>& SNEW);
   long left() const { return effort; }
   bool isTired() const { return effort <= 0; }  // it has cost so much that it won't get there
 
  private:
-  void differentiate(const FlowPackage& package, const ConductanceChanges& changes, const Flow& flow,
+  void differentiate(const FlowPackage& package, const ConductanceChanges& changes, bool oneWay, const Flow& flow,
                      const Cells<double>& balanced);
   void findChanges(const FlowPackage& package, const Flow& flow);
   double move(const FlowPackage& package, Flow& flow);
@@ -38,8 +38,6 @@ class Newton {
   UnsymmetricEquations equations;  // for the changes of the heads; what comes into the cells is on the right side
   long effort;                     // steps that may still be taken to solve them
   const long reserve;              // and those to finish what was begun
-  int steps = 0;
   std::vector<float> last;         // change of each head
   std::vector<char> turned;        // back then: a confined head goes no farther than where it came from
-  std::vector<float> reach;        // how far each may go
 };

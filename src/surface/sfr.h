@@ -46,7 +46,7 @@ struct Sfr {
     double COUT = 0;  // concentration of the water that leaves it, when the run has solutes
 
     // What the last iteration has left: the search for the depth begins there.
-    struct Left { double stage = 0, root = 1; Inflow lost; } left;
+    struct Left { double stage = 0, root = 1; } left;
     Swing drying{.down = true};
 
     // The aquifer

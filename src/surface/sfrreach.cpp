@@ -39,8 +39,16 @@ double runoffInto(const Reach& r, const Segment& s) {
   return s.QRUNOFF != 0 ? s.QRUNOFF * (r.length / s.length) : 0;
 }
 
+// Rain falls there, and water evaporates. A dry bed catches rain on all its width, and can be much narrower as soon as it is wet. Where the
+// ground lives on that rain, no heads may fit to either: then the first water that comes takes the place of as much rain.
+double openArea(const Reach& r, const Segment& s) {
+  const double area = r.length * r.width, rain = double{s.QPPTSTREAM} - s.QETSTREAM;
+  if (!r.drying.isEndless() || rain <= 0) return area;
+  return std::max(area, r.length * widthOfDryBed(s.channel, r.WIDTH) - r.inflow / rain);
+}
+
 Inflow share(const Inflow& wanted, Reach& r, const Segment& s, const Below& b) {
-  const double area = r.length * r.width, runoff = runoffInto(r, s);
+  const double area = openArea(r, s), runoff = runoffInto(r, s);
   const double leakage = wanted.at(b.h);
   r.precipitation = s.QPPTSTREAM * area;
   const double supply = r.inflow + r.precipitation + std::max(runoff, 0.) + std::max(-leakage, 0.);

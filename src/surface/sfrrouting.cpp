@@ -39,16 +39,8 @@ Inflow meetingWater(double recharge, const std::vector<Reach::Subcell>& subcells
   return {.rate = recharge / DELT, .slope = -std::min(met / DELT, most), .level = h};
 }
 
-// Where a bed gets its first water, the leakage can answer to the head faster than the slope at either state says. What was
-// seen between the last two iterations leads on then, and is forgotten by halves. Beds that are wet and dry in turn can get twice as steep each time.
-double steepened(const Inflow& lost, const Inflow& before, const Reach& r) {
-  const double rise = lost.level - before.level, seen = rise != 0 ? (before.rate - lost.rate) / rise : 0;
-  const double most = std::max(mostSteepness * r.conductance, (r.drying.isEndless() ? 2 : 1) * before.slope);
-  return std::max({lost.slope, std::min(seen, most), before.slope / 2});
-}
-
 void keep(Sfr& sfr) {
-  for (Reach& r : sfr.reaches) r.left = {r.stage, r.root, r.lost};
+  for (Reach& r : sfr.reaches) r.left = {r.stage, r.root};
   for (Segment& s : sfr.segments) s.left = {s.diverted, s.outflow};
 }
 
@@ -60,8 +52,6 @@ void GWF1SFR2AD(Sfr& sfr) {
   keep(sfr);
 }
 
-constexpr int PATIENCE = 20;  // iterations; most models are at rest by then
-
 void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow) {
   for (Segment& s : sfr.segments) s.diverted = s.left.diverted, s.outflow = s.left.outflow;
   sfr.unclosed.clear();
@@ -72,7 +62,6 @@ void GWF1SFR2FM(Sfr& sfr, const Grid& grid, const Time& time, Flow& flow) {
     const Search search = findStage(r, s, below, sfr);
     if (!search.closed) sfr.unclosed.push_back({r.segment, r.number, search.step, search.previous});
     r.lost = follow(r, s, below, sfr);
-    if (flow.easing || flow.KOUTER > PATIENCE) r.lost.slope = steepened(r.lost, r.left.lost, r);
     if (!below.leaks) return;
     const bool sinks = below.unsaturated && !time.steady();
     if (!sinks) addInflow(r.lost, r.ground, flow);

@@ -143,7 +143,7 @@ TEST(Ellam, WellBesideASpill) {
     Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 15 1 15", .reactions = "0 0 0", .moves = CELDIS, .reports = "-1 0 0 0 0 0",
                     .concentrations = "INTERNAL 1 (FREE) -1\n" + start, .dispersivities = "CONSTANT 30\nCONSTANT 9\nCONSTANT 3"});
     EXPECT_EQ(plume.run(), 0) << m.screen;
-    EXPECT_EQ(plume.listing().find("TAKE A CELDIS OF   ") != std::string::npos, warns) << CELDIS;
+    EXPECT_EQ(plume.listing().find("A SMALLER CELDIS IS CLOSER") != std::string::npos, warns) << CELDIS;
     return -plume.budget("WELLS").at(1);
   };
   const double right = pumped(".1", false);

@@ -115,6 +115,21 @@ TEST(FirstModels, HeadsThatDoNotConverge) {
             "The last change was -0.143 in layer 1, row 1, column 4; HCLOSE is 1e-09.\n");
 }
 
+// In a convertible layer, which can run dry, such drains may be why: the one at -9 isn't.
+TEST(FirstModels, DrainsThatMayKeepHeadsFromConvergingAreNamed) {
+  for (const char* type : {"1", "0"}) {
+    Model m("drains-too-low");
+    m.package("DIS", "1 1 9 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT -10\n1. 1 1. SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 8*1\n-999\nINTERNAL 1 (FREE) -1\n10 8*0\n")
+        .package("LPF", "0 -888 0\n" + std::string(type) + "\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
+        .package("DRN", "3 0\n3\n1 1 4 -9 1\n1 1 5 -11 1\n1 1 6 -12 1\n")
+        .package("PCG", "2 1 2\n1e-9 1e-9 1 0 0 0 1\n");
+    EXPECT_EQ(m.run(), 1);
+    const std::string told = "Drains that lie below the bottoms of their cells: 2. The first is in layer 1, row 1, column 5.\n";
+    EXPECT_EQ(m.screen.find(told) != std::string::npos, *type == '1') << m.screen;
+  }
+}
+
 // The canal of the guide, against the series solution for a strip of aquifer: s = 2(1 - x/L) - Σ 4/(nπ) sin(nπx/L)
 // exp(-(nπ/L)² T t/S). Steps in time and space cost it less than 3 cm.
 TEST(FirstModels, CanalOfTheGuide) {

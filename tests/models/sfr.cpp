@@ -108,6 +108,25 @@ TEST(StreamflowRouting, BrookThatBarelyRuns) {
   }
 }
 
+// Rain on a dry bed, 1 a day, feeds a spring that runs into this bed: wet it is a tenth as wide. Then the spring would run dry, and begin anew.
+// Instead the water of the spring takes the place of rain: 20 (h − 9.99) = 1 − 20 (h − 10).
+TEST(StreamflowRouting, SpringThatLivesOnRainInADryBed) {
+  for (const Program& program : programs) {
+    Model m("spring-and-dry-bed");
+    m.package("DIS", "1 1 1 1 0 0\n0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 0\n1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT 9\n")
+        .package("LPF", "51 -888 0\n0\n0\n1\n0\n0\nCONSTANT 1\nCONSTANT 1\n")
+        .package("PCG", "100 50 1\n" + program.closure)
+        .package("GHB", "1 51\n1\n1 1 1 9.99 20\n")
+        .package("SFR", "2 2 0 0 1 1e-6 51 0\n1 1 1 1 1 100\n1 1 1 2 1 100\n2 0 0\n1 3 2 0 0 0 0 0 1e-6 .5 1 0\n.2 1 10.01\n.2 1 9.99\n"
+                        "2 3 0 0 0 0 0 .001 1e-6 .5 1 0\n.2 1 12.01\n.2 1 11.99\n")
+        .saveAll();
+    ASSERT_EQ(m.run(program.name), 0) << m.screen << m.listing();
+    EXPECT_NEAR(m.heads().at(0), 10.02, 1e-5) << program.name;
+    EXPECT_LT(m.worstBalance(), program.balance) << program.name;
+  }
+}
+
 // Streams take part in a run with sensitivities, but give none themselves, and only simple channels can be there.
 TEST(StreamflowRouting, SensitivitiesWithStreams) {
   const std::string wide = "1 1 0 0 1.1 0 0 0 0.1\n2.0E-4 2.0 10.005 10.0\n2.0E-4 2.0 9.995 10.0\n",

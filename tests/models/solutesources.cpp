@@ -128,6 +128,26 @@ TEST(SoluteSources, PlantsAmidDispersion) {
     }
 }
 
+// 1 mm of water a day passes a film that is 0.2 mm thick, into a full layer below. It takes an hour for that, and no move has to be as
+// short.
+TEST(SoluteSources, WaterPassesAFilm) {
+  for (const char* const method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
+    Model m("film");
+    m.package("DIS", "2 1 2 1 4 2\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n500 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT -1\nCONSTANT 1\n-999\nCONSTANT 10.0002\nCONSTANT 10\n")
+        .package("LPF", "0 -888 0\n1 0\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1e3\nCONSTANT 1\nCONSTANT 1e3\n")
+        .package("WEL", "2 0 CBC\n2\n2 1 1 -.1\n2 1 2 -.1\n")
+        .package("PCG", "200 50 1\n1E-10 1E-9 1 2 0 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 2 1 1 1 2", .reactions = "0 0 0", .concentrations = "CONSTANT 0\nCONSTANT 0",
+                    .zones = "1\n-1 5", .strong = "CONSTANT 0\nCONSTANT 0", .dispersivities = "CONSTANT .01\nCONSTANT .01\nCONSTANT .01",
+                    .retardation = "CONSTANT 1\nCONSTANT 1", .porosity = "CONSTANT .25\nCONSTANT .25"});
+    ASSERT_EQ(plume.run(), 0) << method << m.screen;
+    EXPECT_NEAR(plume.last().at(0), 5, .05) << method;
+    const std::string listing = plume.listing(), moves = "THIS TIME STEP  = ";
+    EXPECT_LT(std::stoi(listing.substr(listing.find(moves) + moves.size())), 1000) << method;
+  }
+}
+
 // Water from constant heads has the concentration that CHD or FHB gives it, in each period its own; else its zone's.
 TEST(SoluteSources, ConstantHeadsBringSolute) {
   const struct { std::string name, CHD, FHB; double first, second; } cases[] = {

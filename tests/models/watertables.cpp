@@ -457,6 +457,26 @@ TEST(WaterTables, CellsThatFallDryGiveTheirWaterToThoseBelow) {
       }
 }
 
+// A well empties its cell, so the heads are searched for, and dry cells get water meanwhile. Beside it lies loam that rain would fill. But it is
+// dry, and water that stands 2 below its bottom doesn't make it wet: rain goes on to the lower cell, which passes it on to a lake of 8.
+TEST(WaterTables, ASearchWetsNoCellsThatStayDryByTheirRule) {
+  for (const auto& [solver, settings] : solvers) {
+    Model m("dry-loam-beside-a-well");
+    m.package("DIS", "2 1 3 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1000 1 1 TR\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 0 1\nINTERNAL 1 (FREE) -1\n0 0 1\n-999\nINTERNAL 1. (FREE) -1\n12 0 5\nCONSTANT 8\n")
+        .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 1\nCONSTANT .001\nCONSTANT 0\nCONSTANT .2\n"
+                        "INTERNAL 1. (FREE) -1\n0 0 -1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\nCONSTANT .2\n")
+        .package("WEL", "1 51\n1\n1 1 1 -2\n")
+        .package("RCH", "3 51\n0\nCONSTANT .01\n")
+        .package("GHB", "1 51\n1\n2 1 3 8 1000\n")
+        .package(solver, settings)
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << solver << m.screen;
+    EXPECT_EQ(m.heads().at(2), -888) << solver;
+    EXPECT_NEAR(m.heads().at(5), 8.001, 1e-5) << solver;
+  }
+}
+
 // Sand lets 20 a day fall from a cell, however little water stands in it. Of 14 a day that rain brings, nothing stays: each
 // iteration leaves 0.7 of the 8 m before, and the cell has to be dry soon. The cell below then passes on all rain to a lake of 8.
 TEST(WaterTables, ACellThatDrainsIsSoonDry) {

@@ -285,7 +285,7 @@ def judge(program, kind, seed, method):
     if None in runs:
         return None
     (end, range, stored, drains, mass), other = runs[0], runs[1][0]
-    same = max(abs(a - b - models[1].lower) for a, b in zip(end, other) if a != SHOWN_DRY) / MOST
+    same = max((abs(a - b - models[1].lower) for a, b in zip(end, other) if a != SHOWN_DRY), default=0.) / MOST
     told = {'range': range, 'stored': stored, 'drains': drains, 'same': same, 'mass' if method in ('MOCWT', 'ELLAM') else 'lost': mass}
     told |= {'uniform': run[1] for run in runs[2:]}
     return {name: value if value == value else math.inf for name, value in told.items()}

@@ -28,7 +28,7 @@ TEST(Newton, FindsHeadsJustBelowATop) {
     ConductanceChanges changes(a.grid);
     a.lpf->conductancesByHead(a.flow, changes.byHead, changes.byOtherHead);
     easeChanges(*a.lpf, a.flow, changes);
-    change = newton.step(*a.lpf, changes, a.flow);
+    change = newton.step(*a.lpf, changes, false, a.flow);
   }
   EXPECT_LT(change, 1e-8);
   EXPECT_NEAR(a.flow.HNEW[0], 0.5003, 2e-5);
@@ -53,7 +53,7 @@ TEST(Newton, HeadsDoNotLeapToAndFro) {
     }
     changes.byHead.clear(), changes.byOtherHead.clear();
     a.lpf->conductancesByHead(a.flow, changes.byHead, changes.byOtherHead);
-    newton.step(*a.lpf, changes, a.flow);
+    newton.step(*a.lpf, changes, false, a.flow);
   }
   const double S = 1e-6 * 20 * 1e4;  // for a day
   for (const int cell : {0, 1}) EXPECT_NEAR(a.flow.HNEW[cell], (16 + S * 21 + 25 * 22) / (S + 25), 1e-6);

@@ -138,7 +138,7 @@ TEST(StreamflowRouting, LeakageFollowsTheHead) {
     const auto leakage = [&](double before, double head, double& slope) {
       Valley v("1 1 0 0 1 1e-7 0 0\n1 1 1 1 1 50\n1 0 0\n1 " + channel, head);
       v.define(), v.readPeriod();
-      for (const double inflow : {before, 9.}) v.sfr->segments[1].QINFLOW = inflow, v.sfr->reaches[0].left.lost = {}, v.formulate();
+      for (const double inflow : {before, 9.}) v.sfr->segments[1].QINFLOW = inflow, v.formulate();
       slope = -v.flow.HCOEF[0];
       return v.sfr->reaches[0].leakage;
     };

@@ -102,7 +102,7 @@ TEST(Thickness, FollowsTheWaterTable) {
   EXPECT_NEAR(water.THCK[0], 1e-3, 1e-9);
   EXPECT_EQ(water.THCK[1], 1);
   b.time.SSFLAG[1] = 0;
-  advance(1.5);  // the flow model goes on from the real one
+  UPDATE(flowPackage, b.time, b.transport.subgrid, b.transport.options, b.flow, water, b.units);  // goes on from the real one
   EXPECT_EQ(water.THCK[0], Real{1e-6});
 }
 

@@ -44,7 +44,7 @@ struct Ellam {
   NodeValues spreads;  // what dispersion adds to its diagonal
   NodeEquations equations;
 
-  bool warned = false;  // of moves that are too long
+  double leaps = 0;  // how much what sinks take differs from move to move, all together
 
   // The same for all moves of a flow time step:
   NodeValues grows;  // by so much room in a move, as water goes into storage
@@ -84,3 +84,6 @@ void ELLMATVEC(Transport& transport);
 // Each move, and what it adds to the solute budget.
 void moveEllam(Transport& transport, Units& units);
 void QSL1BDELL(Transport& transport);
+
+// At the end of a run: a plume has passed sinks in so few moves that what they have taken can be far off.
+void warnOfLongMoves(const Transport& transport, Units& units);

@@ -27,20 +27,6 @@ void startEllam(Transport& t) {
 
 namespace {
 
-void findWhatStays(Transport& t) {
-  NodeValues& stays = t.ellam->stays;
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    stays[n] = 0;
-    if (t.water.IBOUND[n] == 0) continue;
-    double Q = t.sources.SRCFLO[n] + t.sources.SNKFLO[n];
-    for (Side side : SIDES)
-      if (t.subgrid.has(n, side) && t.water.IBOUND[n + t.subgrid.step(side)] != 0) Q += t.water.inflow(n, side);
-    stays[n] = Q * t.moves.TIMV;
-  }
-  for (const Water::BoundaryFace& face : t.water.boundary)
-    if (t.water.IBOUND[face.cell] != 0) stays[face.cell] += face.flow * t.moves.TIMV;
-}
-
 // Cells that go dry keep what their water doesn't take along when it falls to those below.
 void leaveDriedCells(const Time& time, Transport& t) {
   Ellam& e = *t.ellam;
@@ -92,19 +78,17 @@ void shiftWaterTable(const Time& time, Transport& t, Units& units) {
   if (thinned) warnOfNewVolumes("", units);
 }
 
-// The cells hold what they held. What goes into storage makes room for itself, bit by bit through all moves. The rest of a
-// change is there at once.
-void ELLINIT(Transport& t) {
+// What goes into storage makes room for itself, bit by bit through all moves. Other changes are there at once, and leave the cells what
+// they held.
+void ELLINIT(const Time& time, Transport& t) {
   Ellam& e = *t.ellam;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    e.grows[n] = 0;
+    e.grows[n] = e.stays[n] = 0;
     if (t.water.IBOUND[n] == 0) continue;
-    const double last = ELLNODEMASS(t, n), before = e.room[n];
-    const double stored = t.moves.NMOV * (e.stays[n] + t.sources.ETFLOW[n] * t.moves.TIMV);
-    e.room[n] = std::clamp(last - stored, std::min(before, last), std::max(before, last));
-    if (before == 0) t.budget.find(e.room[n] * e.C[n], t.solute.RF[n]);  // the last digits of the water in a new cell
-    else if (e.room[n] > 0) e.C[n] *= before / e.room[n];
+    const double last = ELLNODEMASS(t, n);
+    if (time.steady()) e.C[n] *= e.room[n] / last, e.room[n] = last;
     e.grows[n] = (last - e.room[n]) / t.moves.NMOV;
+    e.stays[n] = e.grows[n] - t.sources.ETFLOW[n] * t.moves.TIMV;
   }
   ELLMATVEC(t);
 }
@@ -135,21 +119,6 @@ bool flowsAsBefore(const Transport& t) {
   return true;
 }
 
-// Where solute spreads over many cells in a single move, it doesn't find its way between a sink and what is around it.
-void warnOfLongMoves(Transport& t, Units& units) {
-  constexpr double most = 10;  // D TIMV in relation to the area of a cell
-  Ellam& e = *t.ellam;
-  double farthest = 0;
-  for (const Ellam::Sink& sink : e.sinks)
-    for (const std::array<int, 3>& beside : {std::array{-1, 0, 0}, {1, 0, 0}, {0, -1, 0}, {0, 1, 0}})
-      if (e.around.spans(beside[COLUMN] != 0 ? COLUMN : ROW))
-        farthest = std::max(farthest, -4 * e.system[e.around.at(beside)][sink.cell] / e.tracked.room[sink.cell]);
-  if (farthest <= most || e.warned) return;
-  e.warned = true;
-  units.warn(units.IOUTQSL, "('SOLUTE SPREADS OVER MANY CELLS IN A MOVE, AND SINKS MAY GET TOO LITTLE OF IT: TAKE A CELDIS OF',F6.1)"_f,
-             t.moves.TIMV * t.moves.velocities.fastest() * most / farthest);
-}
-
 void trackWater(Transport& t, Units& units) {
   Ellam& e = *t.ellam;
   const double TIMV = t.moves.TIMV;
@@ -160,12 +129,11 @@ void trackWater(Transport& t, Units& units) {
   e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, ways, points);
   e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways, points);
   e.sinks.clear();
-  for (int cell : ways.sinks()) e.sinks.push_back({.cell = cell, .lingers = e.fromCells.lingers(cell) / e.tracked.room[cell]});
+  for (int cell : ways.sinks()) e.sinks.push_back({cell, e.fromCells.lingers(cell) / e.tracked.room[cell], e.C[cell]});
 
   e.system.clear();
   if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV / 4, e.around, e.system);
   std::copy_n(e.system[e.around.middle()], e.spreads.size(), e.spreads.data());
-  warnOfLongMoves(t, units);
 }
 
 // Uniform water of 1 tells how much arrives where, and so what has to move on.
@@ -205,8 +173,7 @@ void prepareEllam(const Time& time, Transport& t, Units& units) {
   leaveDriedCells(time, t);
   startNewCells(t);
   shiftWaterTable(time, t, units);
-  findWhatStays(t);
-  ELLINIT(t);
+  ELLINIT(time, t);
   const bool known = flowsAsBefore(t);
   if (!known) trackWater(t, units);
   levelWater(t, units);

@@ -20,12 +20,11 @@ void QSL1THCKAD(const FlowPackage& flowPackage, const Time& time, const Flow& fl
                 Water& water) {
   const Grid& grid = flowPackage.grid;
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (water.film[n] > 0) water.THCK[n] = std::exchange(water.film[n], 0);
     const int cell = subgrid.inGrid[n];
     const double h = flow.HNEW[cell], TOP = grid.topOf(cell), BOT = grid.bottomOf(cell);
     const bool wasDry = water.IBOUND[n] == 0, isWet = flow.IBOUND[cell] != 0;
     water.IBOUND[n] = flow.IBOUND[cell];
-    if (!isWet) water.THCK[n] = 0;
+    if (!isWet) water.THCK[n] = water.film[n] = 0;
     // In a transient period storage fills the cell.
     if (isWet && wasDry && time.steady() && flowPackage.LAYFLOWTYPE(grid.layerOf(cell)))
       water.THCK[n] = thicknessAt(h, cell, flowPackage);
@@ -39,7 +38,7 @@ void thickenFilms(const Grid& grid, const Subgrid& subgrid, Water& water) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const int cell = subgrid.inGrid[n];
     const Real least = static_cast<Real>(1e-3 * (double{grid.topOf(cell)} - grid.bottomOf(cell)));
-    if (water.IBOUND[n] != 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
+    if (water.THCK[n] > 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
   }
 }
 
@@ -49,6 +48,7 @@ void startThickness(const FlowPackage& flowPackage, const Time& time, const Flow
     const int cell = subgrid.inGrid[n];
     if (flow.IBOUND[cell] == 0 || !flowPackage.LAYFLOWTYPE(flowPackage.grid.layerOf(cell))) continue;
     water.THCK[n] = thicknessAt(time.steady() ? flow.HNEW[cell] : double{flow.HOLD[cell]}, cell, flowPackage);
+    water.film[n] = 0;
   }
   for (int k = 1; k <= subgrid.NSLAY; ++k)
     printCalculated(water.THCK.layer(k), "UPDATED SATURATED THICKNESS", k, 0, subgrid.NSCOL, subgrid.NSROW,
@@ -86,12 +86,13 @@ void fill(int n, double gained, double S1, double DN, double DO, double area, Wa
   USTOP(where);
 }
 
-void goDry(int n, const Grid& grid, const Subgrid& subgrid, Flow& flow, Water& water, Units& units) {
+void goDry(int n, Real HDRY, const Grid& grid, const Subgrid& subgrid, Flow& flow, Water& water, Units& units) {
   const int cell = subgrid.inGrid[n];
   const Place p = subgrid.place(n);
   units.warn(units.IOUTQSL, "('THE PORES OF CELL (J,I,K)',3I5,' HOLD LESS WATER THAN THE FLOW MODEL TAKES:',/,"
                             "' THE CELL BECOMES INACTIVE, IN THE FLOW MODEL, TOO')"_f, p.column, p.row, p.layer);
-  flow.IBOUND[cell] = water.IBOUND[n] = 0;
+  flow.takeOut(cell, HDRY);
+  water.IBOUND[n] = 0;
   flow.CONDROW[cell] = flow.CONDROW[cell - 1] = 0;
   flow.CONDCOL[cell] = flow.CONDCOL[cell - grid.NCOL] = 0;
   flow.CONDVERT[cell] = flow.CONDVERT[cell - grid.plane()] = 0;
@@ -105,6 +106,7 @@ void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& sub
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const int cell = subgrid.inGrid[n];
     if (flow.IBOUND[cell] <= 0) continue;
+    if (water.film[n] > 0) water.THCK[n] = std::exchange(water.film[n], 0);
     const double Q = flowPackage.storage(cell, time, flow).at(flow.HNEW[cell]), gained = -Q * time.DELT;
     const double area = subgrid.areaOf(n), TOP = grid.topOf(cell);
     const bool follows = flowPackage.LAYFLOWTYPE(grid.layerOf(cell));
@@ -114,7 +116,7 @@ void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& sub
     const bool holdsWater = water.THCK[n] > 0 && water.POROS[n] > 0;  // false for what is no number, too
     if (holdsWater) continue;
     if (follows && !options.particles())
-      goDry(n, grid, subgrid, flow, water, units);
+      goDry(n, flowPackage.HDRY, grid, subgrid, flow, water, units);
     else
       refuseDryCell(n, Q, follows ? " ERROR IN ROUTINE UPDATE AT DEWATERING 1" : " IN ROUTINE UPDATE AT DEWATERING 2",
                     time, subgrid, water, units);

@@ -25,6 +25,6 @@ void startThickness(const FlowPackage& flowPackage, const Time& time, const Flow
 void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& subgrid, const TransportOptions& options,
             Flow& flow, Water& water, Units& units);
 
-// A cell with a film of water counts as a thousandth full, for particles without weights: what comes in passes the film in next to
-// no time, and each move would have to be as short.
+// A cell with a film of water counts as a thousandth full: what comes in passes the film in next to no time, and each move would have to
+// be as short. UPDATE goes on from the real one.
 void thickenFilms(const Grid& grid, const Subgrid& subgrid, Water& water);

@@ -1,6 +1,5 @@
 // Water that sources bring in a move, and water that is taken before particles travel.
 #include <cmath>
-#include <numeric>
 
 #include "transport/reactions/age.h"
 #include "transport/weighted/weightedmove.h"
@@ -38,28 +37,5 @@ void WeightedMove::takeForWells() {
     const double taken = std::min(wanted, w.SUMWT[n]);
     if (taken > 0) w.SNKMASMNW[n] = -takeAhead(n, taken);
     w.MNWDEFIC[n] = taken - wanted;
-  }
-}
-
-// What flows from one strong source into the next counts as source water there (PTWT1INFLOW).
-void WeightedMove::passOnWater() {
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (!w.keepsVolume[n]) continue;
-    std::array<double, 6> out{};
-    for (Side side : SIDES)
-      if (subgrid.has(n, side) && w.keepsVolume[n + subgrid.step(side)]) out[static_cast<int>(side)] = std::max(-water.inflow(n, side), 0.0);
-    const double Q = std::accumulate(out.begin(), out.end(), 0.0), taken = std::min(Q * TIMV, w.SUMWT[n]);
-    if (taken <= 0) continue;
-    const double mass = takeAhead(n, taken), stays = particles.REMAINS[n];
-    cells[n].decayed += mass * (1 - stays);
-    for (Side side : SIDES) {
-      const double part = out[static_cast<int>(side)] / Q;
-      if (part <= 0) continue;
-      const int to = n + subgrid.step(side);
-      if (cells[to].SRCWT == 0) fed.push_back(to);
-      cells[to].SRCWT += part * taken;
-      cells[to].SRCMASS += part * mass * stays;
-      w.accounts.carry(n, side, part * taken);
-    }
   }
 }

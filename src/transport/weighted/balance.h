@@ -40,7 +40,7 @@ struct Share {
 struct CellBalance {
   double SUMWT = 0, SUMMASS = 0;      // all its particles together, when they have got their share
   double least = 1e30, most = -1e30;  // concentrations of particles
-  Share share, lateShare;             // particles that are created late get the second one alone
+  Share share, lastShare;             // newcomers get the last one alone
 
   double SRCWT = 0, SRCMASS = 0;    // comes from sources
   double RECVWT = 0, RECVMASS = 0;  // comes back from particles that couldn't leave

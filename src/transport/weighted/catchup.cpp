@@ -26,8 +26,8 @@ void WeightedMove::catchUp() {
       if (W <= 0) continue;
       const int upstream = w.accounts.flows[axis][n] > 0 ? n : next;
       const double C = cells[upstream].SUMWT > 0 ? cells[upstream].meanConcentration() : double{t.solute.CONC[upstream]};
-      const double mass = gives.take(W, C, gives.lateShare);
-      giveTo(to, W, mass, cells[to].lateShare);
+      const double mass = gives.take(W, C, gives.lastShare);
+      giveTo(to, W, mass, cells[to].lastShare);
       late -= std::copysign(W, late);
     }
 }

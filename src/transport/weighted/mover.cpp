@@ -20,7 +20,6 @@ void WeightedMove::run() {
   bringSourceWater();
   if (observed) PTOBWRITE(t, true, units);
   takeForWells();
-  passOnWater();
   w.accounts.flow(TIMV);
   travelAll();
   placeStranded();
@@ -90,7 +89,7 @@ void WeightedMove::placeStranded() {
 void WeightedMove::leaveBehind() {
   for (const auto& [dry, to] : strandedWays) {
     const double weight = std::min(cells[dry].DRYWT, 0.9 * cells[to].SUMWT);
-    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].lateShare));
+    t.budget.leaveOnRock(dry, weight, cells[to].take(weight, cells[to].lastShare));
   }
 }
 
@@ -105,7 +104,7 @@ void WeightedMove::lump() {
   };
   std::vector<Lump> lumps;
   for (int n = 0; n < subgrid.nodes(); ++n)
-    if (particles.NPCELL[n] > w.NPCELL0[n] + 8) lumps.push_back({n});
+    if (isCrowded(n)) lumps.push_back({n});
   if (lumps.empty()) return;
   for (const int ip : light) {
     const Particle& particle = particles.table[ip];

@@ -7,12 +7,12 @@ Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
   pressure = rest = least = most = surplus = left = z = way = push = inverse;
 }
 
-void Overlap::connect(const LateWater& late, const Cells<double>& CELVOL) {
+void Overlap::connect(const LateWater& accounts, const Cells<double>& CELVOL) {
   // A little stays in each cell: where all particles around weigh too much, they do so alike.
   for (int n = 0; n < inverse.size(); ++n) inverse[n] = 1e-4 * CELVOL[n];
   for (Axis axis : AXES)
     for (int n = 0; n < inverse.size(); ++n) {
-      inverse[n] += late.limit[axis][n], inverse[n + late.step[axis]] += late.limit[axis][n];
+      inverse[n] += accounts.limit[axis][n], inverse[n + accounts.step[axis]] += accounts.limit[axis][n];
     }
   for (double& sum : inverse.all()) sum = sum > 0 ? 1 / sum : 1;
 }
@@ -20,33 +20,33 @@ void Overlap::connect(const LateWater& late, const Cells<double>& CELVOL) {
 namespace {
 
 // What the cells before n add to its row, and those behind it.
-inline double fromBefore(const LateWater& late, const Cells<double>& x, int n) {
+inline double fromBefore(const LateWater& accounts, const Cells<double>& x, int n) {
   double sum = 0;
 #pragma GCC unroll 3
-  for (Axis axis : AXES) sum += late.limit[axis][n - late.step[axis]] * x[n - late.step[axis]];
+  for (Axis axis : AXES) sum += accounts.limit[axis][n - accounts.step[axis]] * x[n - accounts.step[axis]];
   return sum;
 }
 
-inline double fromBehind(const LateWater& late, const Cells<double>& x, int n) {
+inline double fromBehind(const LateWater& accounts, const Cells<double>& x, int n) {
   double sum = 0;
 #pragma GCC unroll 3
-  for (Axis axis : AXES) sum += late.limit[axis][n] * x[n + late.step[axis]];
+  for (Axis axis : AXES) sum += accounts.limit[axis][n] * x[n + accounts.step[axis]];
   return sum;
 }
 
 }  // namespace
 
 // Conjugate gradients, preconditioned by a sweep forward and one backward.
-void Overlap::findPressure(const LateWater& late, int rounds) {
+void Overlap::findPressure(const LateWater& accounts, int rounds) {
   const int nodes = pressure.size();
   for (int n = 0; n < nodes; ++n)
-    left[n] = surplus[n] - pressure[n] / inverse[n] + fromBefore(late, pressure, n) + fromBehind(late, pressure, n);
+    left[n] = surplus[n] - pressure[n] / inverse[n] + fromBefore(accounts, pressure, n) + fromBehind(accounts, pressure, n);
   double before = 0;
   for (int i = 0; i < rounds; ++i) {
-    for (int n = 0; n < nodes; ++n) z[n] = (left[n] + fromBefore(late, z, n)) * inverse[n];
+    for (int n = 0; n < nodes; ++n) z[n] = (left[n] + fromBefore(accounts, z, n)) * inverse[n];
     double now = 0;
     for (int n = nodes; n-- > 0;) {
-      z[n] += fromBehind(late, z, n) * inverse[n];
+      z[n] += fromBehind(accounts, z, n) * inverse[n];
       now += left[n] * z[n];
     }
     if (!(now > 0)) return;
@@ -59,7 +59,7 @@ void Overlap::findPressure(const LateWater& late, int rounds) {
     for (int n = 0; n < nodes; ++n) way[n] = z[n] + keeps * way[n];
     double along = 0;
     for (int n = 0; n < nodes; ++n) {
-      push[n] = way[n] / inverse[n] - fromBefore(late, way, n) - fromBehind(late, way, n);
+      push[n] = way[n] / inverse[n] - fromBefore(accounts, way, n) - fromBehind(accounts, way, n);
       along += way[n] * push[n];
     }
     const double length = now / along;
@@ -67,10 +67,10 @@ void Overlap::findPressure(const LateWater& late, int rounds) {
   }
 }
 
-void Overlap::mix(const LateWater& late, const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
+void Overlap::mix(const LateWater& accounts, const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
                   const Cells<Real>& lowest, const Cells<Real>& highest, const Cells<Real>& held, Cells<Real>& CONC) {
   for (int n = 0; n < surplus.size(); ++n) surplus[n] = SUMWT[n] - due[n];
-  findPressure(late, rounds);
+  findPressure(accounts, rounds);
   // Water that lies upstream comes with what the cell there has. What has come downstream too early goes back as it came, as far
   // as the particles allow for that: the rest is in their range, too.
   const auto limitBack = [&](int n, double C) {
@@ -95,10 +95,10 @@ void Overlap::mix(const LateWater& late, const Cells<double>& due, int rounds, c
     };
 #pragma GCC unroll 3
     for (Axis axis : AXES) {
-      const int a = n - late.step[axis], b = n + late.step[axis];
-      const double fromA = late.limit[axis][a] * (p[a] - p[n]), fromB = late.limit[axis][n] * (p[b] - p[n]);
-      late.flows[axis][a] > 0 ? exchange(fromA, a) : getBack(fromA, a);
-      late.flows[axis][n] < 0 ? exchange(fromB, b) : getBack(fromB, b);
+      const int a = n - accounts.step[axis], b = n + accounts.step[axis];
+      const double fromA = accounts.limit[axis][a] * (p[a] - p[n]), fromB = accounts.limit[axis][n] * (p[b] - p[n]);
+      accounts.flows[axis][a] > 0 ? exchange(fromA, a) : getBack(fromA, a);
+      accounts.flows[axis][n] < 0 ? exchange(fromB, b) : getBack(fromB, b);
     }
     if (back > 0) {
       if (all <= back) return;

@@ -16,15 +16,15 @@ class Overlap {
   explicit Overlap(const Subgrid& subgrid);
 
   // Once in a flow time step.
-  void connect(const LateWater& late, const Cells<double>& CELVOL);
+  void connect(const LateWater& accounts, const Cells<double>& CELVOL);
 
   // Finds CONC of the water in each cell; it brings a guess for those without particles. Cells are `due` so much water. More
   // rounds make it more exact; the first one goes on from the move before.
-  void mix(const LateWater& late, const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
+  void mix(const LateWater& accounts, const Cells<double>& due, int rounds, const Cells<double>& SUMWT, const Cells<double>& SUMMASS,
            const Cells<Real>& lowest, const Cells<Real>& highest, const Cells<Real>& held, Cells<Real>& CONC);
 
  private:
-  void findPressure(const LateWater& late, int rounds);
+  void findPressure(const LateWater& accounts, int rounds);
 
   Cells<double> rest;         // what stays in a cell, for each unit of water that goes back upstream
   Cells<double> least, most;  // concentrations that such water can have

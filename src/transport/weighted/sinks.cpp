@@ -25,14 +25,14 @@ void WeightedMove::takeFrom(int n) {
     const double back = std::min(-wanted, c.WTLEFT), mass = back > 0 ? back / c.WTLEFT * c.MASLEFT : 0;
     c.WTLEFT -= back;
     c.MASLEFT -= mass;
-    giveTo(n, back, mass, c.lateShare);
+    giveTo(n, back, mass, c.lastShare);
     wanted = 0;
   }
-  const double taken = std::min(wanted, c.SUMWT), mass = c.take(taken, c.lateShare);
+  const double taken = std::min(wanted, c.SUMWT), mass = c.take(taken, c.lastShare);
   const double evaporated = std::min(clean * std::min(c.SUMWT / w.CELVOL[n], 1.0), 0.99 * c.SUMWT);
   if (evaporated > 0) {
     const double stays = 1 - evaporated / c.SUMWT;
-    c.lateShare.keep(stays, 1);
+    c.lastShare.keep(stays, 1);
     c.SUMWT -= evaporated, c.least /= stays, c.most /= stays;
   }
   WTDEFIC -= wanted - taken + clean - evaporated;
@@ -57,17 +57,17 @@ void WeightedMove::bookSinks(int n, double inside, double across, double taken) 
 void WeightedMove::shareOut(bool atEnd) {
   std::vector<Share> shares;
   shares.reserve(cells.size());
-  for (const CellBalance& c : cells) shares.push_back(c.share.then(c.lateShare));
+  for (const CellBalance& c : cells) shares.push_back(c.share.then(c.lastShare));
   for (int ip = 0; ip < particles.NP(); ++ip) {
     Particle& particle = particles.table[ip];
     if (particle.vacant()) continue;
     const int n = particle.cell;
-    const Share& share = ip < newcomers ? shares[n] : cells[n].lateShare;
+    const Share& share = ip < newcomers ? shares[n] : cells[n].lastShare;
     if (!share.changesNothing()) share.applyTo(particle);
     const double few = options.REMCRIT * w.CELVOL[n];
     if (!atEnd || particle.PTWT >= few) continue;
     if (particle.PTWT > 1e-7 * few) {
-      light.push_back(ip);
+      if (isCrowded(n)) light.push_back(ip);
       continue;
     }
     CellBalance& c = cells[n];
@@ -77,6 +77,6 @@ void WeightedMove::shareOut(bool atEnd) {
     --particles.NPCELL[n];
     particles.vacate(ip);
   }
-  for (CellBalance& c : cells) c.share = c.lateShare = {};
+  for (CellBalance& c : cells) c.share = c.lastShare = {};
   newcomers = particles.NP();
 }

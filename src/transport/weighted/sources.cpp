@@ -97,7 +97,7 @@ void WeightedMove::replaceOutflow() {
 
 void WeightedMove::spreadReturned() {
   for (int n : returned)
-    if (const CellBalance& c = cells[n]; c.RECVWT > 0) giveTo(n, c.RECVWT, c.RECVMASS, cells[n].lateShare);
+    if (const CellBalance& c = cells[n]; c.RECVWT > 0) giveTo(n, c.RECVWT, c.RECVMASS, cells[n].lastShare);
 }
 
 // Water of strong sources mixes, unless it comes across the boundary of the subgrid.
@@ -106,6 +106,6 @@ void WeightedMove::mixStrongSources() {
     CellBalance& c = cells[n];
     const int NPCELL = particles.NPCELL[n];
     if (particles.ISRCFLAG[n] == 0 || NPCELL < 2 || c.SRCWT <= 2 * w.BDYSRC[n] * TIMV) continue;
-    c.lateShare = {0, 0, c.SUMWT / NPCELL, c.SUMMASS / NPCELL};
+    c.lastShare = {0, 0, c.SUMWT / NPCELL, c.SUMMASS / NPCELL};
   }
 }

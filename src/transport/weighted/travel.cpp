@@ -66,7 +66,6 @@ WeightedMove::Fate WeightedMove::travel(int ip, Particle& particle, int& last) {
     }
     way.push_back({particle.cell, *side});
     particle.cell = next;
-    if (fixed && w.keepsVolume[next]) return Fate::Returns;  // that water has been passed on already
     if (left <= 0) return Fate::Arrives;
   }
   const Place p = subgrid.place(particle.cell);

@@ -21,7 +21,6 @@ class WeightedMove {
  private:
   // ---- ahead.cpp: before particles travel ----
   void bringSourceWater();
-  void passOnWater();
   void takeForWells();
   double takeAhead(int cell, double weight);
 
@@ -71,6 +70,7 @@ class WeightedMove {
   void leaveBehind();
   int receiverOf(int dryCell) const;
   void lump();
+  bool isCrowded(int cell) const { return particles.NPCELL[cell] > w.NPCELL0[cell] + 8; }
   void compact();
   void bookDecay();
   void averageCells();
@@ -100,7 +100,7 @@ class WeightedMove {
   const int NP0;
   int replaced = 0, newcomers = 0;
 
-  std::vector<int> light;  // particles that are, in the end
+  std::vector<int> light;  // particles that are, in crowded cells, in the end
 
   // Where strong sources send water, by cell: the particle that it gathers in. Its IPTPND tells.
   static constexpr int GROWS = Particle::AWAY - 1;
