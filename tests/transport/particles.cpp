@@ -53,7 +53,7 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
   for (const Case& c : std::initializer_list<Case>{{2, {20, 5.2}, 2.8}, {5, {20, 13}, 7}, {8, {20, 20}, 12}, {0, {20, 0}, 0}, {-2, {14.8, 0}, -2.8}}) {
     Block block(2, 1, 1);
     Transport& t = block.transport;
-    t.particles.exchange.resize(2), t.particles.changes.resize(2);
+    t.particles.exchange.resize(2);
     t.particles.owed = t.subgrid.cells<double>();
     t.solute.CONC[0] = 10, t.solute.CONC[1] = 20;
     t.solute.DCONC[0] = c.change;

@@ -29,11 +29,12 @@ static double meanStart(double in, double out) {
 }
 
 Places::Places(int cell, const NewWater& newWater, const Water& water) : w(newWater) {
+  constexpr double nearlyAll = 0.99;  // the rest is rounding, or seeps away
   double out = 0;
   for (Side side : SIDES) out += std::max(-water.inflow(cell, side), 0.0);
   for (Side side : SIDES) {
     const double Q = -water.inflow(cell, side);
-    if (Q <= 0.99 * out || Q <= 0) continue;
+    if (Q <= nearlyAll * out || Q <= 0) continue;
     onlyWay = axisOf(side);
     const double start = meanStart(std::max(water.inflow(cell, isHigh(side) ? lowSide(*onlyWay) : highSide(*onlyWay)), 0.0), Q);
     along = isHigh(side) ? start : 1 - start;
@@ -72,17 +73,15 @@ static Particles::BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, 
   return b;
 }
 
-std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                              const Moves& moves, Particles& particles) {
+void findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
+                  Particles& particles) {
   if (particles.exchange.empty()) {
     for (auto* faces : {&particles.passes, &particles.late}) faces->fill(subgrid.cells<double>());
     particles.owed = particles.lateBy = particles.gains = particles.decaying = subgrid.cells<double>();
-    particles.changes.resize(static_cast<std::size_t>(subgrid.nodes()));
   }
   // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
   for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
     particles.exchange.emplace_back().born = std::fmod(0.5 + n * 0.6180339887498949, 1);
-  std::vector<int> turned;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     particles.exchange[n].hasWater = water.IBOUND[n] != 0;
     particles.exchanges[n] = particles.losesParticles[n] = false;
@@ -92,14 +91,10 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     }
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
-    double others = 0, gains = w.inside;
-    for (Side side : SIDES) {
-      gains += water.inflow(n, side);
-      if (subgrid.has(n, side)) others += std::max(water.inflow(n, side), 0.0);
-    }
+    double gains = w.inside;
+    for (Side side : SIDES) gains += water.inflow(n, side);
     const double cells = particles.S[n] * moves.TIMV;
     Particles::Exchange& e = particles.exchange[n];
-    if (e.goes > 0 && w.inside > 0) turned.push_back(n);
     const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
     e.boundary = boundaryWater(n, subgrid, water, sources);
     e.carried = clean + carries > 0 ? w.leaves / (clean + carries) : 0;
@@ -113,9 +108,8 @@ std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& op
     particles.gains[n] = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
     e.replaced = mixed + (1 - e.carried) * carries - passing;
-    e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
+    e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0;
     particles.losesParticles[n] = e.goes > 0;
     particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || e.goesOn > 0 || sources.SRCFLO[n] > 0;
   }
-  return turned;
 }

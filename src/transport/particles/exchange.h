@@ -40,6 +40,6 @@ class Places {
   double along = 0.5;  // where on this way
 };
 
-// Once in a flow time step: finds Particles::exchange. Returns the cells whose sinks have become sources.
-std::vector<int> findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-                              const Moves& moves, Particles& particles);
+// Once in a flow time step: finds Particles::exchange.
+void findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
+                  Particles& particles);

@@ -83,9 +83,9 @@ class Advection {
       if (particles.exchanges[n]) lacks[n] = exchangeWater(n, particles.exchange[n]);
       lacks[n] += waterNow(n) - particles.SUMWT[n];
     }
-    shareWater(subgrid, lacks, solute, particles);
-    for (int n = 0; n < subgrid.nodes(); ++n) mix(n, {particles.SUMWT[n], particles.SUMMASS[n]});
-    for (int n : particles.sharing) mix(n, waterOf(n, subgrid, particles));
+    const std::vector<Particles::Account> stands = shareWater(subgrid, lacks, solute, particles);
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      if (water.IBOUND[n] != 0) mix(n, stands[n]);
     int empty = 0;
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
@@ -119,7 +119,6 @@ class Advection {
   }
 
   void mix(int n, Particles::Account w) {
-    if (water.IBOUND[n] == 0) return;
     if (particles.exchanges[n]) w.WT += particles.exchange[n].beyond.WT, w.MASS += particles.exchange[n].beyond.MASS;
     if (w.WT > 0) solute.CONC[n] = solute.possible.nearest((w.MASS + particles.owed[n]) / w.WT);
   }
@@ -137,23 +136,11 @@ class Advection {
     e.takes = solute.CONC[n];
   }
 
-  // In a sink there are few particles, and where the water stands still. Once it gives water, its cell begins anew. No solute
-  // moves by that: the water there is mixed.
-  void renew(const std::vector<int>& turned) {
-    if (turned.empty()) return;
-    particles.vacateCells(turned);
-    std::erase_if(particles.table, [](const Particle& p) { return p.vacant(); });  // room for the new ones
-    particles.IVACANT.clear();
-    for (int n : turned)
-      if (const double WT = particles.SUMWT[n]; WT > 0) fill(n, WT, particles.SUMMASS[n] / WT);
-  }
-
   // Their water has particles of its own from now on.
   void fillEmptyCells() {
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] <= 0 || particles.NPCELL[n] > 0) continue;
-      const double WT = waterOf(n, subgrid, particles).WT;
-      keepPart(n, 0, 0, subgrid, particles);
+      const double WT = keepPart(n, 0, 0, subgrid, particles);
       fill(n, WT > 0 ? WT : waterNow(n), solute.CONC[n]);
     }
   }
@@ -171,9 +158,11 @@ class Advection {
     for (int ip = 0; ip < NP; ++ip)
       if (!particles.table[ip].vacant()) carry(ip, carried);
     solute.possible = carried;
-    if (particles.decays)
-      for (int n = 0; n < subgrid.nodes(); ++n)
-        if (water.IBOUND[n] != 0) decayOwed(n);
+    for (int n = 0; n < subgrid.nodes() && particles.decays; ++n) {
+      if (water.IBOUND[n] == 0) continue;
+      particles.decaying[n] = particles.SUMMASS[n] / particles.REMAINS[n] + particles.owed[n];
+      particles.owed[n] *= particles.REMAINS[n];
+    }
     for (int n = 0; n < subgrid.nodes(); ++n)
       if (particles.exchanges[n] && particles.exchange[n].comes > 0) {
         Particles::Exchange& e = particles.exchange[n];
@@ -205,14 +194,6 @@ class Advection {
     if (stays) e.taken -= 1;
     discount(particle);
     particles.vacate(ip);
-  }
-
-  // Particles have decayed for half of a move where it began, and for half of it where it ended.
-  void decayOwed(int n) {
-    double& owed = particles.owed[n];
-    const double half = std::sqrt(particles.REMAINS[n]), before = solute.CONCOLD[n] / particles.S[n];
-    owed *= particles.REMAINS[n];
-    particles.decaying[n] = (before + (particles.SUMMASS[n] + owed) / half) / (1 + half);
   }
 
   // It has gone with the water of a sink, which has its weight.
@@ -267,7 +248,6 @@ class Advection {
       (e.boundary.alone ? e.beyond : e.inside).add(-particle.PTWT, particle.PCONC);
       const double part = (e.born - number) / e.comes;  // of the move is left for it
       const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
-      solute.possible.add(particle.PCONC);
       count(particle.cell, particle);
       if (stays) continue;
       discount(particle);
@@ -351,10 +331,7 @@ void changeBySources(const TransportOptions& options, const Sources& sources, co
     budget.SRCTERMDECAY += (A - 1) * (sources.SRCMASS[n] + e.boundary.mass) * moves.TIMV;
     if (e.boundary.alone) budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.Q * moves.TIMV;
     if (SRCMASS == 0 && e.replaced == 0) continue;
-    double C = std::abs(solute.CAVG[n]) < 1e-20 ? 0 : double{solute.CAVG[n]};
-    if (A <= 0.9 && e.comes > 0 && solute.CONCOLD[n] > 0 && solute.CONC[n] > 0)
-      C = std::sqrt(double{solute.CONCOLD[n]} * solute.CONC[n]);
-    change(n, A * SRCMASS, e.replaced, C);
+    change(n, A * SRCMASS, e.replaced, solute.CAVG[n]);
   }
 }
 
@@ -365,7 +342,7 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
           Units& units) {
   if (moves.IMOV == 1) prepareCells(subgrid, options, water, moves, dk, solute, particles);
   Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
-  if (moves.IMOV == 1) advection.renew(findExchange(subgrid, options, water, sources, moves, particles));
+  if (moves.IMOV == 1) findExchange(subgrid, options, water, sources, moves, particles);
   advection.carryAll();
   units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
               moves.IMOV);
@@ -421,17 +398,10 @@ void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solu
     const double alike = particles.SUMWT[n] * solute.DCONC[n];
     double& owed = particles.owed[n];
     if (!options.AGER) owed += solute.DCONC[n] / particles.S[n] - alike + replacedTooMuch(n, options, solute, particles);
-    const double pays = 0.3 * owed;  // all at once would be as uneven as the particles
+    constexpr double paid = 0.3;  // in a move: all at once would be as uneven as the particles, but those of a mixed cell are alike
+    const double pays = particles.mixes(n) ? owed : paid * owed;
     owed -= pays;
-    if (alike != 0 || pays != 0 || particles.mixes(n)) particles.give(n, 0, alike + pays, solute.possible);
+    particles.give(n, 0, alike + pays, solute.possible);
   }
-  for (Particles::Change& change : particles.changes)
-    if (change.weighs > 0) change.factor /= change.weighs, change.term /= change.weighs;
-  for (Particle& particle : particles.table) {
-    if (particle.vacant()) continue;
-    const Particles::Change& change = particles.changes[particle.cell];
-    particle.PCONC = static_cast<Real>(change.factor * particle.PCONC + change.term);
-    particle.PTWT *= change.weighs;
-  }
-  std::ranges::fill(particles.changes, Particles::Change{});
+  particles.changeAll();
 }

@@ -8,14 +8,10 @@
 // Water flows all the time, but particles cross a face one by one: now a cell has more of them than its water, now fewer. What they have
 // too much is water of the cells around, to which the flow should have taken it, or from which it has come too soon. So the water of a cell
 // is that of its own particles and of some around it, and its concentration is the mean of them all: then concentrations times water are
-// the solute that particles carry. In a large plume that is so without sharing, since cells with too many particles and those with too few
-// balance each other.
+// the solute that particles carry. In a large plume that is so without sharing, since too many here balance too few there.
 
-// Finds Particles::late. `lacks` has what the particles of each cell don't have of its water.
-void shareWater(const Subgrid& subgrid, const Cells<double>& lacks, const Solute& solute, Particles& particles);
+// Finds Particles::late. `lacks` has what the particles of each cell don't have of its water. Returns what all stand for in each cell.
+std::vector<Particles::Account> shareWater(const Subgrid& subgrid, const Cells<double>& lacks, const Solute& solute, Particles& particles);
 
-// What particles of all cells stand for in one.
-Particles::Account waterOf(int cell, const Subgrid& subgrid, const Particles& particles);
-
-// Only these parts of the water of a cell and of its solute are left: all particles that stand for it lose as much.
-void keepPart(int cell, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles);
+// Only these parts of the water of a cell and of its solute are left: all particles that stand for it lose as much. Returns how much it was.
+double keepPart(int cell, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles);

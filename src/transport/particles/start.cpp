@@ -87,26 +87,17 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
 // In a transient time step rock comes into the water, or leaves it, with all that clings to it.
 static void shiftRock(Transport& t) {
   if (!t.solute.RFFLAG) return;
-  struct Shift {
-    double weighs = 1;
-    Range::Change solute;
-  };
-  std::vector<Shift> shifts(static_cast<std::size_t>(t.subgrid.nodes()));
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0 || t.particles.S[n] == 0) continue;
     const double RF = t.solute.RF[n], before = 1 / t.particles.S[n], C = t.solute.CONC[n];
     const double rock = (t.water.poreVolume(n, t.subgrid) * RF - before) * (1 - 1 / RF), all = before + rock;
     if (rock < 0) t.budget.leaveOnRock(n, -rock, -rock * C);
     const double mass = rock > 0 ? t.budget.takeFromRock(n, rock, C) : rock * C;
-    shifts[n].weighs = all / before;
-    if (rock > 0) shifts[n].solute = {before / all, mass / all};
-    t.solute.CONC[n] = shifts[n].solute(C);
+    const Range::Change change = rock > 0 ? Range::Change{before / all, mass / all} : Range::Change{};
+    t.particles.change(n, all / before, change);
+    t.solute.CONC[n] = change(C);
   }
-  for (Particle& particle : t.particles.table) {
-    if (particle.vacant()) continue;
-    particle.PTWT *= shifts[particle.cell].weighs;
-    particle.PCONC = shifts[particle.cell].solute(particle.PCONC);
-  }
+  t.particles.changeAll();
 }
 
 void startWettedCells(Transport& t) {

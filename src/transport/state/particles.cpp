@@ -35,3 +35,31 @@ void Particles::vacateCells(std::vector<int> cells) {
   for (int ip = 0; ip < NP(); ++ip)
     if (std::ranges::binary_search(cells, table[ip].cell)) vacate(ip);
 }
+
+void Particles::change(int cell, double weighs, const Range::Change& C) {
+  SUMWT[cell] *= weighs;
+  SUMMASS[cell] = weighs * C.factor * SUMMASS[cell] + C.term * SUMWT[cell];
+  Change& all = changes[cell];
+  all = {all.weighs * weighs, {C.factor * all.C.factor, C(all.C.term)}};
+}
+
+void Particles::changeAll() {
+  for (Particle& particle : table) {
+    if (particle.vacant()) continue;
+    const Change& change = changes[particle.cell];
+    particle.PCONC = static_cast<Real>(change.C(particle.PCONC));
+    particle.PTWT *= change.weighs;
+  }
+  std::ranges::fill(changes, Change{});
+}
+
+void Particles::give(int cell, double WT, double MASS, const Range& possible) {
+  const double before = SUMWT[cell], after = before + WT, mass = SUMMASS[cell] + MASS;
+  if (before <= 0 || after <= 0) {
+    owed[cell] += MASS;
+    return;
+  }
+  const double C = possible.nearest(mass / after);
+  owed[cell] += mass - after * C;
+  change(cell, after / before, mixes(cell) ? Range::Change{0, C} : possible.follow(SUMMASS[cell] / before, C));
+}

@@ -87,28 +87,17 @@ struct Particles {
   // Solute that particles of a cell still have to get, since at once it wouldn't have suited them.
   Cells<double> owed;
 
-  // What has happened to the water that particles of a cell stand for. They follow at the end of a move.
+  // What has happened to the water that particles of a cell stand for: so many times as much of it is left, and its concentration has
+  // changed. They follow later, all at once.
   struct Change {
-    double weighs = 1;            // so many times as much of it is left,
-    double factor = 1, term = 0;  // and of its solute, and each unit of it has got so much
+    double weighs = 1;
+    Range::Change C;
   };
   std::vector<Change> changes;
-  void follow(int cell, const Change& c) {
-    SUMMASS[cell] = c.factor * SUMMASS[cell] + c.term * SUMWT[cell];
-    SUMWT[cell] *= c.weighs;
-    Change& before = changes[cell];
-    before = {c.weighs * before.weighs, c.factor * before.factor, c.factor * before.term + c.term * before.weighs};
-  }
+  void change(int cell, double weighs, const Range::Change& C);
+  void changeAll();
   // Gives them so much more water and solute, as far as it suits them. The rest is owed.
-  void give(int cell, double WT, double MASS, const Range& possible) {
-    const double before = SUMWT[cell], after = before + WT, mass = SUMMASS[cell] + MASS;
-    owed[cell] += MASS;
-    if (before <= 0 || after <= 0) return;
-    const double C = possible.nearest(mass / after), weighs = after / before;
-    const Range::Change c = mixes(cell) ? Range::Change{0, C} : possible.follow(SUMMASS[cell] / before, C);
-    follow(cell, {weighs, weighs * c.factor, weighs * c.term});
-    owed[cell] += mass - after * C - MASS;
-  }
+  void give(int cell, double WT, double MASS, const Range& possible);
 
   struct Account {
     double WT = 0, MASS = 0;  // water, and its solute
@@ -161,7 +150,7 @@ struct Particles {
   explicit Particles(const Subgrid& subgrid)
       : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMWT(subgrid.cells<double>()),
         SUMMASS(subgrid.cells<double>()), ISRCFLAG(subgrid.cells<int>()),
-        exchanges(subgrid.cells<char>()), losesParticles(exchanges), S(subgrid.cells<double>()),
+        changes(static_cast<std::size_t>(subgrid.nodes())), exchanges(subgrid.cells<char>()), losesParticles(exchanges), S(subgrid.cells<double>()),
         REMAINS(subgrid.cells<double>()) {}
 
   int NP() const { return static_cast<int>(table.size()); }
