@@ -91,8 +91,11 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
     }
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
-    double gains = w.inside;
-    for (Side side : SIDES) gains += water.inflow(n, side);
+    double others = 0, gains = w.inside;
+    for (Side side : SIDES) {
+      gains += water.inflow(n, side);
+      if (subgrid.has(n, side)) others += std::max(water.inflow(n, side), 0.0);
+    }
     const double cells = particles.S[n] * moves.TIMV;
     Particles::Exchange& e = particles.exchange[n];
     const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
@@ -108,7 +111,7 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
     particles.gains[n] = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
     e.replaced = mixed + (1 - e.carried) * carries - passing;
-    e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0;
+    e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
     particles.losesParticles[n] = e.goes > 0;
     particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || e.goesOn > 0 || sources.SRCFLO[n] > 0;
   }
