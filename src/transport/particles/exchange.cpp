@@ -28,25 +28,21 @@ static double meanStart(double in, double out) {
   return (std::exp(sum / (out - in) - 1) - in) / (out - in);
 }
 
-Places::Places(int cell, const NewWater& newWater, const Water& water) : w(newWater) {
-  constexpr double nearlyAll = 0.99;  // the rest is rounding, or seeps away
+std::array<double, 3> placeOf(double number, int cell, const NewWater& w, const Water& water) {
+  constexpr double g = 1.2207440846057596;  // g⁴ = g + 1: multiples of its powers fill a cell evenly
+  constexpr double steps[] = {1 / g, 1 / (g * g), 1 / (g * g * g), 0.3027756377319946}, close = 1e-4;
+  const auto part = [&](int i) { return std::fmod(0.5 + number * steps[i], 1); };
+  std::array<double, 3> place{part(COLUMN), part(ROW), part(LAYER)};
+  // Where all leave through the same face, they do so one after the other.
+  constexpr double nearlyAll = 0.99;  // the rest seeps away
   double out = 0;
   for (Side side : SIDES) out += std::max(-water.inflow(cell, side), 0.0);
   for (Side side : SIDES) {
     const double Q = -water.inflow(cell, side);
     if (Q <= nearlyAll * out || Q <= 0) continue;
-    onlyWay = axisOf(side);
-    const double start = meanStart(std::max(water.inflow(cell, isHigh(side) ? lowSide(*onlyWay) : highSide(*onlyWay)), 0.0), Q);
-    along = isHigh(side) ? start : 1 - start;
+    const double start = meanStart(std::max(water.inflow(cell, isHigh(side) ? lowSide(axisOf(side)) : highSide(axisOf(side))), 0.0), Q);
+    place[axisOf(side)] = isHigh(side) ? start : 1 - start;
   }
-}
-
-std::array<double, 3> Places::at(double number) const {
-  constexpr double g = 1.2207440846057596;  // g⁴ = g + 1: multiples of its powers fill a cell evenly
-  constexpr double steps[] = {1 / g, 1 / (g * g), 1 / (g * g * g), 0.3027756377319946}, close = 1e-4;
-  const auto part = [&](int i) { return std::fmod(0.5 + number * steps[i], 1); };
-  std::array<double, 3> place{part(COLUMN), part(ROW), part(LAYER)};
-  if (onlyWay) place[*onlyWay] = along;
   double drawn = part(3) * w.all();
   for (Side side : SIDES) {
     const double Q = w.through[static_cast<int>(side)];

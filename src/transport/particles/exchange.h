@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
-#include <optional>
 #include <vector>
 
 #include "transport/state/moves.h"
@@ -26,19 +25,9 @@ struct NewWater {
 };
 NewWater newWater(int cell, const Subgrid& subgrid, const Water& water, const Sources& sources);
 
-// Places for new particles. Each one begins far from those before it, however many there are: from the same few places
-// they would follow the same few paths, and never come to the cells between these.
-class Places {
- public:
-  Places(int cell, const NewWater& newWater, const Water& water);
-  // Of the particle with this number. Where all leave through the same face, they do so one after the other.
-  std::array<double, 3> at(double number) const;
-
- private:
-  const NewWater& w;
-  std::optional<Axis> onlyWay;
-  double along = 0.5;  // where on this way
-};
+// Where the new particle with this number begins. Each is far from those before it, however many there are: from the same few places they
+// would follow the same few paths, and never come to the cells between these.
+std::array<double, 3> placeOf(double number, int cell, const NewWater& newWater, const Water& water);
 
 // Once in a flow time step: finds Particles::exchange.
 void findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,

@@ -241,9 +241,8 @@ class Advection {
     e.born += e.comes;
     if (number > e.born) return true;
     const NewWater w = newWater(n, subgrid, water, sources);
-    const Places places(n, w, water);
     for (; number <= e.born; ++number) {
-      if (!append(n, places.at(number), e.replaces)) return false;
+      if (!append(n, placeOf(number, n, w, water), e.replaces)) return false;
       Particle& particle = particles.table.back();
       (e.boundary.alone ? e.beyond : e.inside).add(-particle.PTWT, particle.PCONC);
       const double part = (e.born - number) / e.comes;  // of the move is left for it
