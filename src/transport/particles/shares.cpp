@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double much = 2e-3, little = much / 4;  // parts of all solute: water is shared when more than the first one is off, until less
+constexpr double much = 4e-3, little = much / 4;  // parts of all solute: water is shared when more than the first one is off, until less
 constexpr int rounds = 8;                         // than the second one is, or so many times in a move
 
 // Particles are late, or early, by the flow through each face times the difference of two times, one for each cell: so what a cell lacks
@@ -14,9 +14,9 @@ constexpr int rounds = 8;                         // than the second one is, or 
 class Sharing {
  public:
   Sharing(const Subgrid& subgrid, const Cells<double>& lacks, const Solute& solute, Particles& particles)
-      : steps{subgrid.step(highSide(COLUMN)), subgrid.step(highSide(ROW)), subgrid.step(highSide(LAYER))}, lacks(lacks),
-        particles(particles), cells(particles.sharing), T(particles.lateBy), C(subgrid.cells<double>()), gives(C),
-        takesPart(subgrid.cells<char>()), stands(static_cast<std::size_t>(subgrid.nodes())) {
+      : subgrid(subgrid), steps{subgrid.step(highSide(COLUMN)), subgrid.step(highSide(ROW)), subgrid.step(highSide(LAYER))}, lacks(lacks),
+        particles(particles), cells(particles.sharing), T(particles.lateBy), C(subgrid.cells<double>()),
+        stands(static_cast<std::size_t>(subgrid.nodes())) {
     for (int n : std::exchange(cells, {}))
       for (Axis axis : AXES) particles.late[axis][n] = 0;
     double WT = 0, MASS = 0;
@@ -34,7 +34,8 @@ class Sharing {
   }
 
   std::vector<Particles::Account> share() {
-    if (std::abs(tooMuch) <= much * all) return stands;
+    if (std::abs(tooMuch) <= much * all) return std::move(stands);
+    gives = C, takesPart = subgrid.cells<char>();
     findCells();
     for (int i = 0; i <= rounds && std::abs(tooMuch) > (i == 1 ? much : little) * all; ++i) {
       if (i > 0) {
@@ -43,7 +44,7 @@ class Sharing {
       }
       shareOnce();
     }
-    return stands;
+    return std::move(stands);
   }
 
  private:
@@ -99,6 +100,7 @@ class Sharing {
           act(n, n + steps[axis], passes, particles.late[axis][n]);
   }
 
+  const Subgrid& subgrid;
   const std::array<int, 3> steps;
   const Cells<double>& lacks;
   Particles& particles;
