@@ -3,7 +3,6 @@
 
 #include "records/units.h"
 #include "transport/particles/track.h"
-#include "transport/state/moves.h"
 #include "transport/state/solute.h"
 #include "transport/state/sources.h"
 

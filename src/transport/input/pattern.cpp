@@ -1,6 +1,5 @@
 #include "transport/input/pattern.h"
 
-#include <array>
 #include <cstdlib>
 
 namespace {

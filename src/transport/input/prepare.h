@@ -2,7 +2,6 @@
 #include "flow/flowpackage.h"
 #include "records/units.h"
 #include "state/flow.h"
-#include "state/grid.h"
 #include "state/time.h"
 #include "transport/transport.h"
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
-#include <vector>
 
 #include "transport/state/moves.h"
 #include "transport/state/options.h"

@@ -1,7 +1,5 @@
 #include "transport/reports/concentrations.h"
 
-#include <cstdlib>
-
 #include "transport/reports/budget.h"
 #include "transport/state/schedule.h"
 #include "util/printers.h"

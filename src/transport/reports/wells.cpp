@@ -4,10 +4,8 @@
 
 namespace {
 
-Place placeOf(const TransportOutputs::Well& well, const Subgrid& subgrid) { return subgrid.place(well.cell); }
-
 void writeHeader(const TransportOutputs::Well& well, const Subgrid& subgrid, Units& units) {
-  const Place p = placeOf(well, subgrid);
+  const Place p = subgrid.place(well.cell);
   units.writeFree(well.unit, "\"OBSERVATION WELL DATA\"");
   units.writeFree(well.unit, "\"NODE  (K,I,J)  ", p.layer, p.row, p.column, "\"");
   units.writeFree(well.unit, "\"   TIME               HEAD        CONC.\"");
@@ -19,7 +17,7 @@ void writeCommonHeader(const TransportOutputs& outputs, const Subgrid& subgrid, 
   units.writeFree(IOUT, "\"TIME, THEN HEAD AND CONC. FOR EACH OBS. WELL AT NODE (K,I,J)\"");
   std::string line = " \"   TIME:          ";
   for (const TransportOutputs::Well& well : outputs.wells) {
-    const Place p = placeOf(well, subgrid);
+    const Place p = subgrid.place(well.cell);
     line += formatText("('   H & C AT ',I3,',',I3,',',I3,' ')"_f, p.layer, p.row, p.column);
   }
   units.write(IOUT, "(A)"_f, line + '"');

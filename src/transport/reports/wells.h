@@ -2,7 +2,6 @@
 #include "records/units.h"
 #include "state/flow.h"
 #include "state/space.h"
-#include "state/time.h"
 #include "transport/transport.h"
 
 // Observation wells: the OBS file names cells whose head and concentration are written after every move.

@@ -3,7 +3,6 @@
 
 #include "records/units.h"
 #include "state/grid.h"
-#include "state/time.h"
 #include "transport/transport.h"
 
 // Solute runs down the streams at once. In every reach it mixes with what ground water, runoff and rain bring; what

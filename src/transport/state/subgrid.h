@@ -45,7 +45,6 @@ struct Subgrid {
   }
   bool has(int cell, Side side) const { return inside[cell] >> static_cast<int>(side) & 1; }  // one at that side
   bool opensTo(Side side) const { return open >> static_cast<int>(side) & 1; }  // the flow grid goes on over there
-  bool atBoundary(int cell) const { return (open & ~inside[cell]) != 0; }  // it lies at such a side
   bool SGABOVE() const { return opensTo(Side::Upper); }
   bool SGBELOW() const { return opensTo(Side::Lower); }
   bool opensLaterally() const { return (open & 0b1111) != 0; }

@@ -1,7 +1,6 @@
 #include "transport/weighted/overlap.h"
 
 #include <algorithm>
-#include <cmath>
 
 Overlap::Overlap(const Subgrid& subgrid) : inverse(subgrid.cells<double>()) {
   pressure = rest = least = most = surplus = left = z = way = push = inverse;

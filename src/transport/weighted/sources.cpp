@@ -22,13 +22,6 @@ void WeightedMove::addOne(int cell, double weight, double mass) {
   cells[cell].add(weight, mass);
 }
 
-void WeightedMove::takeBack(int cell, double weight, double mass) {
-  if (weight <= 0) return;
-  if (cells[cell].RECVWT == 0) returned.push_back(cell);
-  cells[cell].RECVWT += weight;
-  cells[cell].RECVMASS += mass;
-}
-
 void WeightedMove::placeReturned() {
   for (int n : returned) {
     CellBalance& c = cells[n];
@@ -51,14 +44,11 @@ void WeightedMove::addSourceWater() {
     CellBalance& c = cells[n];
     if (c.NPNEW > 0) c.add(c.SRCWT, c.SRCMASS);
     else if (particles.NPCELL[n] > 0) giveTo(n, c.SRCWT, c.SRCMASS, c.share);
-    else fillEmptySource(n);
+    else {
+      ADDPTS(n, c.SRCMASS / c.SRCWT, c.SRCWT, options, particles, units);
+      c.add(c.SRCWT, c.SRCMASS);
+    }
   }
-}
-
-void WeightedMove::fillEmptySource(int n) {
-  CellBalance& c = cells[n];
-  ADDPTS(n, c.SRCMASS / c.SRCWT, c.SRCWT, options, particles, units);
-  c.add(c.SRCWT, c.SRCMASS);
 }
 
 // Particles of a strong source rarely leave it as its water flows. New ones carry across what is late, and the others give it a part of

@@ -82,10 +82,12 @@ void WeightedMove::decay(Particle& particle, int cell) {
   cells[cell].decayed += particle.PTWT * (before - particle.PCONC);
 }
 
-void WeightedMove::giveBack(int cell, const Particle& particle) {
-  Particle home = particle;
-  decay(home, cell);
-  takeBack(cell, home.PTWT, home.PTWT * home.PCONC);
+void WeightedMove::giveBack(int cell, Particle particle) {
+  if (particle.PTWT <= 0) return;
+  decay(particle, cell);
+  if (cells[cell].RECVWT == 0) returned.push_back(cell);
+  cells[cell].RECVWT += particle.PTWT;
+  cells[cell].RECVMASS += particle.PTWT * particle.PCONC;
 }
 
 void WeightedMove::arrive(int ip, int from, Particle particle) {

@@ -44,13 +44,11 @@ class WeightedMove {
   void replace(int from, int IPTPND);
   void pullToBoundary(Particle& particle);
   void decay(Particle& particle, int cell);
-  void giveBack(int cell, const Particle& particle);
-  void takeBack(int cell, double weight, double mass);
+  void giveBack(int cell, Particle particle);
 
   // ---- sources.cpp: what comes into the cells ----
   void placeReturned();
   void addSourceWater();
-  void fillEmptySource(int cell);
   void replaceOutflow();
   void spreadReturned();
   void mixStrongSources();
