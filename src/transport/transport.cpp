@@ -4,17 +4,8 @@
 #include "transport/ellam/ellam.h"
 #include "transport/weighted/weighted.h"
 
-namespace {
-
-Subgrid laidOut(Subgrid subgrid, const Grid& grid) {
-  subgrid.layOut(grid);
-  return subgrid;
-}
-
-}  // namespace
-
 Transport::Transport(const Qsl& qsl, const Grid& grid)
-    : files(qsl.files), subgrid(laidOut(qsl.subgrid, grid)), options(qsl.options), water(subgrid), sources(subgrid),
+    : files(qsl.files), subgrid(Subgrid(qsl.subgrid).layOut(grid)), options(qsl.options), water(subgrid), sources(subgrid),
       solute(subgrid), dk(qsl.dk), dp(qsl.dp) {
   budget.leftOnRock = subgrid.cells<SoluteBudget::Left>();
   if (options.particles()) particles = Particles(subgrid);

@@ -9,24 +9,6 @@ namespace {
 // What a cell holds for a unit of concentration at its node when the flow time step ends.
 double ELLNODEMASS(const Transport& t, int n) { return t.water.poreVolume(n, t.subgrid) * t.solute.RF[n]; }
 
-}  // namespace
-
-void startEllam(Transport& t) {
-  Ellam& e = *t.ellam;
-  for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    if (t.water.IBOUND[n] == 0) continue;
-    e.C[n] = t.solute.CONC[n];
-    e.room[n] = ELLNODEMASS(t, n);
-  }
-  const Cells<Real> CONC = t.solute.CONC;
-  ELLMATVEC(t);
-  t.solute.CONC = CONC;  // the water of cells that have just fallen dry has theirs
-  t.budget.dissolved.initial = e.stored.dissolved;
-  t.budget.sorbed.initial = e.stored.sorbed;
-}
-
-namespace {
-
 // Cells that go dry keep what their water doesn't take along when it falls to those below.
 void leaveDriedCells(const Time& time, Transport& t) {
   Ellam& e = *t.ellam;
@@ -167,6 +149,20 @@ void levelWater(Transport& t, Units& units) {
 }
 
 }  // namespace
+
+void startEllam(Transport& t) {
+  Ellam& e = *t.ellam;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    e.C[n] = t.solute.CONC[n];
+    e.room[n] = ELLNODEMASS(t, n);
+  }
+  const Cells<Real> CONC = t.solute.CONC;
+  ELLMATVEC(t);
+  t.solute.CONC = CONC;  // the water of cells that have just fallen dry has theirs
+  t.budget.dissolved.initial = e.stored.dissolved;
+  t.budget.sorbed.initial = e.stored.sorbed;
+}
 
 void prepareEllam(const Time& time, Transport& t, Units& units) {
   Ellam& e = *t.ellam;

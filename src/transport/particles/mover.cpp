@@ -32,24 +32,6 @@ void findWholeMoves(const TransportOptions& options, const Water& water, const M
   }
 }
 
-}  // namespace
-
-void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-                  const Dk* dk, const Solute& solute, Particles& particles) {
-  const bool varies = options.DECAY == 0 && dk != nullptr && dk->decays();
-  const double everywhere = std::exp(-options.DECAY * moves.TIMV), area = subgrid.cdel() * subgrid.rdel();
-  particles.decays = false;
-  for (int n = 0; n < subgrid.nodes(); ++n) {
-    if (water.IBOUND[n] == 0) continue;
-    particles.S[n] = 1 / (area * water.THCK[n] * water.POROS[n] * solute.RF[n]);
-    particles.REMAINS[n] = varies ? std::exp(-dk->rate(n, solute.RF[n]) * moves.TIMV) : everywhere;
-    particles.decays |= particles.REMAINS[n] != 1;
-  }
-  findWholeMoves(options, water, moves, particles);
-}
-
-namespace {
-
 // One move of all particles.
 //
 // A particle stands for the water of its cell that was its share when it began: where it comes into a thinner or a less
@@ -336,6 +318,20 @@ void changeBySources(const TransportOptions& options, const Sources& sources, co
 
 }  // namespace
 
+void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
+                  const Dk* dk, const Solute& solute, Particles& particles) {
+  const bool varies = options.DECAY == 0 && dk != nullptr && dk->decays();
+  const double everywhere = std::exp(-options.DECAY * moves.TIMV), area = subgrid.cdel() * subgrid.rdel();
+  particles.decays = false;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (water.IBOUND[n] == 0) continue;
+    particles.S[n] = 1 / (area * water.THCK[n] * water.POROS[n] * solute.RF[n]);
+    particles.REMAINS[n] = varies ? std::exp(-dk->rate(n, solute.RF[n]) * moves.TIMV) : everywhere;
+    particles.decays |= particles.REMAINS[n] != 1;
+  }
+  findWholeMoves(options, water, moves, particles);
+}
+
 void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
           const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
           Units& units) {
@@ -375,18 +371,14 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
   });
 }
 
-namespace {
-
 // New water has come with a concentration that was guessed. Now it is known what sources have replaced.
-double replacedTooMuch(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
+static double replacedTooMuch(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
   if (!particles.exchanges[n]) return 0;
   const Particles::Exchange& e = particles.exchange[n];
   if (e.boundary.alone || e.comes == 0) return 0;
   const double replaced = solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
   return particles.comes(n) * (replaced - e.replaces);
 }
-
-}  // namespace
 
 void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)

@@ -182,7 +182,6 @@ void MOCIMPDPCOR(const Subgrid& subgrid, const TransportOptions& options, const 
 
 void QSL1DP6OT(const Time& time, const Transport& transport, Units& units) {
   const int DPOUTPUT = transport.dp->DPOUTPUT;
-  if (DPOUTPUT == 0) return;
   if (transport.moves.IMOV > 0 && !due(transport.options.NPNTCL, transport.moves, time)) return;
   for (int k = 1; k <= transport.subgrid.NSLAY; ++k) {
     if (DPOUTPUT != 2) print(k, time, transport, units);

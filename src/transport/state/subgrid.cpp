@@ -21,7 +21,7 @@ Subgrid::Subgrid(const Place& first, const Place& last, const Grid& grid)
   open = static_cast<std::uint8_t>((sides(first, corner, end) & 0b010101) | (sides(last, corner, end) & 0b101010));
 }
 
-void Subgrid::layOut(const Grid& grid) {
+Subgrid& Subgrid::layOut(const Grid& grid) {
   DELR = Numbered<Real>(NSCOL);
   DELC = Numbered<Real>(NSROW);
   for (int j = 1; j <= NSCOL; ++j) DELR[j] = grid.DELR[SGCOL1 + j - 1];
@@ -34,6 +34,7 @@ void Subgrid::layOut(const Grid& grid) {
     inGrid[n] = grid.cell(place(n));
     inside[n] = sides(place(n), first, last);
   }
+  return *this;
 }
 
 int Subgrid::NSDIM() const { return std::max(1, (NSCOL > 1) + (NSROW > 1) + (NSLAY > 1)); }

@@ -20,7 +20,7 @@ struct Subgrid {
 
   Subgrid() = default;
   Subgrid(const Place& first, const Place& last, const Grid& grid);
-  void layOut(const Grid& grid);  // makes the tables above, once the widths of the grid are known
+  Subgrid& layOut(const Grid& grid);  // makes the tables above, once the widths of the grid are known
 
   int nodes() const { return NSCOL * NSROW * NSLAY; }
   int plane() const { return NSCOL * NSROW; }

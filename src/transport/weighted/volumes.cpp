@@ -213,25 +213,6 @@ void PTWT1IPD(const Time& time, Transport& t, Units& units) {
   donors.handOver();
 }
 
-namespace {
-
-// An active cell without particles, and the side from which most water comes.
-struct EmptyCell {
-  int cell;
-  Side most{};
-  double Qmax = 0;
-  double weight = 0;  // that it wants
-};
-
-EmptyCell describe(int cell, const Water& water) {
-  EmptyCell e{cell};
-  for (Side side : SIDES)
-    if (const double Q = water.inflow(cell, side); Q > e.Qmax) e.most = side, e.Qmax = Q;
-  return e;
-}
-
-}  // namespace
-
 void PTWT1CREATE(Transport& t, Units& units) {
   WeightedParticles& w = *t.weighted;
   if (t.options.NPMAX < t.particles.NP() + w.emptyCells) {
@@ -239,15 +220,22 @@ void PTWT1CREATE(Transport& t, Units& units) {
     units.write(units.IOUTQSL, "(/,5X,'*** SIMULATION TERMINATED ***',/)"_f);
     USTOP("TOO MANY PARTICLES WOULD NEED TO BE CREATED");
   }
+  struct EmptyCell {
+    int cell;
+    Side most{};        // from which most water comes
+    double weight = 0;  // that it wants
+  };
   std::vector<EmptyCell> empty;
   Cells<double> asked = t.subgrid.cells<double>();  // of each cell, by all that it feeds
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0 || t.particles.NPCELL[n] != 0) continue;
-    EmptyCell e = describe(n, t.water);
-    double comes = t.moves.TIMV * e.Qmax;
+    EmptyCell e{n};
+    double comes = 0;
+    for (Side side : SIDES)
+      if (const double volume = t.moves.TIMV * t.water.inflow(n, side); volume > comes) comes = volume, e.most = side;
     if (comes <= 0)  // it drains, and its particles have left too early: most lies there
       for (Side side : SIDES)
-        if (t.subgrid.has(n, side) && -w.accounts.at(n, side) > comes) comes = -w.accounts.at(n, side), e.most = side, e.Qmax = 1;
+        if (t.subgrid.has(n, side) && -w.accounts.at(n, side) > comes) comes = -w.accounts.at(n, side), e.most = side;
     const int donor = n + t.subgrid.step(e.most);
     if (comes <= 0 || !t.subgrid.has(n, e.most) || !(w.SUMWT[donor] > 0)) continue;
     e.weight = std::min({w.CELVOL[n] / 2, comes, w.SUMWT[donor] / 2});
