@@ -193,10 +193,6 @@ void QSL1BDELL(Transport& t) {
     if (s.term != SoluteTerm::Evapotranspiration) return t.ellam->ofSink(s.cell);
     return t.options.AGER ? double{t.solute.CONCOLD[s.cell]} : 0;
   });
-  for (const Water::BoundaryFace& b : t.water.boundary)
-    if (b.flow > 0)
-      t.budget[SoluteTerm::SubgridBoundary].in +=
-          b.flow * t.sources.CPRIME(b.cell, b.side, t.subgrid) * t.moves.TIMV;
   t.budget[SoluteTerm::SubgridBoundary].out -= t.ellam->ELLOUTMASS;
 }
 

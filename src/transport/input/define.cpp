@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <limits>
 
 #include "transport/input/namefile.h"
@@ -144,12 +143,9 @@ void readOptionFiles(Qsl& qsl, const Time& time, Units& units) {
   if (files.has("VBAL")) {
     units.writeFree(units.IOUTQSL);
     units.writeFree(units.IOUTQSL, "VBAL PACKAGE");
-  }
-  if (files.has("VBAL") && options.PTWTFLAG()) {
-    QSL1VBALRP(qsl, units);
-  } else if (files.has("VBAL")) {
-    units.writeFree(units.IOUTQSL, "***WARNING*** VBAL PACKAGE IS NOT BEING READ  "
-                                   "BECAUSE IT IS ONLY USED WITH THE MOCWT OR MOCWTI OPTIONS.");
+    if (options.PTWTFLAG()) QSL1VBALRP(qsl, units);
+    else units.writeFree(units.IOUTQSL, "***WARNING*** VBAL PACKAGE IS NOT BEING READ  "
+                                        "BECAUSE IT IS ONLY USED WITH THE MOCWT OR MOCWTI OPTIONS.");
   }
   QSL1BFLXDF(files, options, units);
   QSL1SSTRDF(files, time, options, units);

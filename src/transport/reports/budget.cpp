@@ -88,6 +88,8 @@ double leavingConcentration(int n, Leaves leaves, const Transport& t) {
 void accountSources(Transport& t, const std::function<double(const SourceTerm&)>& leaving) {
   for (const SourceTerm& s : t.sources.terms)
     t.budget[s.term].add(s.flow * (s.flow > 0 ? s.concentration : leaving(s)) * t.moves.TIMV);
+  for (const Water::BoundaryFace& b : t.water.boundary)
+    t.budget[SoluteTerm::SubgridBoundary].in += std::max(b.flow, 0.0) * t.sources.CPRIME(b.cell, b.side, t.subgrid) * t.moves.TIMV;
 }
 
 void QSL1BDMOC(Transport& t) {
@@ -95,10 +97,7 @@ void QSL1BDMOC(Transport& t) {
   storeMass(t, t.budget);
   decay(t, t.budget);
   accountSources(t, [&](const SourceTerm& s) { return leavingConcentration(s.cell, s.leaves, t); });
-  SoluteBudget::Term& boundary = t.budget[SoluteTerm::SubgridBoundary];
-  for (const Water::BoundaryFace& b : t.water.boundary)
-    boundary.in += std::max(b.flow, 0.0) * t.sources.CPRIME(b.cell, b.side, t.subgrid) * t.moves.TIMV;
-  boundary.out -= t.particles.carriedOut;
+  t.budget[SoluteTerm::SubgridBoundary].out -= t.particles.carriedOut;
 }
 
 // ---- Listing ----

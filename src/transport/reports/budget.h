@@ -12,7 +12,8 @@ double leavingConcentration(int cell, Leaves leaves, const Transport& transport)
 // Adds what entered, left and decayed in a move, and finds the mass that is stored now.
 void QSL1BDMOC(Transport& transport);
 
-// What came and left with the water of packages and constant heads alone; `leaving` tells the concentration of a sink.
+// What came and left with the water of packages and constant heads, and came across the boundary of the subgrid; `leaving` tells the
+// concentration of a sink.
 void accountSources(Transport& transport, const std::function<double(const SourceTerm&)>& leaving);
 
 // The whole account of the subgrid.

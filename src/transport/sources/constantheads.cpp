@@ -2,17 +2,12 @@
 
 #include "stress/chd.h"
 #include "stress/fhb.h"
+#include "transport/sources/entries.h"
 #include "transport/sources/faces.h"
 #include "transport/sources/packages.h"
 #include "util/lists.h"
 
 // ---- Concentrations of the water that comes from constant heads ----
-
-namespace {
-
-bool isConcentration(const std::string& name) { return name == "CONCENTRATION" || name == "CONC"; }
-
-}  // namespace
 
 void QSL1CHD6RP(const Chd& chd, const Grid& grid, const Time& time, Transport& t, Units& units) {
   if (time.KPER < t.options.IPERQSL) return;
@@ -75,21 +70,6 @@ void QSL1SRCINIT(const FlowPackage& flowPackage, Transport& t) {
 
 // ---- Faces that water passes without coming from another cell ----
 
-namespace {
-
-// How the listing says where the flows of all constant heads go, by NCHNDS.
-std::string_view textOf(int NCHNDS) {
-  switch (NCHNDS) {
-    case -4: return "   NODES ASSIGNED TO BOTTOM FACE OF LOWERMOST ACTIVE LAYER";
-    case -3: return "   NODES ASSIGNED TO TOP FACE OF UPPERMOST ACTIVE LAYER";
-    case -2: return "   NODES DISTRIBUTED UNIFORMLY ACROSS ALL NO-FLOW FACES 1-6";
-    case -1: return "   NODES DISTRIBUTED UNIFORMLY ACROSS ALL NO-FLOW FACES 1-4";
-  }
-  return "";
-}
-
-}  // namespace
-
 void QSL1BFLXDF(const QslFiles& files, TransportOptions& options, Units& units) {
   const int IOUT = units.IOUTQSL, IN = files.unit("BFLX");
   const bool recharge = options.has("RCH"), ET = options.has("EVT") || options.has("ETS");
@@ -107,8 +87,12 @@ void QSL1BFLXDF(const QslFiles& files, TransportOptions& options, Units& units) 
   units.readFree(IN, options.NCHNDS);
 
   const int NCHNDS = options.NCHNDS;
-  if (const std::string_view text = textOf(NCHNDS); !text.empty())
-    units.write(IOUT, "(' NCHNDS=',I4,'; SOURCE/SINK TERM FOR ALL CONSTANT-HEAD ',/,A)"_f, NCHNDS, text);
+  constexpr std::string_view places[] = {"   NODES DISTRIBUTED UNIFORMLY ACROSS ALL NO-FLOW FACES 1-4",  // -1 and below
+                                         "   NODES DISTRIBUTED UNIFORMLY ACROSS ALL NO-FLOW FACES 1-6",
+                                         "   NODES ASSIGNED TO TOP FACE OF UPPERMOST ACTIVE LAYER",
+                                         "   NODES ASSIGNED TO BOTTOM FACE OF LOWERMOST ACTIVE LAYER"};
+  if (NCHNDS < 0 && NCHNDS >= -4)
+    units.write(IOUT, "(' NCHNDS=',I4,'; SOURCE/SINK TERM FOR ALL CONSTANT-HEAD ',/,A)"_f, NCHNDS, places[-NCHNDS - 1]);
   if (NCHNDS > 0) units.write(IOUT, "(' NCHNDS= ',I8,'; IFACE VALUES READ BELOW')"_f, NCHNDS);
   if (recharge) {
     units.writeFree(IOUT, "IRCHTP=", options.IRCHTP);

@@ -9,7 +9,7 @@ EntriesInSubgrid::EntriesInSubgrid(const EntryTexts& texts, std::span<const std:
     : texts(texts), grid(grid), flow(flow), t(transport), units(units) {
   for (int i = 0; i < static_cast<int>(NAMES.size()); ++i) {
     if (NAMES[i] == "IFACE") IFACE = i;
-    if (texts.unknown && (NAMES[i] == "CONCENTRATION" || NAMES[i] == "CONC")) CONC = i;
+    if (texts.unknown && isConcentration(NAMES[i])) CONC = i;
   }
 }
 

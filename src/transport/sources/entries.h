@@ -13,6 +13,8 @@
 // What transport does with the entries of a package's list: it takes those in the subgrid as sources and sinks, and
 // shows them in a table when a stress period begins.
 
+inline bool isConcentration(const std::string& name) { return name == "CONCENTRATION" || name == "CONC"; }  // an auxiliary variable
+
 struct EntryTexts {
   SoluteTerm term;
 

@@ -20,22 +20,19 @@ void WeightedMove::bringSourceWater() {
   }
 }
 
-// Returns the solute that goes with the water. No cell gives more than it has.
-double WeightedMove::takeAhead(int cell, double weight) {
-  if (ahead.empty()) ahead.assign(static_cast<std::size_t>(subgrid.nodes()), 1);
-  const double part = weight / w.SUMWT[cell], mass = part * particles.SUMMASS[cell];
-  ahead[cell] *= 1 - part;
-  w.SUMWT[cell] -= weight;
-  particles.SUMMASS[cell] -= mass;
-  return mass;
-}
-
+// No cell gives more than it has.
 void WeightedMove::takeForWells() {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (w.SNKMNW[n] == 0) continue;
     const double wanted = -w.SNKMNW[n] * TIMV - w.MNWDEFIC[n];
     const double taken = std::min(wanted, w.SUMWT[n]);
-    if (taken > 0) w.SNKMASMNW[n] = -takeAhead(n, taken);
     w.MNWDEFIC[n] = taken - wanted;
+    if (taken <= 0) continue;
+    if (ahead.empty()) ahead.assign(static_cast<std::size_t>(subgrid.nodes()), 1);
+    const double part = taken / w.SUMWT[n];
+    ahead[n] = 1 - part;
+    w.SUMWT[n] -= taken;
+    w.SNKMASMNW[n] = -part * particles.SUMMASS[n];
+    particles.SUMMASS[n] += w.SNKMASMNW[n];
   }
 }

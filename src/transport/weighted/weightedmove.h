@@ -22,7 +22,6 @@ class WeightedMove {
   // ---- ahead.cpp: before particles travel ----
   void bringSourceWater();
   void takeForWells();
-  double takeAhead(int cell, double weight);
 
   // ---- travel.cpp ----
   enum class Fate { Arrives, Returns, Leaves };
