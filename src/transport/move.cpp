@@ -152,8 +152,7 @@ void carryOn(const Flow& flow, Transport& t, Units& units) {
 }
 
 void moveParticles(const Flow& flow, Transport& t, Units& units) {
-  if (t.moves.IMOV == 1 && !t.weighted)
-    startWettedCells(t);
+  if (t.moves.IMOV == 1 && !t.weighted) startWettedCells(t);
   if (t.options.AGER) {
     const double increment = t.moves.TIMV * *t.options.AGER;
     if (t.weighted) QSL1AGEMOCWT(increment, t.water, t.solute, t.particles, t.budget);

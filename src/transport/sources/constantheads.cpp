@@ -87,7 +87,7 @@ void QSL1BFLXDF(const QslFiles& files, TransportOptions& options, Units& units) 
   units.readFree(IN, options.NCHNDS);
 
   const int NCHNDS = options.NCHNDS;
-  constexpr std::string_view places[] = {"   NODES DISTRIBUTED UNIFORMLY ACROSS ALL NO-FLOW FACES 1-4",  // -1 and below
+  constexpr std::string_view places[] = {"   NODES DISTRIBUTED UNIFORMLY ACROSS ALL NO-FLOW FACES 1-4",  // -1; then -2 to -4
                                          "   NODES DISTRIBUTED UNIFORMLY ACROSS ALL NO-FLOW FACES 1-6",
                                          "   NODES ASSIGNED TO TOP FACE OF UPPERMOST ACTIVE LAYER",
                                          "   NODES ASSIGNED TO BOTTOM FACE OF LOWERMOST ACTIVE LAYER"};

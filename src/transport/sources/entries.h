@@ -13,8 +13,6 @@
 // What transport does with the entries of a package's list: it takes those in the subgrid as sources and sinks, and
 // shows them in a table when a stress period begins.
 
-inline bool isConcentration(const std::string& name) { return name == "CONCENTRATION" || name == "CONC"; }  // an auxiliary variable
-
 struct EntryTexts {
   SoluteTerm term;
 
@@ -35,6 +33,8 @@ struct EntryTexts {
   bool showsRate = false;     // rate and, with a concentration, mass
   const Format& face = "(I10)"_f;
 };
+
+inline bool isConcentration(const std::string& name) { return name == "CONCENTRATION" || name == "CONC"; }  // an auxiliary variable
 
 class EntriesInSubgrid {
  public:

@@ -42,12 +42,12 @@ void WeightedMove::addSourceWater() {
   }
   for (int n : fed) {
     CellBalance& c = cells[n];
-    if (c.NPNEW > 0) c.add(c.SRCWT, c.SRCMASS);
-    else if (particles.NPCELL[n] > 0) giveTo(n, c.SRCWT, c.SRCMASS, c.share);
-    else {
-      ADDPTS(n, c.SRCMASS / c.SRCWT, c.SRCWT, options, particles, units);
-      c.add(c.SRCWT, c.SRCMASS);
+    if (c.NPNEW == 0 && particles.NPCELL[n] > 0) {
+      giveTo(n, c.SRCWT, c.SRCMASS, c.share);
+      continue;
     }
+    if (c.NPNEW == 0) ADDPTS(n, c.SRCMASS / c.SRCWT, c.SRCWT, options, particles, units);
+    c.add(c.SRCWT, c.SRCMASS);
   }
 }
 
