@@ -117,21 +117,6 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
   return true;
 }
 
-// These few are where the iterations have left them; those that belong wet get a film. Cells that water fills faster than it leaves them while
-// they aren't full, and not when they are, stand at their tops: the first step would send them far beyond, and all around them.
-void HeadSearch::startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations) {
-  Flow& flow = p.flow;
-  for (const int n : belongWet) flow.putBack(n, grid.bottomOf(n) + 1e-6 * (double{grid.topOf(n)} - grid.bottomOf(n)));
-  makeEquations();
-  std::vector<int> filled;
-  for (int n = grid.plane(); n < grid.nodes(); ++n) {
-    const double below = grid.topOf(n) - flow.HNEW[n];
-    if (flow.IBOUND[n] <= 0 || !isSearched(n) || below <= 0 || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
-    if (const auto [inflow, own] = alone(n); inflow > own * below) filled.push_back(n);
-  }
-  for (const int n : filled) flow.HNEW[n] = grid.topOf(n) - EASED_TURN / 2 * (double{grid.topOf(n)} - grid.bottomOf(n));
-}
-
 // ---- Newton steps ----
 
 // A transient step begins with the water that it has. A steady one begins with full ground: what is too much runs off in a few steps, but rain
@@ -184,7 +169,6 @@ double HeadSearch::farthestAlone() const {
 // Moves the heads for which the equations were made. Returns the largest change.
 double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay) {
   Flow& flow = p.flow;
-  takeOutLoneCells(grid, flow, nullptr);
   changes.byHead.clear(), changes.byOtherHead.clear();
   p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
   easeChanges(*p.flowPackage, flow, changes);
@@ -207,13 +191,11 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
-  double change = INFINITY, last = INFINITY, first = 0;
+  double first = 0;
   makeEquations();
-  int tiny = 0;  // steps that show little but rounding, and get no smaller: a few of them are enough
-  for (int n = 1; n <= most && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
-    last = std::exchange(change, step(newton, changes, oneWay));
+  for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
+    const double change = step(newton, changes, oneWay);
     makeEquations();
-    tiny += change < 1e5 * least && change > 0.9 * last;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
     isBalanced = change <= std::max(0.03 * HCLOSE, least) && farthestAlone() <= std::max(0.5 * HCLOSE, least);
     if (n % TURN == 1) first = change;
@@ -354,7 +336,8 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     next = std::max(next, 2 * flow.KOUTER);
     if (findMoving(last, belongWet)) {
       next = flow.KOUTER + 15;
-      startFromHere(belongWet, makeEquations), found = balance(makeEquations, 25);
+      for (const int n : belongWet) flow.putBack(n, grid.bottomOf(n) + 1e-6 * (double{grid.topOf(n)} - grid.bottomOf(n)));
+      found = balance(makeEquations, 25);
       for (int n = 0; n < grid.nodes(); ++n) stays[n] = found && !isSearched(n);
     }
     if (!found) {
@@ -383,15 +366,6 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (p.flow.KOUTER < next) return;
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();
-}
-
-void HeadSearch::keepFilms() {
-  Flow& flow = p.flow;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const double BOT = grid.bottomOf(n);
-    if (flow.IBOUND[n] > 0 && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)))
-      flow.HNEW[n] = std::max(flow.HNEW[n], BOT + THINNEST_EASED * (grid.topOf(n) - BOT));
-  }
 }
 
 void HeadSearch::tellConversions(const Cells<int>& before) {

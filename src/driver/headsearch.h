@@ -46,9 +46,6 @@ class HeadSearch {
   bool hasFound() const { return found; }
   void follow(const Cells<double>& before, const MakeEquations& makeEquations);
 
-  // After that, once the solver has moved the heads.
-  void keepFilms();
-
  private:
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
@@ -57,7 +54,6 @@ class HeadSearch {
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
   bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
-  void startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations);
 
   struct Heads {
     Cells<double> HNEW;

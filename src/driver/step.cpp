@@ -184,7 +184,6 @@ StepResult solveHeads(Run& r) {
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = improveHeads(r, p, follower);
     learn(r, p, before);
-    if (search.hasFound()) search.keepFilms();
     const bool rests = closed && lakesRest && othersAtRest(p, HCLOSE);
     isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong(make);
     if (rests && !isWrong) {

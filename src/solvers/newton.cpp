@@ -64,12 +64,10 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
 }
 
 void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
-  constexpr double THIN = 1e-7;  // part of the cell's height
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) continue;
     const double b = flow.HNEW[n] - grid.bottomOf(n), height = heightOf(n, grid);
     double& own = equations.own[n];
-    if (b < THIN * height) own = std::abs(own);  // a film that gets water rises, though more comes in then
     if (b > 2 * THINNEST_EASED * height || equations.rightSide[n] >= 0) continue;
     double others = own;  // more is taken from an empty cell than comes in: its head stays
     for (const Face face : FACES) {
