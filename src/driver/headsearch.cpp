@@ -181,8 +181,8 @@ double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay
   return change;
 }
 
-// Takes so many steps at the most. Heads that aren't found stay where they were. Steps that don't get much
-// nearer give way to others.
+// Takes so many steps at the most. Where some of one kind don't get much nearer, those of the other kind follow. Heads that aren't found stay
+// where they were.
 bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   constexpr int TURN = 6;
   Flow& flow = p.flow;
@@ -206,8 +206,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   return isBalanced;
 }
 
-// The same. What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half its cell's
-// height. As they come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
+// What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half way down to the
+// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 200;
   Flow& flow = p.flow;
@@ -338,7 +338,6 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
       next = flow.KOUTER + 15;
       for (const int n : belongWet) flow.putBack(n, grid.bottomOf(n) + 1e-6 * (double{grid.topOf(n)} - grid.bottomOf(n)));
       found = balance(makeEquations, 25);
-      for (int n = 0; n < grid.nodes(); ++n) stays[n] = found && !isSearched(n);
     }
     if (!found) {
       rests.clear(), searchesAll = true;
