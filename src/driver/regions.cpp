@@ -88,19 +88,6 @@ Region regionOf(int first, Levels& levels, Cells<char>& seen, const Grid& grid, 
   return region;
 }
 
-// Lowers the heads of those cells in a region so far that their wells are at their limits. False when there is none.
-bool lowerToLimits(Region& region, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow) {
-  if (!limits.empty()) std::ranges::sort(region.cells);
-  bool any = false;
-  for (const auto& [cell, limit] : limits) {
-    if (!std::ranges::binary_search(region.cells, cell)) continue;
-    const double bottom = grid.bottomOf(cell), lowest = std::max(limit, bottom) + 1e-3 * (grid.topOf(cell) - bottom);
-    flow.HNEW[cell] = std::min(flow.HNEW[cell], lowest);
-    any = true;
-  }
-  return any;
-}
-
 // Dry cells beside the region can become wet and let its water out.
 bool mayFindOutlet(const Region& region, const FlowPackage& package, const Flow& flow) {
   const int row = package.grid.NCOL, layer = package.grid.plane(), nodes = package.grid.nodes();
@@ -125,8 +112,7 @@ void takeOut(const std::vector<Region>& sealed, std::set<int>& told, const Grid&
 
 }  // namespace
 
-bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
-                Units& units) {
+bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units& units) {
   const Grid& grid = package.grid;
   int active = 0;
   std::uint64_t which = 1;  // as many can fall dry as become wet
@@ -162,7 +148,6 @@ bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const 
     if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);
     if (overdrawn || (rises && !outOfTouch)) regions.active = 0;  // what answers now shows next time
     moved |= fills || overdrawn;
-    if (overdrawn && lowerToLimits(region, limits, grid, flow)) continue;
     for (const int n : region.cells) {
       if (fills) flow.HNEW[n] = above == HIGHEST ? land(n, grid) : std::max(flow.HNEW[n], land(n, grid) + above * region.depth);
       if (overdrawn && flow.RIGHTSIDE[n] > 0) flow.HNEW[n] = std::min<double>(flow.HNEW[n], grid.bottomOf(n) - 1);
