@@ -231,7 +231,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
           if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
-        delay *= std::clamp(2 * way, 0.1, 4.);
+        delay = std::max(least, delay * std::clamp(5 * way, 0.3, 4.));
         makeEquations();
       }
       left = newton.left();
