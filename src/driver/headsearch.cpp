@@ -17,7 +17,7 @@ HeadSearch::HeadSearch(Run& r)
   constexpr long MOST_WORK = 1'200'000'000;  // cells in steps that solve equations: a minute
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
-  left = std::min(6000L, MOST_WORK / grid.nodes());
+  left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n) {
@@ -68,7 +68,10 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   Easing easing;
   const Trial trial{flow};
   flow.easing = &easing;
-  for (const int n : dry) flow.putBack(n, grid.bottomOf(n) + EASED_THIN * (double{grid.topOf(n)} - grid.bottomOf(n)));
+  for (const int n : dry) {  // the less water, the less flows off to the sides
+    const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
+    flow.putBack(n, grid.bottomOf(n) + thin * (double{grid.topOf(n)} - grid.bottomOf(n)));
+  }
   makeEquations();
   for (const int n : dry) {
     const int above = n - grid.plane();
@@ -237,7 +240,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
       left = newton.left();
     }
     delay = 0;
-    if (balance(makeEquations, 40)) return true;
+    if (balance(makeEquations, 100)) return true;
   }
   delay = 0;
   goBack(before);
@@ -267,7 +270,7 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   double part = 0.1;             // that a step leaves of it
   for (double before = 1; part < 0.9 && left > 0;) {
     easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
-    if (!balance(makeEquations, 25)) part = std::sqrt(part);
+    if (!balance(makeEquations, 100)) part = std::sqrt(part);
     else if (easing.upstream == 0) return true;
     else before = easing.upstream;
   }
