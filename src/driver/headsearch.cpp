@@ -240,7 +240,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
       left = newton.left();
     }
     delay = 0;
-    if (balance(makeEquations, 100)) return true;
+    if (balance(makeEquations, 60)) return true;
   }
   delay = 0;
   goBack(before);
