@@ -17,7 +17,7 @@ HeadSearch::HeadSearch(Run& r)
   constexpr long MOST_WORK = 1'200'000'000;  // cells in steps that solve equations: a minute
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
-  left = std::min(6000L, MOST_WORK / grid.nodes());
+  left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n) {
@@ -68,7 +68,10 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   Easing easing;
   const Trial trial{flow};
   flow.easing = &easing;
-  for (const int n : dry) flow.putBack(n, grid.bottomOf(n) + EASED_THIN * (double{grid.topOf(n)} - grid.bottomOf(n)));
+  for (const int n : dry) {  // the less water, the less flows off to the sides
+    const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
+    flow.putBack(n, grid.bottomOf(n) + thin * (double{grid.topOf(n)} - grid.bottomOf(n)));
+  }
   makeEquations();
   for (const int n : dry) {
     const int above = n - grid.plane();
@@ -115,21 +118,6 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
   for (std::size_t t = 0; t < rests.size(); ++t) others[t] &= rests[t];
   rests = std::move(others);
   return true;
-}
-
-// These few are where the iterations have left them; those that belong wet get a film. Cells that water fills faster than it leaves them while
-// they aren't full, and not when they are, stand at their tops: the first step would send them far beyond, and all around them.
-void HeadSearch::startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations) {
-  Flow& flow = p.flow;
-  for (const int n : belongWet) flow.putBack(n, grid.bottomOf(n) + 1e-6 * (double{grid.topOf(n)} - grid.bottomOf(n)));
-  makeEquations();
-  std::vector<int> filled;
-  for (int n = grid.plane(); n < grid.nodes(); ++n) {
-    const double below = grid.topOf(n) - flow.HNEW[n];
-    if (flow.IBOUND[n] <= 0 || !isSearched(n) || below <= 0 || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
-    if (const auto [inflow, own] = alone(n); inflow > own * below) filled.push_back(n);
-  }
-  for (const int n : filled) flow.HNEW[n] = grid.topOf(n) - EASED_TURN / 2 * (double{grid.topOf(n)} - grid.bottomOf(n));
 }
 
 // ---- Newton steps ----
@@ -184,7 +172,6 @@ double HeadSearch::farthestAlone() const {
 // Moves the heads for which the equations were made. Returns the largest change.
 double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay) {
   Flow& flow = p.flow;
-  takeOutLoneCells(grid, flow, nullptr);
   changes.byHead.clear(), changes.byOtherHead.clear();
   p.flowPackage->conductancesByHead(flow, changes.byHead, changes.byOtherHead);
   easeChanges(*p.flowPackage, flow, changes);
@@ -197,8 +184,8 @@ double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay
   return change;
 }
 
-// Takes so many steps at the most. Heads that aren't found stay where they were. Steps that don't get much
-// nearer give way to others.
+// Takes so many steps at the most. Where some of one kind don't get much nearer, those of the other kind follow. Heads that aren't found stay
+// where they were.
 bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   constexpr int TURN = 6;
   Flow& flow = p.flow;
@@ -207,13 +194,11 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
-  double change = INFINITY, last = INFINITY, first = 0;
+  double first = 0;
   makeEquations();
-  int tiny = 0;  // steps that show little but rounding, and get no smaller: a few of them are enough
-  for (int n = 1; n <= most && tiny < 10 && !isBalanced && !newton.isTired(); ++n) {
-    last = std::exchange(change, step(newton, changes, oneWay));
+  for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
+    const double change = step(newton, changes, oneWay);
     makeEquations();
-    tiny += change < 1e5 * least && change > 0.9 * last;
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
     isBalanced = change <= std::max(0.03 * HCLOSE, least) && farthestAlone() <= std::max(0.5 * HCLOSE, least);
     if (n % TURN == 1) first = change;
@@ -224,8 +209,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   return isBalanced;
 }
 
-// The same. What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half its cell's
-// height. As they come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
+// What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half way down to the
+// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 200;
   Flow& flow = p.flow;
@@ -249,13 +234,13 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
           if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
-        delay *= std::clamp(2 * way, 0.1, 4.);
+        delay = std::max(least, delay * std::clamp(5 * way, 0.3, 4.));
         makeEquations();
       }
       left = newton.left();
     }
     delay = 0;
-    if (balance(makeEquations, 40)) return true;
+    if (balance(makeEquations, 60)) return true;
   }
   delay = 0;
   goBack(before);
@@ -285,7 +270,7 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const Make
   double part = 0.1;             // that a step leaves of it
   for (double before = 1; part < 0.9 && left > 0;) {
     easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
-    if (!balance(makeEquations, 25)) part = std::sqrt(part);
+    if (!balance(makeEquations, 100)) part = std::sqrt(part);
     else if (easing.upstream == 0) return true;
     else before = easing.upstream;
   }
@@ -354,8 +339,8 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     next = std::max(next, 2 * flow.KOUTER);
     if (findMoving(last, belongWet)) {
       next = flow.KOUTER + 15;
-      startFromHere(belongWet, makeEquations), found = balance(makeEquations, 25);
-      for (int n = 0; n < grid.nodes(); ++n) stays[n] = found && !isSearched(n);
+      for (const int n : belongWet) flow.putBack(n, grid.bottomOf(n) + 1e-6 * (double{grid.topOf(n)} - grid.bottomOf(n)));
+      found = balance(makeEquations, 25);
     }
     if (!found) {
       rests.clear(), searchesAll = true;
@@ -383,15 +368,6 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (p.flow.KOUTER < next) return;
   giveUp();  // it was no state to stay in: on with the iterations
   makeEquations();
-}
-
-void HeadSearch::keepFilms() {
-  Flow& flow = p.flow;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const double BOT = grid.bottomOf(n);
-    if (flow.IBOUND[n] > 0 && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)))
-      flow.HNEW[n] = std::max(flow.HNEW[n], BOT + THINNEST_EASED * (grid.topOf(n) - BOT));
-  }
 }
 
 void HeadSearch::tellConversions(const Cells<int>& before) {

@@ -13,17 +13,20 @@
 //
 // An outer iteration solves its equations with the conductances that the heads before have left, and a cell that is dry in one of them
 // stays so. Here all cells keep their water, if only a film, and Newton steps know what conductances change with the heads. The equation is
-// that of the packages, made continuous (see easing.h). `find` goes this way:
+// that of the packages, made continuous (see easing.h). Two ways lead to the heads from where they are:
+//
+// - `balance` takes Newton steps. Near the heads that is all it takes.
+// - `waitLong` gives cells storage, and lets time pass. Heads go where water would go, and come to rest. Then `balance` gets there.
+//
+// `find` begins where that is easiest:
 //
 // 1. On large grids mostly all heads but a few have come to rest. Then these few are searched alone, from where they are, while the others
 //    stay. The user's solver moves those on, and they take turns (`findMoving`, `follow`).
-// 2. Else a transient step begins with the heads before it. They are near, and mostly a few Newton steps lead from there to the answer (`balance`).
-// 3. Where they don't, and in steady state, heads are found from anywhere. On slopes the thinner of two cells limits what flows between them,
-//    and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell alone
-//    counts first. Then there is one answer (`findFromAnywhere`). From there the model comes to rest with the means of the packages: it gets
-//    storage, and time (`waitLong`). Where that doesn't end, those means come back bit by bit.
-// 4. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`). What was dry when a
-//    transient step began gets water only by the rule of its package.
+// 2. Else a transient step begins with the heads before it.
+// 3. Where that doesn't end, and in steady state, heads are found from anywhere. On slopes the thinner of two cells limits what flows between
+//    them, and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell
+//    alone counts first. Then there is one answer, and the search goes on from there (`findFromAnywhere`).
+// 4. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`).
 //
 // The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them.
 class HeadSearch {
@@ -46,9 +49,6 @@ class HeadSearch {
   bool hasFound() const { return found; }
   void follow(const Cells<double>& before, const MakeEquations& makeEquations);
 
-  // After that, once the solver has moved the heads.
-  void keepFilms();
-
  private:
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
@@ -57,7 +57,6 @@ class HeadSearch {
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
   bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
-  void startFromHere(const std::vector<int>& belongWet, const MakeEquations& makeEquations);
 
   struct Heads {
     Cells<double> HNEW;

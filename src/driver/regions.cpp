@@ -18,8 +18,7 @@ struct Region {
   double inflow = 0, largest = 0;  // what comes in at the heads of now; the sum of all it is made of
   double outlets = 0;              // by how much less comes in when all heads are higher by 1
   int holder = -1;                 // the cell that most of it depends on, of those without a level that cells share
-  double room = 0;                 // the largest distance up to the land
-  double depth = 0;                // the largest one from there down to the bottom of a cell
+  double depth = 0;                // the largest distance from the land down to the bottom of a cell
 };
 
 double land(int n, const Grid& grid) { return grid.top(1)[static_cast<std::size_t>(n % grid.plane())]; }
@@ -82,23 +81,9 @@ Region regionOf(int first, Levels& levels, Cells<char>& seen, const Grid& grid, 
     region.inflow += byHead - flow.RIGHTSIDE[n], region.largest += std::abs(byHead) + std::abs(flow.RIGHTSIDE[n]);
     region.outlets -= flow.HCOEF[n];
     if (-flow.HCOEF[n] > most && (levels.held.empty() || levels.held[n] == 0)) most = -flow.HCOEF[n], region.holder = n;
-    region.room = std::max(region.room, land(n, grid) - flow.HNEW[n]);
     region.depth = std::max(region.depth, land(n, grid) - grid.bottomOf(n));
   }
   return region;
-}
-
-// Lowers the heads of those cells in a region so far that their wells are at their limits. False when there is none.
-bool lowerToLimits(Region& region, const std::vector<LimitedCell>& limits, const Grid& grid, Flow& flow) {
-  if (!limits.empty()) std::ranges::sort(region.cells);
-  bool any = false;
-  for (const auto& [cell, limit] : limits) {
-    if (!std::ranges::binary_search(region.cells, cell)) continue;
-    const double bottom = grid.bottomOf(cell), lowest = std::max(limit, bottom) + 1e-3 * (grid.topOf(cell) - bottom);
-    flow.HNEW[cell] = std::min(flow.HNEW[cell], lowest);
-    any = true;
-  }
-  return any;
 }
 
 // Dry cells beside the region can become wet and let its water out.
@@ -125,8 +110,7 @@ void takeOut(const std::vector<Region>& sealed, std::set<int>& told, const Grid&
 
 }  // namespace
 
-bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
-                Units& units) {
+bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units& units) {
   const Grid& grid = package.grid;
   int active = 0;
   std::uint64_t which = 1;  // as many can fall dry as become wet
@@ -157,14 +141,12 @@ bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const 
     if (region.outlets > 0) regions.holders.push_back(region.holder);
     const double error = ROUNDING * region.largest;
     const bool outOfTouch = region.outlets <= 0 && region.inflow > error;
-    const bool rises = above == 0 && region.room > 0 && region.inflow > std::max(region.room * region.outlets, error);
-    const bool fills = outOfTouch || rises, overdrawn = region.outlets == 0 && region.inflow < -error;
+    const bool overdrawn = region.outlets == 0 && region.inflow < -error;
     if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);
-    if (overdrawn || (rises && !outOfTouch)) regions.active = 0;  // what answers now shows next time
-    moved |= fills || overdrawn;
-    if (overdrawn && lowerToLimits(region, limits, grid, flow)) continue;
+    if (overdrawn) regions.active = 0;  // what answers now shows next time
+    moved |= outOfTouch || overdrawn;
     for (const int n : region.cells) {
-      if (fills) flow.HNEW[n] = above == HIGHEST ? land(n, grid) : std::max(flow.HNEW[n], land(n, grid) + above * region.depth);
+      if (outOfTouch) flow.HNEW[n] = above == HIGHEST ? land(n, grid) : std::max(flow.HNEW[n], land(n, grid) + above * region.depth);
       if (overdrawn && flow.RIGHTSIDE[n] > 0) flow.HNEW[n] = std::min<double>(flow.HNEW[n], grid.bottomOf(n) - 1);
     }
     if (!outOfTouch || above < HIGHEST || mayFindOutlet(region, package, flow)) continue;

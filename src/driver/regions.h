@@ -19,20 +19,12 @@ struct Regions {
   std::set<int> sealed;      // cells that were told to have no outlet: once is enough, though they may be tried to be wet again
 };
 
-// A cell that a well takes water from, until the level in the well is at its limit.
-struct LimitedCell {
-  int cell;
-  double limit;
-};
-
 // Regions that nothing holds fill up to the land when more comes in than goes out: there all are in touch. When less comes
-// in, wells with a limit get there and hold the region; without any, the cells that water is taken from run dry. Tells
-// whether heads have moved: then the equations are to be made anew. With `above` they are to be looked at again: nothing
-// answers even there, as in a confined aquifer whose drains stand above its top.
+// in, the cells that water is taken from run dry. Tells whether heads have moved: then the equations are to be made anew. With
+// `above` they are to be looked at again: nothing answers even there, as in a confined aquifer whose drains stand above its top.
 //
 // Where they still get more than they lose, and no dry cell beside them can become wet, they have no steady state: they become
 // no-flow cells, as long as there are others.
 //
 // Regions are looked at when cells have fallen dry or become wet, and when nothing answers any more.
-bool moveUnheld(Regions& regions, const std::vector<LimitedCell>& limits, const FlowPackage& package, Flow& flow,
-                Units& units);
+bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units& units);

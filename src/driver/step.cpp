@@ -75,19 +75,9 @@ void formulate(Run& r, Pass& p) {
   if (p.mnw2) GWF1MNW2FM(*p.mnw2, *p.flowPackage, p.time, p.flow, r.units);
 }
 
-template <class Package>
-void addLimits(const Package& package, std::vector<LimitedCell>& limits) {
-  for (const auto& w : package.wells)
-    if (w.active && w.limited && w.Qdes < 0)
-      for (const WellNode& n : package.nodesOf(w)) limits.push_back({n.cell, w.Hlim});
-}
-
 // In steady state.
 void holdRegions(Run& r, Pass& p, Regions& regions) {
-  std::vector<LimitedCell> limits;
-  if (p.mnw1) addLimits(*p.mnw1, limits);
-  if (p.mnw2) addLimits(*p.mnw2, limits);
-  for (int looks = 0; looks < 20 && moveUnheld(regions, limits, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
+  for (int looks = 0; looks < 20 && moveUnheld(regions, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
 }
 
 void makeEquations(Run& r, Pass& p, Regions& regions) {
@@ -184,7 +174,6 @@ StepResult solveHeads(Run& r) {
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = improveHeads(r, p, follower);
     learn(r, p, before);
-    if (search.hasFound()) search.keepFilms();
     const bool rests = closed && lakesRest && othersAtRest(p, HCLOSE);
     isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong(make);
     if (rests && !isWrong) {

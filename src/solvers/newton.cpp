@@ -4,17 +4,10 @@
 #include <cmath>
 
 #include "flow/easing.h"
-#include "flow/wetting.h"
-
-namespace {
-
-double heightOf(int n, const Grid& grid) { return std::max(double{grid.topOf(n)} - grid.bottomOf(n), 1e-3); }
-
-}  // namespace
 
 double Newton::step(const FlowPackage& package, const ConductanceChanges& changes, bool oneWay, Flow& flow) {
   differentiate(package, changes, oneWay, flow, flow.HNEW);
-  findChanges(package, flow);
+  effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
   return move(package, flow);
 }
 
@@ -61,24 +54,6 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
       }
     }
   }
-}
-
-void Newton::findChanges(const FlowPackage& package, const Flow& flow) {
-  constexpr double THIN = 1e-7;  // part of the cell's height
-  for (int n = 0; n < grid.nodes(); ++n) {
-    if (flow.IBOUND[n] <= 0 || !package.LAYFLOWTYPE(grid.layerOf(n))) continue;
-    const double b = flow.HNEW[n] - grid.bottomOf(n), height = heightOf(n, grid);
-    double& own = equations.own[n];
-    if (b < THIN * height) own = std::abs(own);  // a film that gets water rises, though more comes in then
-    if (b > 2 * THINNEST_EASED * height || equations.rightSide[n] >= 0) continue;
-    double others = own;  // more is taken from an empty cell than comes in: its head stays
-    for (const Face face : FACES) {
-      const auto f = static_cast<std::size_t>(face);
-      others += std::abs(equations.ofOther[f][n]) + std::abs(equations.ofFirst[f][n - stepTo(face, grid)]);
-    }
-    own = 1e6 * others, equations.rightSide[n] = 0;
-  }
-  effort -= equations.solve(1e-3, static_cast<int>(std::clamp(effort + reserve, 1L, 100L)), flow);
 }
 
 double Newton::stopAtTurns(double h, double old, int n, int k) const {

@@ -8,12 +8,12 @@
 // steeply, as in thin water, it shoots past its aim each time, or creeps. A Newton step has in its equations what the
 // conductances change, too. Near the right heads it takes a few steps to them.
 //
-// Far from them the equation has turns (see easing.h). Steps go on to such a turn, not beyond it, no cell loses nearly all its water at once,
-// and a head that turns back goes half as far at the most. In a full cell it then goes on bit by bit after many steps: else it could leap for
-// ever over the few metres in which plants drink more the higher it stands.
+// Far from them the equation has turns (see easing.h). Steps go on to such a turn, not beyond it, and no cell loses nearly all its water at
+// once. A head that turns back goes half as far at the most, and then no farther than it came: else it could leap for ever over the few metres
+// in which plants drink more the higher it stands.
 //
-// On slopes a thin cell may take in more as it fills. Steps that know that find no way past the point where it has enough, so after some
-// of them others leave it out. And what is empty stays so as long as more is taken from it than comes in.
+// On slopes a thin cell may take in more as it fills. Steps that know that are exact near the heads. But they also lead to heads that wouldn't
+// last, like a ball on top of a hill. Those that go `oneWay` take it that more water never lets more in: they go where water would go in time.
 class Newton {
  public:
   // `effort` is the number of steps that may be taken to solve equations, in all Newton steps together. Each reads the grid about four times.
@@ -30,7 +30,6 @@ class Newton {
  private:
   void differentiate(const FlowPackage& package, const ConductanceChanges& changes, bool oneWay, const Flow& flow,
                      const Cells<double>& balanced);
-  void findChanges(const FlowPackage& package, const Flow& flow);
   double move(const FlowPackage& package, Flow& flow);
   double stopAtTurns(double head, double old, int cell, int layer) const;
 
@@ -39,5 +38,5 @@ class Newton {
   long effort;                     // steps that may still be taken to solve them
   const long reserve;              // and those to finish what was begun
   std::vector<float> last;         // change of each head
-  std::vector<char> turned;        // back then: a confined head goes no farther than where it came from
+  std::vector<char> turned;        // back then
 };
