@@ -74,7 +74,8 @@ double Newton::move(const FlowPackage& package, Flow& flow) {
     double h = old + equations.x[n];
     if (package.LAYFLOWTYPE(k)) h = stopAtTurns(package.stopAtBody(n, old, h), old, n, k);
     const bool turnsBack = (h - old) * before < 0;
-    const double reach = turnsBack ? half : turned[n] ? 2 * half : INFINITY;
+    const bool isFreeTable = k == 1 && package.LAYFLOWTYPE(k) && old <= grid.topOf(n);  // it may have far to go
+    const double reach = turnsBack ? half : turned[n] && !isFreeTable ? 2 * half : INFINITY;
     h = std::clamp(h, old - reach, old + reach);
     turned[n] = turnsBack;
     last[n] = static_cast<float>(h - old);

@@ -9,8 +9,8 @@
 // conductances change, too. Near the right heads it takes a few steps to them.
 //
 // Far from them the equation has turns (see easing.h). Steps go on to such a turn, not beyond it, and no cell loses nearly all its water at
-// once. A head that turns back goes half as far at the most, and then no farther than it came: else it could leap for ever over the few metres
-// in which plants drink more the higher it stands.
+// once. A head that turns back goes half as far at the most, and then no farther than it came, unless it is the water table of the first layer:
+// else it could leap for ever over the few metres in which plants drink more the higher it stands.
 //
 // On slopes a thin cell may take in more as it fills. Steps that know that are exact near the heads. But they also lead to heads that wouldn't
 // last, like a ball on top of a hill. Those that go `oneWay` take it that more water never lets more in: they go where water would go in time.
