@@ -308,7 +308,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     if (!anyDries) return true;
     const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
     const auto comesBack = [&](int n) {
-      if (followsRule(n)) return p.flowPackage->isReached(n, flow);
+      if (followsRule(n)) return p.flowPackage->isReached(n, flow) || isInDryColumn(n);  // its rain would be lost
       return waterEnters(n, grid, flow) || nextWet(n, grid, flow) >= grid.nodes();  // nothing takes its water
     };
     bool anyStays = false;
