@@ -209,14 +209,14 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   return isBalanced;
 }
 
-// What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than half way down to the
+// What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than a fifth of the way to the
 // bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 200;
   Flow& flow = p.flow;
   const Heads before = heads();
   double& delay = flow.easing->delay;
-  const auto heightOf = [&](int n) { return std::max<double>({double(grid.topOf(n)), flow.HNEW[n]}) - grid.bottomOf(n) + 1e-3; };
+  const auto heightOf = [&](int n) { return std::max<double>(grid.topOf(n), flow.HNEW[n]) - grid.bottomOf(n) + 1e-3; };
   makeEquations();
   double largest = 0;  // storage that keeps every head from changing by more than its cell's height
   for (int n = 0; n < grid.nodes(); ++n)
