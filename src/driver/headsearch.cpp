@@ -70,7 +70,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   flow.easing = &easing;
   for (const int n : dry) {  // the less water, the less flows off to the sides
     const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
-    flow.putBack(n, grid.bottomOf(n) + thin * (double{grid.topOf(n)} - grid.bottomOf(n)));
+    flow.putBack(n, headOf(thin, n));
   }
   makeEquations();
   for (const int n : dry) {
@@ -132,7 +132,7 @@ void HeadSearch::start() {
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
     double h = flow.HOLD[n];
     if (steady) h = hasTable || flow.IBOUND[n] == 0 ? land : std::clamp<double>(flow.HNEW[n], BOT, land);
-    if (hasTable) h = std::max(h, BOT + 1e-6 * (grid.topOf(n) - BOT));
+    if (hasTable) h = std::max(h, headOf(FILM, n));
     flow.putBack(n, h);
   }
 }
@@ -339,7 +339,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     next = std::max(next, 2 * flow.KOUTER);
     if (findMoving(last, belongWet)) {
       next = flow.KOUTER + 15;
-      for (const int n : belongWet) flow.putBack(n, grid.bottomOf(n) + 1e-6 * (double{grid.topOf(n)} - grid.bottomOf(n)));
+      for (const int n : belongWet) flow.putBack(n, headOf(FILM, n));
       found = balance(makeEquations, 25);
     }
     if (!found) {

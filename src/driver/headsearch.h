@@ -65,6 +65,9 @@ class HeadSearch {
   Heads heads() const { return {p.flow.HNEW, p.flow.IBOUND}; }
   void goBack(const Heads& to) { p.flow.HNEW = to.HNEW, p.flow.IBOUND = to.IBOUND; }
 
+  static constexpr double FILM = 1e-6;  // with so much of their height full, cells begin that have no water
+  double headOf(double full, int cell) const { return grid.bottomOf(cell) + full * (double{grid.topOf(cell)} - grid.bottomOf(cell)); }
+
   void start();
   double step(Newton& newton, ConductanceChanges& changes, bool oneWay);
   bool balance(const MakeEquations& makeEquations, int most);

@@ -54,9 +54,7 @@ struct Bcf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
-  bool isReached(int cell, const Flow& flow) const override {
-    return wetting.reachedBy(cell, WETDRY[grid.layerOf(cell)][cell % grid.plane()], grid, flow).has_value();
-  }
+  bool isReached(int cell, const Flow& flow) const override { return wetting.isReached(cell, WETDRY, grid, flow); }
   void refuseThickness(int cell, Units& units) const override;
   [[noreturn]] void refuseDryConstantHead(int cell, const Time& time, const Flow& flow, Units& units) const override;
   void conductancesByHead(const Flow& flow, FaceValues& first, FaceValues& other) const override;

@@ -62,9 +62,7 @@ struct Lpf final : FlowPackage {
   std::optional<double> primaryStorage(int cell) const override;
   std::optional<double> specificYield(int cell) const override;
   bool canBecomeWet(int cell) const override;
-  bool isReached(int cell, const Flow& flow) const override {
-    return wetting.reachedBy(cell, WETDRY[grid.layerOf(cell)][cell % grid.plane()], grid, flow).has_value();
-  }
+  bool isReached(int cell, const Flow& flow) const override { return wetting.isReached(cell, WETDRY, grid, flow); }
   void conductancesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,
                                FaceValues& change) const override;
   void conductivitiesByParameter(const Parameters::Parameter& p, const Parameters& parameters, const Flow& flow,

@@ -46,6 +46,10 @@ struct Wetting {
 
   // The first neighbour whose water reaches the cell.
   std::optional<int> reachedBy(int cell, Real WETDRY, const Grid& grid, const Flow& flow) const;
+  // Whether there is one, for a cell that can become wet.
+  bool isReached(int cell, const Planes& WETDRY, const Grid& grid, const Flow& flow) const {
+    return reachedBy(cell, WETDRY[grid.layerOf(cell)][cell % grid.plane()], grid, flow).has_value();
+  }
 };
 
 // Reads how the cells of so many layers become wet, if any can: LPF and HUF.
