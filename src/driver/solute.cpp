@@ -183,5 +183,4 @@ void endSolute(Run& r) {
   if (!t || t->moves.NMOV == 0) return;
   r.units.write(0, "(//)"_f);
   warnOfBudget(*t, r.units);
-  if (t->ellam) warnOfLongMoves(*t, r.units);
 }

@@ -123,9 +123,9 @@ TEST(Ellam, PeakOfASpill) {
   EXPECT_NEAR(std::ranges::max(plume.last()), highest, 0.03 * highest);
 }
 
-// A well beside a spill, with dispersivities of three cells. It gets what it gets in short moves, and the listing tells when they are too long.
+// A well beside a spill, with dispersivities of three cells. It gets what it gets in short moves, however long they may be.
 TEST(Ellam, WellBesideASpill) {
-  const auto pumped = [](const std::string& CELDIS, bool warns) {
+  const auto pumped = [](const std::string& CELDIS) {
     const auto border = [](int n) { return n == 0 || n == 14; };
     std::string IBOUND, heads, start;
     for (int i = 0; i < 15; ++i)
@@ -143,12 +143,10 @@ TEST(Ellam, WellBesideASpill) {
     Plume plume(m, {.method = "ELLAM", .subgrid = "1 1 1 15 1 15", .reactions = "0 0 0", .moves = CELDIS, .reports = "-1 0 0 0 0 0",
                     .concentrations = "INTERNAL 1 (FREE) -1\n" + start, .dispersivities = "CONSTANT 30\nCONSTANT 9\nCONSTANT 3"});
     EXPECT_EQ(plume.run(), 0) << m.screen;
-    EXPECT_EQ(plume.listing().find("A SMALLER CELDIS IS CLOSER") != std::string::npos, warns) << CELDIS;
     return -plume.budget("WELLS").at(1);
   };
-  const double right = pumped(".1", false);
-  EXPECT_NEAR(pumped("2", false), right, 0.05 * right);
-  pumped("0", true);
+  const double right = pumped(".1");
+  for (const char* CELDIS : {"0", "5", "1"}) EXPECT_NEAR(pumped(CELDIS), right, 0.05 * right) << CELDIS;
 }
 
 // Where no water flows solute only decays, whatever the shape of the cells, of the plume and of the rock.

@@ -1,7 +1,6 @@
 #include "transport/ellam/ellam.h"
 
 #include <cmath>
-#include <utility>
 
 #include "transport/dispersion/limits.h"
 #include "transport/ellam/range.h"
@@ -139,15 +138,14 @@ void settle(Transport& t) {
 void ELLCELLLOOP2(Transport& t) {
   Ellam& e = *t.ellam;
   for (std::size_t i = 0; i < e.sinks.size(); ++i) {
-    const auto [cell, lingers, _] = e.sinks[i];
+    auto& [cell, lingers, CONC] = e.sinks[i];
     const double wants = -t.sources.SNKFLO[cell] * t.moves.TIMV, lacks = std::max(0.0, wants - e.takenOnTheWay(e.arrives)[i]);
     const double before = std::min(lacks / 2, lingers * (e.room[cell] - e.grows[cell])), after = lacks - before;
     double &there = e.ELLRHS[cell], &taken = e.takenOnTheWay(e.ELLRHS)[i];
     const double old = before * e.C[cell], mass = old + (there - old) * after / (e.room[cell] + after);
     there -= mass;
     taken += mass;
-    const double CONC = wants > 0 ? taken / wants : e.C[cell];  // a steady state may take no time
-    e.leaps += std::abs(CONC - std::exchange(e.sinks[i].CONC, CONC)) * wants;
+    CONC = wants > 0 ? taken / wants : e.C[cell];  // a steady state may take no time
   }
 }
 
@@ -194,11 +192,4 @@ void QSL1BDELL(Transport& t) {
     return t.options.AGER ? double{t.solute.CONCOLD[s.cell]} : 0;
   });
   t.budget[SoluteTerm::SubgridBoundary].out -= t.ellam->ELLOUTMASS;
-}
-
-void warnOfLongMoves(const Transport& t, Units& units) {
-  constexpr double most = 0.7;  // of all solute. Above it half of the wells are off by more than 5 % of that, below it one in ten by 3 %
-  const Balance sum = balanceOf(t);
-  if (t.ellam->leaps > most * std::max({std::abs(sum.in), std::abs(sum.out), sum.initial}))
-    units.warn(units.IOUTQSL, "('WHAT SINKS TAKE CHANGES A LOT FROM MOVE TO MOVE: A SMALLER CELDIS IS CLOSER')"_f);
 }

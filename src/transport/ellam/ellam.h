@@ -44,8 +44,6 @@ struct Ellam {
   NodeValues spreads;  // what dispersion adds to its diagonal
   NodeEquations equations;
 
-  double leaps = 0;  // how much what sinks take differs from move to move, all together
-
   // The same for all moves of a flow time step:
   NodeValues grows;  // by so much room in a move, as water goes into storage
   NodeValues stays;  // water that comes to a cell in a move and doesn't flow on: it is stored, or evaporates
@@ -84,6 +82,3 @@ void ELLMATVEC(Transport& transport);
 // Each move, and what it adds to the solute budget.
 void moveEllam(Transport& transport, Units& units);
 void QSL1BDELL(Transport& transport);
-
-// At the end of a run: a plume has passed sinks in so few moves that what they have taken can be far off.
-void warnOfLongMoves(const Transport& transport, Units& units);

@@ -111,7 +111,7 @@ void trackWater(Transport& t, Units& units) {
   e.fromCells = ELLSUBCELL(t.subgrid, t.water, t.solute, t.moves, ways, points);
   e.entering = ELLCELLLOOP(t.subgrid, t.options, t.water, t.solute, t.sources, t.moves, ways, points);
   e.sinks.clear();
-  for (int cell : ways.sinks()) e.sinks.push_back({cell, e.fromCells.lingers(cell) / e.tracked.room[cell], e.C[cell]});
+  for (int cell : ways.sinks()) e.sinks.push_back({cell, e.fromCells.lingers(cell) / e.tracked.room[cell]});
 
   e.system.clear();
   if (t.options.disperses()) ELLDSP27(t.subgrid, t.dispersion, TIMV / 4, e.around, e.system);

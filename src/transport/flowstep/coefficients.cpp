@@ -148,6 +148,20 @@ DispersionLimit longestMove(const Time& time, const Transport& t) {
   return {TIMD, wholeParts(time.DELT, TIMD) + 1};
 }
 
+// With ELLAM solute spreads by no more than two cells in a move, in the mean of all water: a well beside a plume takes what comes to it
+// meanwhile. The fastest cell doesn't tell how long that takes; it is mostly one of a well.
+DispersionLimit farthestSpread(const Time& time, const Transport& t) {
+  double spreads = 0, room = 0;
+  for (int n = 0; n < t.subgrid.nodes(); ++n) {
+    if (t.water.IBOUND[n] == 0) continue;
+    const Place at = t.subgrid.own(n);
+    const auto& D = t.dispersion.DISP;
+    spreads += D[COLUMN][COLUMN][n] * t.subgrid.DELC[at.row] + D[ROW][ROW][n] * t.subgrid.DELR[at.column];
+    room += t.water.poreVolume(n, t.subgrid) * t.solute.RF[n];
+  }
+  return {.NTIMD = wholeParts(time.DELT * spreads, 2 * room) + 1};
+}
+
 void print(const Time& time, const Transport& t, Units& units) {
   constexpr struct { Axis axis, along; } order[] = {{COLUMN, COLUMN}, {ROW, ROW},   {LAYER, LAYER},
                                                     {COLUMN, ROW},    {ROW, COLUMN}, {COLUMN, LAYER},
@@ -176,5 +190,6 @@ DispersionLimit DSP1FM(const Time& time, Transport& t, Units& units) {
   SDSP1PRIN(coefficients, t);
   SDSP1HFB(coefficients, t);
   if (dispersionDue(t.options.NPNTDL, time)) print(time, t, units);
+  if (t.options.method == Method::ELLAM) return farthestSpread(time, t);
   return t.options.QSLMETHOD() == 1 ? longestMove(time, t) : DispersionLimit{};
 }

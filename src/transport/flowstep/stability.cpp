@@ -137,8 +137,9 @@ void QSL1STABCK(const Time& time, const CeldisLimit& celdis, const DispersionLim
     const bool both = dispersion.NTIMD > 0 && !t.weighted;
     moves.NMOV = movesOfParticles(time, celdis, both ? besideSources(dispersion, time, t) : dispersion, t, units);
   } else {
-    moves.NMOV = celdis.NTIMV;
+    moves.NMOV = std::max(celdis.NTIMV, dispersion.NTIMD);
     units.write(IOUT, "(/,' NUMBER OF MOVES FOR CELDIS CRITERIA:',/,I10,/)"_f, celdis.NTIMV);
+    if (moves.NMOV > celdis.NTIMV) units.write(IOUT, "(' DISPERSION IS LIMITING')"_f);
   }
   if (moves.NMOV > MXMOVES) {
     units.write(IOUT, "(/,' *** ERROR *** TIME STEP',I5,' OF STRESS PERIOD',I5,' WOULD TAKE MORE THAN',I10,' MOVES:',/,"

@@ -44,7 +44,7 @@ struct Dispersion {
   Cells<double> change, after;
 };
 
-// The longest move that explicit dispersion allows, and how many of them the flow time step takes. No limit by default.
+// The longest move that explicit dispersion allows, and how many moves the flow time step takes at least. No limit by default.
 struct DispersionLimit {
   double TIMD = 0;
   int NTIMD = 0;
