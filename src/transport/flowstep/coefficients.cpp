@@ -148,8 +148,8 @@ DispersionLimit longestMove(const Time& time, const Transport& t) {
   return {TIMD, wholeParts(time.DELT, TIMD) + 1};
 }
 
-// With ELLAM solute spreads by no more than two cells in a move, in the mean of all water: a well beside a plume takes what comes to it
-// meanwhile. The fastest cell doesn't tell how long that takes; it is mostly one of a well.
+// With ELLAM solute spreads by no more than two cells in a move, in the mean of all water. Else wells would take what was beside them long
+// before. The fastest cell would tell nothing: it is mostly that of a well.
 DispersionLimit farthestSpread(const Time& time, const Transport& t) {
   double spreads = 0, room = 0;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
