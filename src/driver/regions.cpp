@@ -81,22 +81,9 @@ bool mayFindOutlet(const Region& region, const FlowPackage& package, const Flow&
   });
 }
 
-void takeOut(const std::vector<Region>& sealed, std::set<int>& told, const Grid& grid, Flow& flow, Units& units) {
-  for (const Region& region : sealed) {
-    const Place at = grid.place(region.cells.front());
-    const auto known = told.size();
-    told.insert(region.cells.begin(), region.cells.end());
-    if (told.size() > known)
-      units.warn(units.LIST, "('CELLS FROM WHICH NO WATER CAN FLOW OUT:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,"
-                             "' THEY BECOME NO-FLOW CELLS, AND A RATE OF',1P,G13.5,' FROM OUTSIDE IS LEFT OUT')"_f,
-                 region.cells.size(), at.layer, at.row, at.column, region.inflow);
-    for (const int n : region.cells) flow.takeOut(n, flow.HNOFLO);
-  }
-}
-
 }  // namespace
 
-bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units& units) {
+bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow) {
   const Grid& grid = package.grid;
   int active = 0;
   std::uint64_t which = 1;  // as many can fall dry as become wet
@@ -130,6 +117,20 @@ bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units&
     sealedCells += region.cells.size();
     sealed.push_back(std::move(region));
   }
-  if (sealedCells < static_cast<std::size_t>(active)) takeOut(sealed, regions.sealed, grid, flow, units);
+  if (sealedCells == static_cast<std::size_t>(active)) return moved;
+  for (const Region& region : sealed) {
+    for (const int n : region.cells) flow.takeOut(n, flow.HNOFLO), regions.sealed.erase(n);
+    regions.sealed[region.cells.front()] = {region.cells.size(), region.inflow};
+  }
   return moved;
+}
+
+void tellSealed(const Regions& regions, const Grid& grid, const Flow& flow, Units& units) {
+  for (const auto& [first, region] : regions.sealed) {
+    if (flow.IBOUND[first] != 0) continue;
+    const Place at = grid.place(first);
+    units.warn(units.LIST, "('CELLS FROM WHICH NO WATER CAN FLOW OUT:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,"
+                           "' THEY BECOME NO-FLOW CELLS, AND A RATE OF',1P,G13.5,' FROM OUTSIDE IS LEFT OUT')"_f,
+               region.cells, at.layer, at.row, at.column, region.inflow);
+  }
 }
