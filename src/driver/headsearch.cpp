@@ -20,8 +20,10 @@ HeadSearch::HeadSearch(Run& r)
   left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
+  const bool isFirst = p.time.stepCount == 1;  // starting heads say where it is dry
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (IBOUND[n] < 0 || p.flow.HOLD[n] > grid.bottomOf(n) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    const bool isDry = IBOUND[n] == 0 || (isFirst && IBOUND[n] > 0 && p.flow.HOLD[n] <= grid.bottomOf(n));
+    if (!isDry || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
     if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = WAS_DRY;
     else if (!steady) IBOUND[n] = 0;
   }
@@ -62,9 +64,10 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
     if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n)) dry.push_back(n);
+    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n))
+      (steady || nextWet(n, grid, flow) < grid.nodes() ? dry : belong).push_back(n);
   }
-  if (dry.empty()) return {};
+  if (dry.empty()) return belong;
   Easing easing;
   const Trial trial{flow};
   flow.easing = &easing;
@@ -86,7 +89,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
 bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
   if ((found && rests.empty()) || wasInVain || !canHelp()) return false;
   try {
-    return p.flow.stranded.cells > 0 || !findThoseThatBelongWet(makeEquations).empty();
+    return !findThoseThatBelongWet(makeEquations).empty();
   } catch (const std::bad_alloc&) {  // the run can do without
     return false;
   }
