@@ -288,7 +288,7 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   Flow& flow = p.flow;
   const auto keepsFilm = [&](int n) { return !steady && flow.IBOUND[n + grid.plane()] == 0; };
   std::vector<int> cells;
-  if (!onlyTheEmpty) cells = findOverdrawn(*p.flowPackage, p.time, flow);
+  if (!onlyTheEmpty) cells = flow.easing->overdrawn;
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
   std::erase_if(cells, [&](int n) { return !isSearched(n); });

@@ -123,12 +123,10 @@ bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& 
   return any;
 }
 
-namespace {
-
-// Calls work(cell, what packages take from it, what that changes with its head, part of that which it gives, depth where it gives all).
-template <class Work>
-void forThinWater(const FlowPackage& package, const Time& time, const Flow& flow, Work work) {
+void easeEquation(const FlowPackage& package, const Time& time, Flow& flow) {
   const Grid& grid = package.grid;
+  Easing& easing = *flow.easing;
+  easing.overdrawn.clear();
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!package.LAYFLOWTYPE(k)) continue;
     const bool hangs = package.headLimitedByTop(k), nextHangs = k < grid.NLAY && package.headLimitedByTop(k + 1);
@@ -137,32 +135,20 @@ void forThinWater(const FlowPackage& package, const Time& time, const Flow& flow
       if (flow.IBOUND[n] <= 0 || h - BOT >= thin) continue;
       const Inflow storage = time.steady() ? Inflow{} : package.storage(n, time, flow);
       const int upper = n - grid.plane(), lower = n + grid.plane();
-      double Q = flow.HCOEF[n] * h - flow.RIGHTSIDE[n] - storage.at(h);
+      double Q = flow.HCOEF[n] * h - flow.RIGHTSIDE[n] - storage.at(h);  // what packages bring
       if (hangs) Q += flow.CONDVERT[upper] * std::max(0., TOP - h);  // what limitLeakage has added is no withdrawal
       if (nextHangs) Q -= flow.CONDVERT[n] * std::max(0., grid.topOf(lower) - flow.HNEW[lower]);
-      if (Q < -1e-9 * std::abs(flow.RIGHTSIDE[n])) work(n, Q, flow.HCOEF[n] + storage.slope, (h - BOT) / thin, thin);
+      if (Q >= -1e-9 * std::abs(flow.RIGHTSIDE[n])) continue;
+      const double part = (h - BOT) / thin, less = (std::max(part, 1e-9) - 1) * Q;  // it gives that part
+      const double change = (part - 1) * (flow.HCOEF[n] + storage.slope) + Q / thin;
+      flow.HCOEF[n] += change;
+      flow.RIGHTSIDE[n] += change * h - less;
+      easing.overdrawn.push_back(n);
     }
   }
-}
-
-}  // namespace
-
-void easeEquation(const FlowPackage& package, const Time& time, Flow& flow) {
-  forThinWater(package, time, flow, [&](int n, double Q, double slope, double part, double thin) {
-    const double less = (std::max(part, 1e-9) - 1) * Q, change = (part - 1) * slope + Q / thin;
-    flow.HCOEF[n] += change;
-    flow.RIGHTSIDE[n] += change * flow.HNEW[n] - less;
-  });
-  const Easing& easing = *flow.easing;
-  for (int n = 0; easing.delay > 0 && n < package.grid.nodes(); ++n) {
+  for (int n = 0; easing.delay > 0 && n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
-    const double S = easing.delay * package.grid.areaOf(n);
+    const double S = easing.delay * grid.areaOf(n);
     flow.HCOEF[n] -= S, flow.RIGHTSIDE[n] -= S * flow.HNEW[n];
   }
-}
-
-std::vector<int> findOverdrawn(const FlowPackage& package, const Time& time, const Flow& flow) {
-  std::vector<int> cells;
-  forThinWater(package, time, flow, [&](int n, auto...) { cells.push_back(n); });
-  return cells;
 }

@@ -15,6 +15,7 @@ struct Easing {
   double delay = 0;     // storage of a unit of area that keeps heads from going far in a step
   Cells<Real> fullRow, fullColumn;  // conductances of full cells, for `upstream`
   Cells<Real> CONDVERT;             // conductances to the next layer before they were eased
+  std::vector<int> overdrawn;       // cells that don't give all that packages want from them
 };
 
 // While the equation is made, as long as `flow.easing` is there: once conductances are known.
@@ -27,8 +28,6 @@ void easeEquation(const FlowPackage& package, const Time& time, Flow& flow);
 // The head stays at the top of its cell: as much water comes from above as that asks for.
 bool isBetween(const FlowPackage& package, int cell, const Flow& flow);
 
-// Cells that don't give all that is wanted from them.
-std::vector<int> findOverdrawn(const FlowPackage& package, const Time& time, const Flow& flow);
 // Films that only pass on their water to a water table below fall dry, but for those that stay. Tells whether there were any.
 bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& flow);
 
