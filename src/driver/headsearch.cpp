@@ -64,8 +64,9 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
     if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n))
-      (steady || nextWet(n, grid, flow) < grid.nodes() ? dry : belong).push_back(n);
+    const bool waits = steady ? p.flowPackage->canBecomeWet(n) : followsRule(n);
+    if (waits && !isInDryColumn(n)) continue;
+    (steady || waits || nextWet(n, grid, flow) < grid.nodes() ? dry : belong).push_back(n);
   }
   if (dry.empty()) return belong;
   Easing easing;
