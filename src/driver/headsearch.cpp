@@ -46,6 +46,7 @@ bool HeadSearch::isDue(const Cells<double>& before) {
 }
 
 bool HeadSearch::isInDryColumn(int n) const {
+  if (p.noFlow[n]) return false;
   for (n %= grid.plane(); n < grid.nodes(); n += grid.plane())
     if (p.flow.IBOUND[n] != 0) return false;
   return true;

@@ -52,7 +52,7 @@ class HeadSearch {
  private:
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
-  bool followsRule(int cell) const { return !steady && IBOUND[cell] == WAS_DRY; }
+  bool followsRule(int cell) const { return IBOUND[cell] == WAS_DRY && (!steady || p.noFlow[cell]); }
   std::vector<int> findThoseThatBelongWet(const MakeEquations& makeEquations);
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
