@@ -163,13 +163,15 @@ bool HeadSearch::isEmpty(int n) const {
   return water.inflow < -water.rounding(p.flow.HNEW[n]);
 }
 
-// Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther.
-double HeadSearch::farthestAlone() const {
+// Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther. One that looks at
+// residuals takes one of RCLOSE for as much as a way of HCLOSE.
+double HeadSearch::farthestAlone(double RCLOSE) const {
+  const double stiffest = RCLOSE > 0 ? RCLOSE / HCLOSE : INFINITY;
   double farthest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
     const auto [inflow, own] = alone(n);
-    if (own > 0) farthest = std::max(farthest, std::abs(inflow) / own);
+    if (own > 0) farthest = std::max(farthest, std::abs(inflow) / std::min(own, stiffest));
   }
   return farthest;
 }
@@ -205,7 +207,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     const double change = step(newton, changes, oneWay);
     makeEquations();
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= std::max(0.03 * HCLOSE, least) && farthestAlone() <= std::max(0.5 * HCLOSE, least);
+    const double RCLOSE = change > 10 * least ? r.solvers.back()->RCLOSE : 0;  // else the heads of films have no digits left for it
+    isBalanced = change <= std::max(0.03 * HCLOSE, least) && farthestAlone(RCLOSE) <= std::max(0.5 * HCLOSE, least);
     if (n % TURN == 1) first = change;
     if (n % TURN == 0 && change > 0.1 * first) oneWay = !oneWay;
   }

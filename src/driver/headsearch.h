@@ -82,7 +82,7 @@ class HeadSearch {
   };
   Alone alone(int cell) const;  // while all others stay
   bool isEmpty(int cell) const;  // and more would leave it than comes in
-  double farthestAlone() const;
+  double farthestAlone(double RCLOSE) const;
   bool dryOverdrawn(bool onlyTheEmpty);
   void tellConversions(const Cells<int>& before);
 
