@@ -49,6 +49,25 @@ bool HeadSearch::isInDryColumn(int n) const {
   return true;
 }
 
+// From now on the equation is continuous. At first all cells are full, to see what they conduct then, and whether all have an outlet in steady
+// state: those without it are taken out.
+void HeadSearch::ease(const MakeEquations& holdRegions) {
+  Flow& flow = p.flow;
+  if (!p.easing) {
+    const Heads before = heads();
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (IBOUND[n] > 0) flow.putBack(n, grid.topOf(n % grid.plane()));
+    holdRegions();
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0) IBOUND[n] = 0;
+    p.easing = std::make_unique<Easing>();
+    p.easing->fullRow = flow.CONDROW, p.easing->fullColumn = flow.CONDCOL;
+    goBack(before);
+  }
+  flow.easing = p.easing.get();
+  flow.easing->upstream = 0;
+}
+
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
 // wet, and were dry before, have a rule of their own.
 std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
@@ -65,9 +84,8 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n)) dry.push_back(n);
   }
   if (dry.empty()) return {};
-  Easing easing;
   const Trial trial{flow};
-  flow.easing = &easing;
+  ease(makeEquations);
   for (const int n : dry) {  // the less water, the less flows off to the sides
     const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
     flow.putBack(n, headOf(thin, n));
@@ -127,6 +145,7 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
 void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
+    if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
     if (IBOUND[n] <= 0) continue;
     const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
@@ -247,19 +266,9 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   return false;
 }
 
-// All cells are full at first, to see what they conduct then, and whether all have an outlet in steady state: those without it are taken out.
-bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
+bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
-  const Cells<double> HNEW = p.flow.HNEW;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] > 0) p.flow.HNEW[n] = grid.topOf(n % grid.plane());
-  p.flow.easing = nullptr;
-  holdRegions();
-  p.flow.easing = &easing;
-  easing.fullRow = p.flow.CONDROW, easing.fullColumn = p.flow.CONDCOL;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
   easing.upstream = 0;
@@ -324,15 +333,14 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
 void HeadSearch::giveUp() {
   found = false, wasInVain = true;
   next = 4 * p.flow.KOUTER;
-  p.flow.easing = nullptr, p.easing.reset();
+  p.flow.easing = nullptr;
 }
 
 void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
   Flow& flow = p.flow;
   const Heads before = heads();
   try {
-    p.easing = std::make_unique<Easing>();
-    flow.easing = p.easing.get();
+    ease(holdRegions);
     const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(makeEquations);
     if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     found = false;
@@ -345,7 +353,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     if (!found) {
       rests.clear(), searchesAll = true;
       if (!steady) start(), found = balance(makeEquations, 25) || waitLong(makeEquations);
-      found = found || findFromAnywhere(makeEquations, holdRegions);
+      found = found || findFromAnywhere(makeEquations);
     }
     found = found && drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without
