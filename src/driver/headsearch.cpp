@@ -81,7 +81,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
     if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n)) dry.push_back(n);
+    if (!followsRule(n)) dry.push_back(n);
   }
   if (dry.empty()) return {};
   const Trial trial{flow};
