@@ -77,15 +77,17 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     ~Trial() { flow = std::move(before); }
   };
   Flow& flow = p.flow;
-  std::vector<int> dry, belong;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
-    if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if (!followsRule(n)) dry.push_back(n);
-  }
-  if (dry.empty()) return {};
+  const auto findDry = [&] {
+    std::vector<int> cells;
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0 && IBOUND[n] > 0 && !followsRule(n) && !(found && isSearched(n))) cells.push_back(n);
+    return cells;
+  };
+  if (findDry().empty()) return {};
   const Trial trial{flow};
   ease(makeEquations);
+  const std::vector<int> dry = findDry();  // that have an outlet
+  std::vector<int> belong;
   for (const int n : dry) {  // the less water, the less flows off to the sides
     const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
     flow.putBack(n, headOf(thin, n));
