@@ -220,9 +220,10 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     const double change = step(newton, changes, oneWay);
     makeEquations();
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    isBalanced = change <= std::max(0.03 * HCLOSE, least) && farthestAlone() <= std::max(0.5 * HCLOSE, least);
-    if (n % TURN == 1) first = change;
-    if (n % TURN == 0 && change > 0.1 * first) oneWay = !oneWay;
+    const double off = std::max(30 * change, 2 * farthestAlone());
+    isBalanced = off <= std::max(HCLOSE, 30 * least);
+    if (n % TURN == 1) first = off;
+    if (n % TURN == 0 && off > 0.1 * first) oneWay = !oneWay;
   }
   left = newton.left();
   if (!isBalanced) goBack(before);
@@ -276,15 +277,15 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   if (waitLong(makeEquations)) return true;
 
   // On broken slopes that never ends. There the means of the packages come back bit by bit, as fast as the heads can be followed.
-  constexpr double LAST = 1e-4;  // of `upstream`
-  double part = 0.1;             // that a step leaves of it
-  for (double before = 1; part < 0.9 && left > 0;) {
-    easing.upstream = before > LAST ? std::max(part * before, LAST) : 0;
+  double known = 1;  // the least `upstream` with heads
+  for (double part = 0.1; part < 0.9 && left > 0;) {
+    easing.upstream = known > 1e-6 ? part * known : 0;
     if (!balance(makeEquations, 100)) part = std::sqrt(part);
     else if (easing.upstream == 0) return true;
-    else before = easing.upstream;
+    else known = easing.upstream;
   }
-  return false;
+  easing.upstream = known;
+  return known <= 0.01;  // more would change what the heads are
 }
 
 // ---- Dry cells ----
@@ -380,6 +381,9 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
 }
 
 void HeadSearch::tellConversions(const Cells<int>& before) {
+  if (p.easing->upstream > 0)
+    r.units.warn(r.units.LIST, "('NO HEADS WERE FOUND THAT FIT THE MEANS BETWEEN CELLS ALONE:',F7.4,' PERCENT OF THE WATER FLOW AS THE DEPTH',/,"
+                               "' OF THE HIGHER ONE LETS THEM')"_f, 100 * p.easing->upstream);
   for (int k = 1; k <= grid.NLAY; ++k) {
     Conversions conversions(*p.flowPackage, k, p.time, p.flow, r.units);
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n)

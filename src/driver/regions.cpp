@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -14,76 +16,60 @@ constexpr double ROUNDING = std::max(1e-9, 10. * std::numeric_limits<Real>::epsi
 
 struct Region {
   std::vector<int> cells;
-  bool given = false;              // it has a neighbour with a given head
+  bool given = false;              // the head of one is given
   double inflow = 0, largest = 0;  // what comes in at the heads of now; the sum of all it is made of
-  double outlets = 0;              // by how much less comes in when all heads are higher by 1
-  int holder = -1;                 // the cell that most of it depends on, of those without a level that cells share
+  double byHead = 0, byLevels = 0; // how much less comes in when all heads are higher by 1; and what of that ends when levels follow
+  int holder = -1;                 // the cell that most of it depends on, of those without such a level
   double depth = 0;                // the largest distance from the land down to the bottom of a cell
+
+  bool answers() const { return byHead - byLevels > 1e-6 * byHead; }
 };
 
 double land(int n, const Grid& grid) { return grid.top(1)[static_cast<std::size_t>(n % grid.plane())]; }
 
-// What the levels that cells share hold of each cell: no more than the differences between their heads.
-struct Levels {
-  Cells<double> held;  // empty without any
-  std::vector<std::pair<int, std::size_t>> ofCells;  // cells and their levels, in the order of the cells
-  std::vector<char> seen;  // by level: all of its cells belong to a region
-};
-Levels levelsOf(const Grid& grid, const Flow& flow) {
-  Levels levels;
-  if (flow.levels.empty()) return levels;
-  levels.held = grid.cells<double>();
-  levels.seen.resize(flow.levels.size());
-  for (std::size_t m = 0, i = 0; i < flow.levels.size(); ++i) {
-    const SharedLevel& level = flow.levels[i];
-    double sum = 0;
-    for (std::size_t k = m; k < level.end; ++k) sum += flow.members[k].conductance;
-    for (; m < level.end; ++m) {
-      const auto& [cell, conductance] = flow.members[m];
-      levels.held[cell] += conductance * sum / level.stiffness;
-      levels.ofCells.emplace_back(cell, i);
-    }
+// Cells that water can move between are joined.
+class Joined {
+ public:
+  explicit Joined(int nodes) : lower(static_cast<std::size_t>(nodes)) { std::iota(lower.begin(), lower.end(), 0); }
+  int first(int n) {  // of all that are joined with it
+    while (lower[n] != n) n = lower[n] = lower[lower[n]];
+    return n;
   }
-  std::ranges::sort(levels.ofCells);
-  return levels;
-}
+  void join(int n, int m) {
+    n = first(n), m = first(m);
+    lower[std::max(n, m)] = std::min(n, m);
+  }
 
-// The region of a cell; `seen` gets all that belong to it. Water moves through a lake or a well, too.
-Region regionOf(int first, Levels& levels, Cells<char>& seen, const Grid& grid, const Flow& flow) {
-  Region region{.cells = {first}};
-  double most = 0;
-  seen[first] = true;
-  const auto add = [&](int m) {
-    if (flow.IBOUND[m] <= 0 || std::exchange(seen[m], true)) return;
-    region.cells.push_back(m);
-  };
-  const auto addThoseThatShare = [&](int n) {
-    auto of = std::ranges::lower_bound(levels.ofCells, n, {}, &std::pair<int, std::size_t>::first);
-    for (; of != levels.ofCells.end() && of->first == n; ++of) {
-      const std::size_t level = of->second;
-      if (std::exchange(levels.seen[level], true)) continue;
-      for (std::size_t m = level == 0 ? 0 : flow.levels[level - 1].end; m < flow.levels[level].end; ++m) add(flow.members[m].cell);
-    }
-  };
-  const int row = grid.NCOL, layer = grid.plane();
-  for (std::size_t i = 0; i < region.cells.size(); ++i) {
-    const int n = region.cells[i];
-    const auto visit = [&](int m, Real conductance) {
-      if (conductance == 0) return;
-      if (flow.IBOUND[m] < 0) region.given = true;
-      add(m);
-    };
-    visit(n - 1, flow.CONDROW[n - 1]), visit(n + 1, flow.CONDROW[n]);
-    visit(n - row, flow.CONDCOL[n - row]), visit(n + row, flow.CONDCOL[n]);
-    visit(n - layer, flow.CONDVERT[n - layer]), visit(n + layer, flow.CONDVERT[n]);
-    if (!levels.held.empty() && levels.held[n] != 0) addThoseThatShare(n);
-    const double byHead = flow.HCOEF[n] * flow.HNEW[n];
-    region.inflow += byHead - flow.RIGHTSIDE[n], region.largest += std::abs(byHead) + std::abs(flow.RIGHTSIDE[n]);
-    region.outlets -= flow.HCOEF[n];
-    if (-flow.HCOEF[n] > most && (levels.held.empty() || levels.held[n] == 0)) most = -flow.HCOEF[n], region.holder = n;
+ private:
+  std::vector<int> lower;  // one of them; the first has itself
+};
+
+// By their first cells. Water moves through a lake or a well, too.
+std::map<int, Region> findRegions(const Grid& grid, const Flow& flow) {
+  Joined joined(grid.nodes());
+  for (const Face face : FACES)
+    for (int n = 0, m = stepTo(face, grid); m < grid.nodes(); ++n, ++m)
+      if (conductances(face, flow)[n] != 0) joined.join(n, m);
+  std::map<int, double> byLevel;
+  forLevels(flow, [](int) { return 1; }, [&](const SharedLevel& level, auto cells, double sum) {
+    for (const auto& [n, C] : cells) byLevel[n] += C * sum / level.stiffness, joined.join(n, cells.front().cell);
+  });
+
+  std::map<int, Region> regions;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    if (flow.IBOUND[n] == 0) continue;
+    Region& region = regions[joined.first(n)];
+    if (flow.IBOUND[n] < 0) region.given = true;
+    if (region.given) continue;
+    region.cells.push_back(n);
+    const double Q = flow.HCOEF[n] * flow.HNEW[n];
+    region.inflow += Q - flow.RIGHTSIDE[n], region.largest += std::abs(Q) + std::abs(flow.RIGHTSIDE[n]);
+    region.byHead -= flow.HCOEF[n];
+    if (const auto level = byLevel.find(n); level != byLevel.end()) region.byLevels += level->second;
+    else if (flow.HCOEF[n] < 0 && (region.holder < 0 || flow.HCOEF[n] < flow.HCOEF[region.holder])) region.holder = n;
     region.depth = std::max(region.depth, land(n, grid) - grid.bottomOf(n));
   }
-  return region;
+  return regions;
 }
 
 // Dry cells beside the region can become wet and let its water out.
@@ -95,22 +81,9 @@ bool mayFindOutlet(const Region& region, const FlowPackage& package, const Flow&
   });
 }
 
-void takeOut(const std::vector<Region>& sealed, std::set<int>& told, const Grid& grid, Flow& flow, Units& units) {
-  for (const Region& region : sealed) {
-    const Place at = grid.place(region.cells.front());
-    const auto known = told.size();
-    told.insert(region.cells.begin(), region.cells.end());
-    if (told.size() > known)
-      units.warn(units.LIST, "('CELLS FROM WHICH NO WATER CAN FLOW OUT:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,"
-                             "' THEY BECOME NO-FLOW CELLS, AND A RATE OF',1P,G13.5,' FROM OUTSIDE IS LEFT OUT')"_f,
-                 region.cells.size(), at.layer, at.row, at.column, region.inflow);
-    for (const int n : region.cells) flow.takeOut(n, flow.HNOFLO);
-  }
-}
-
 }  // namespace
 
-bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units& units) {
+bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow) {
   const Grid& grid = package.grid;
   int active = 0;
   std::uint64_t which = 1;  // as many can fall dry as become wet
@@ -124,24 +97,15 @@ bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units&
   regions.holders.clear();
   const int above = std::exchange(regions.above, 0);
 
-  Levels levels = levelsOf(grid, flow);
-  Cells<char> seen = grid.cells<char>();
   std::vector<Region> sealed;
   std::size_t sealedCells = 0;
   bool moved = false;
-  for (int first = 0; first < grid.nodes(); ++first) {
-    if (flow.IBOUND[first] <= 0 || seen[first]) continue;
-    Region region = regionOf(first, levels, seen, grid, flow);
+  for (auto& [first, region] : findRegions(grid, flow)) {
     if (region.given) continue;
-    if (!levels.held.empty()) {
-      const double rounding = 1e-6 * region.outlets;
-      for (const int n : region.cells) region.outlets -= levels.held[n];
-      if (region.outlets < rounding) region.outlets = 0;
-    }
-    if (region.outlets > 0) regions.holders.push_back(region.holder);
+    if (region.answers()) regions.holders.push_back(region.holder);
     const double error = ROUNDING * region.largest;
-    const bool outOfTouch = region.outlets <= 0 && region.inflow > error;
-    const bool overdrawn = region.outlets == 0 && region.inflow < -error;
+    const bool outOfTouch = !region.answers() && region.inflow > error;
+    const bool overdrawn = !region.answers() && region.inflow < -error;
     if (outOfTouch && above < HIGHEST) regions.above = std::max(1, 2 * above);
     if (overdrawn) regions.active = 0;  // what answers now shows next time
     moved |= outOfTouch || overdrawn;
@@ -153,6 +117,20 @@ bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units&
     sealedCells += region.cells.size();
     sealed.push_back(std::move(region));
   }
-  if (sealedCells < static_cast<std::size_t>(active)) takeOut(sealed, regions.sealed, grid, flow, units);
+  if (sealedCells == static_cast<std::size_t>(active)) return moved;
+  for (const Region& region : sealed) {
+    for (const int n : region.cells) flow.takeOut(n, flow.HNOFLO), regions.sealed.erase(n);
+    regions.sealed[region.cells.front()] = {region.cells.size(), region.inflow};
+  }
   return moved;
+}
+
+void tellSealed(const Regions& regions, const Grid& grid, const Flow& flow, Units& units) {
+  for (const auto& [first, region] : regions.sealed) {
+    if (flow.IBOUND[first] != 0) continue;
+    const Place at = grid.place(first);
+    units.warn(units.LIST, "('CELLS FROM WHICH NO WATER CAN FLOW OUT:',I8,'. THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6,/,"
+                           "' THEY BECOME NO-FLOW CELLS, AND A RATE OF',1P,G13.5,' FROM OUTSIDE IS LEFT OUT')"_f,
+               region.cells, at.layer, at.row, at.column, region.inflow);
+  }
 }

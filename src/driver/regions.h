@@ -1,6 +1,6 @@
 #pragma once
 #include <cstdint>
-#include <set>
+#include <map>
 #include <vector>
 
 #include "flow/flowpackage.h"
@@ -16,7 +16,11 @@ struct Regions {
   std::size_t levels = 0;    // and so many levels follow the heads. They are held
   std::vector<int> holders;  // as long as something answers in these cells: one of each region, or -1 when none tells
   int above = 0;             // how far above the land water is to rise next, in depths of the region
-  std::set<int> sealed;      // cells that were told to have no outlet: once is enough, though they may be tried to be wet again
+  struct Sealed {
+    std::size_t cells;
+    double inflow;
+  };
+  std::map<int, Sealed> sealed;  // what has become no-flow cells, by the first one of each region
 };
 
 // Regions that nothing holds fill up to the land when more comes in than goes out: there all are in touch. When less comes
@@ -27,4 +31,6 @@ struct Regions {
 // no-flow cells, as long as there are others.
 //
 // Regions are looked at when cells have fallen dry or become wet, and when nothing answers any more.
-bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow, Units& units);
+bool moveUnheld(Regions& regions, const FlowPackage& package, Flow& flow);
+// At the end of the time step: a search for the heads may have found outlets after all.
+void tellSealed(const Regions& regions, const Grid& grid, const Flow& flow, Units& units);

@@ -77,7 +77,7 @@ void formulate(Run& r, Pass& p) {
 
 // In steady state.
 void holdRegions(Run& r, Pass& p, Regions& regions) {
-  for (int looks = 0; looks < 20 && moveUnheld(regions, *p.flowPackage, p.flow, r.units); ++looks) formulate(r, p);
+  for (int looks = 0; looks < 20 && moveUnheld(regions, *p.flowPackage, p.flow); ++looks) formulate(r, p);
 }
 
 void makeEquations(Run& r, Pass& p, Regions& regions) {
@@ -123,8 +123,9 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
   return closed;
 }
 
-void reportSolution(Run& r, bool closed) {
+void reportSolution(Run& r, const Regions& regions, bool closed) {
   const Pass& p = *r.pass;
+  tellSealed(regions, r.grid, p.flow, r.units);
   for (const Solver* s : r.solvers) s->report(p.flow.KOUTER, s->IQUIET, closed, r.grid, p.time, r.units);
 }
 
@@ -177,7 +178,7 @@ StepResult solveHeads(Run& r) {
     const bool rests = closed && lakesRest && othersAtRest(p, HCLOSE);
     isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong(make);
     if (rests && !isWrong) {
-      reportSolution(r, closed);
+      reportSolution(r, regions, closed);
       return {.converged = true};
     }
     if (closed && !lakesRest && !isWrong) {
@@ -187,7 +188,7 @@ StepResult solveHeads(Run& r) {
     if (p.brq) learn(*p.brq);
   }
   KOUTER = MXITER;
-  reportSolution(r, closed);
+  reportSolution(r, regions, closed);
   if (closed) tellWhatIsOpen(p, HCLOSE, r.units);
   return {.converged = false};
 }

@@ -66,19 +66,13 @@ ALSO_WIDE void Gradients::subtractRow(int n, const Cells<double>& heads, const C
 }
 
 double Gradients::followLevels(const Flow& flow, const Cells<double>* scale) {
-  const auto scaled = [&](const SharedLevel::Member& m) {
-    return scale ? m.conductance * (*scale)[m.cell] : m.conductance;
-  };
+  const auto scaled = [&](int n, double value) { return scale ? (*scale)[n] * value : value; };
   double pw = 0;
-  auto m = flow.members.begin();
-  for (const SharedLevel& level : flow.levels) {
-    const auto first = m, end = flow.members.begin() + static_cast<std::ptrdiff_t>(level.end);
-    double sum = 0;
-    for (; m < end; ++m) sum += scaled(*m) * p[m->cell];
+  forLevels(flow, [&](int n) { return scaled(n, p[n]); }, [&](const SharedLevel& level, auto cells, double sum) {
     const double rise = sum / level.stiffness;
-    for (m = first; m < end; ++m) w[m->cell] += scaled(*m) * rise;
+    for (const auto& [n, conductance] : cells) w[n] += scaled(n, conductance) * rise;
     pw += sum * rise;
-  }
+  });
   return pw;
 }
 

@@ -8,15 +8,11 @@ namespace {
 
 // The equations get the levels that belong to the heads of now; they have had those that belong to the heads before.
 void moveLevels(const Cells<double>& before, Flow& flow) {
-  auto m = flow.members.begin();
-  for (SharedLevel& level : flow.levels) {
-    const auto first = m, end = flow.members.begin() + static_cast<std::ptrdiff_t>(level.end);
-    double gain = 0;
-    for (; m < end; ++m) gain += m->conductance * (flow.HNEW[m->cell] - before[m->cell]);
+  forLevels(flow, [&](int n) { return flow.HNEW[n] - before[n]; }, [&](SharedLevel& level, auto cells, double gain) {
     const double rise = gain / level.stiffness;
-    for (m = first; m < end; ++m) flow.RIGHTSIDE[m->cell] -= m->conductance * rise;
+    for (const auto& [n, conductance] : cells) flow.RIGHTSIDE[n] -= conductance * rise;
     level.aboveFloor += rise;  // below 0 the solver puts it back
-  }
+  });
 }
 
 // What may be missing in the balance of a cell: a small part of what passes through those where the most does.

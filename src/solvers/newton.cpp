@@ -45,9 +45,9 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
         const int m = n + step;
         const bool hangs = limited && flow.HNEW[m] < TOP[t];  // and draws no more water as it falls: see limitLeakage
         const double fall = h - (hangs ? TOP[t] : flow.HNEW[m]), Q = C * (balanced[n] - balanced[m]);
-        double byFirst = C + changes.byHead[face][n] * fall;
-        double byOther = (hangs ? 0 : -C) + changes.byOtherHead[face][n] * fall;
-        if (oneWay) byFirst = std::max(byFirst, 0.), byOther = std::min(byOther, 0.);
+        double ofFirst = changes.byHead[face][n] * fall, ofOther = changes.byOtherHead[face][n] * fall;
+        if (oneWay) ofFirst = std::max(ofFirst, 0.), ofOther = std::min(ofOther, 0.);
+        const double byFirst = C + ofFirst, byOther = (hangs ? 0 : -C) + ofOther;
         if (isVariable(n)) inflow[n] -= Q, own[n] += byFirst;
         if (isVariable(m)) inflow[m] += Q, own[m] -= byOther;
         if (isVariable(n) && isVariable(m)) equations.ofOther[f][n] = byOther, equations.ofFirst[f][n] = -byFirst;

@@ -164,19 +164,14 @@ Solved iterate(Pcg& pcg, const SolveRequest& request, const Grid& grid, Flow& fl
 bool stopAtFloors(const Cells<double>& before, Flow& flow) {
   std::vector<SharedLevel> levels;
   std::vector<SharedLevel::Member> members;
-  std::size_t first = 0;
-  for (const SharedLevel& level : flow.levels) {
-    const std::span all = std::span(flow.members).subspan(first, level.end - first);
-    first = level.end;
-    double gain = 0;
-    for (const auto& [n, C] : all) gain += C * (flow.HNEW[n] - before[n]);
+  forLevels(flow, [&](int n) { return flow.HNEW[n] - before[n]; }, [&](const SharedLevel& level, auto cells, double gain) {
     if (gain < -level.aboveFloor * level.stiffness) {
-      for (const auto& [n, C] : all) flow.RIGHTSIDE[n] += C * level.aboveFloor;
+      for (const auto& [n, C] : cells) flow.RIGHTSIDE[n] += C * level.aboveFloor;
     } else {
-      members.insert(members.end(), all.begin(), all.end());
+      members.insert(members.end(), cells.begin(), cells.end());
       levels.emplace_back(level).end = members.size();
     }
-  }
+  });
   std::swap(levels, flow.levels), std::swap(members, flow.members);
   return flow.levels.size() < levels.size();
 }

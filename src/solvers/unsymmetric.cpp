@@ -52,13 +52,9 @@ void UnsymmetricEquations::multiply(const Cells<double>& by, const Flow& flow, C
       sum += ofOther[f][n] * by[n + step[f]] + ofFirst[f][n - step[f]] * by[n - step[f]];
     product[n] = sum;
   }
-  auto m = flow.members.begin();
-  for (const SharedLevel& level : flow.levels) {
-    const auto first = m, end = flow.members.begin() + static_cast<std::ptrdiff_t>(level.end);
-    double sum = 0;
-    for (; m < end; ++m) sum += m->conductance * by[m->cell];
-    for (m = first; m < end; ++m) product[m->cell] -= m->conductance * sum / level.stiffness;
-  }
+  forLevels(flow, [&](int n) { return by[n]; }, [&](const SharedLevel& level, auto cells, double sum) {
+    for (const auto& [n, conductance] : cells) product[n] -= conductance * sum / level.stiffness;
+  });
 }
 
 namespace {

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstddef>
 #include <limits>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "state/cells.h"
@@ -68,3 +70,16 @@ struct Flow {
         CONDROW(g.cells<Real>()), CONDCOL(g.cells<Real>()), CONDVERT(g.cells<Real>()), HCOEF(g.cells<double>()),
         RIGHTSIDE(g.cells<double>()) {}
 };
+
+// Calls work(level, its cells, the sum that it follows) when the heads of its cells change by change(cell).
+template <class AnyFlow, class Change, class Work>
+void forLevels(AnyFlow& flow, Change change, Work work) {
+  std::size_t first = 0;
+  for (auto& level : flow.levels) {
+    const std::span cells = std::span(std::as_const(flow.members)).subspan(first, level.end - first);
+    double sum = 0;
+    for (const auto& [n, conductance] : cells) sum += conductance * change(n);
+    work(level, cells, sum);
+    first = level.end;
+  }
+}

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iomanip>
 #include <sstream>
 
 #include "models/programs.h"
@@ -263,6 +264,36 @@ TEST(WaterTables, WaterSeepsThroughDrainedSand) {
   }
 }
 
+// Steps of up to 20 in a hillside. The thinner of two cells lets little through, so what stands uphill of a shallow cell is deep, and what
+// stands uphill of that is shallow again. From the foot up, each head follows from the one below it: all rain has to pass.
+TEST(WaterTables, RainRunsDownAHillsideWithSteps) {
+  const std::vector<double> bottoms = {88, 88, 68, 63, 58, 38, 37, 37, 25, 20, 20, 0};
+  std::ostringstream tops, ground, starts;
+  for (std::ostringstream* array : {&tops, &ground, &starts}) *array << "INTERNAL 1 (FREE) -1\n";
+  for (const double bottom : bottoms) tops << bottom + 10 << ' ', ground << bottom << ' ', starts << (bottom > 0 ? bottom - 1 : 5) << ' ';
+  Model m("steps");
+  m.package("DIS", "1 1 12 1 4 2\n0\nCONSTANT 20\nCONSTANT 20\n" + tops.str() + "\n" + ground.str() + "\n1 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 1 1 1 1 1 1 1 1 1 1 -1\n-999\n" + starts.str() + "\n")
+      .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
+      .package("PCG", "200 30 1\n1e-5 1e-5 1 0 0 3 1\n")
+      .package("RCH", "3 51\n0\nCONSTANT 1e-4\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  const std::vector<double> heads = m.heads();
+  const auto depth = [&](std::size_t j, double head) { return std::min(head - bottoms[j], 10.); };
+  double next = 5;
+  for (std::size_t j = bottoms.size() - 1; j-- > 0;) {
+    const double rain = 1e-4 * 400 * static_cast<double>(j + 1), below = depth(j + 1, next);
+    double low = std::max(bottoms[j], next), high = 1000;
+    for (int halves = 0; halves < 60; ++halves) {
+      const double head = (low + high) / 2, b = depth(j, head);
+      (10 * 2 * b * below / (b + below) * (head - next) < rain ? low : high) = head;
+    }
+    EXPECT_NEAR(heads[j], high, 1e-3) << j;
+    next = high;
+  }
+}
+
 // Knolls and hollows on a hillside of 40 x 40 cells, with 10 of uneven sand on it. From column to column it falls by 30, so what one cell
 // passes on says little about the next. All rain reaches the springs at its foot.
 TEST(WaterTables, RainRunsDownABroadAndBrokenHillside) {
@@ -287,6 +318,30 @@ TEST(WaterTables, RainRunsDownABroadAndBrokenHillside) {
   ASSERT_EQ(m.run(), 0) << m.screen;
   EXPECT_EQ(std::ranges::count(m.heads(), -888), 0);
   EXPECT_LT(m.worstBalance(), 0.1);  // of 10 a day
+}
+
+// The same on fewer cells, so steep and uneven that no heads are found for the mean alone. Nearly all water flows as it says, and all arrives.
+TEST(WaterTables, RainRunsDownWhereTheMeanHasNoHeads) {
+  std::ostringstream tops, bottoms, springs;
+  for (std::ostringstream* array : {&tops, &bottoms}) *array << "INTERNAL 1 (FREE) -1\n" << std::setprecision(9);
+  for (int i = 0; i < 10; ++i)
+    for (int j = 0; j < 10; ++j) {
+      const double land = 290 - 30 * j + 20 * std::sin(1.1 * i) * std::cos(2. * j);
+      tops << land << (j < 9 ? ' ' : '\n'), bottoms << land - 10 << (j < 9 ? ' ' : '\n');
+      if (j == 9) springs << "1 " << i + 1 << " 10 " << land - 1 << " 300\n";
+    }
+  Model m("very-broken-hillside");
+  m.package("DIS", "1 10 10 1 4 2\n0\nCONSTANT 100\nCONSTANT 100\n" + tops.str() + bottoms.str() + "1 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\n-999\n" + tops.str())
+      .package("LPF", "51 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+      .package("PCG", "200 30 1\n1e-4 1e-2 1 0 0 3 1\n")
+      .package("RCH", "3 51\n0\nCONSTANT 1e-4\n")
+      .package("DRN", "10 51\n10\n" + springs.str())
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_EQ(std::ranges::count(m.heads(), -888), 0);
+  EXPECT_LT(m.worstBalance(), 0.01);  // of 1 a day
+  EXPECT_TRUE(m.lists("NO HEADS WERE FOUND THAT FIT THE MEANS")) << m.listing();
 }
 
 // Two thin layers on a steep hill. Upper cells fall dry at first, though water belongs into them. They are found wet after all, and
