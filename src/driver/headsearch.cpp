@@ -52,6 +52,25 @@ bool HeadSearch::isInDryColumn(int n) const {
   return true;
 }
 
+// From now on the equation is continuous. At first all cells are full, to see what they conduct then, and whether all have an outlet in steady
+// state: those without it are taken out.
+void HeadSearch::ease(const MakeEquations& holdRegions) {
+  Flow& flow = p.flow;
+  if (!p.easing) {
+    const Heads before = heads();
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (IBOUND[n] > 0) flow.putBack(n, grid.topOf(n % grid.plane()));
+    holdRegions();
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0) IBOUND[n] = 0;
+    p.easing = std::make_unique<Easing>();
+    p.easing->fullRow = flow.CONDROW, p.easing->fullColumn = flow.CONDCOL;
+    goBack(before);
+  }
+  flow.easing = p.easing.get();
+  flow.easing->upstream = 0;
+}
+
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
 // wet, and were dry before, have a rule of their own.
 std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
@@ -61,18 +80,22 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     ~Trial() { flow = std::move(before); }
   };
   Flow& flow = p.flow;
-  std::vector<int> dry, belong;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
-    if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    const bool waits = steady ? p.flowPackage->canBecomeWet(n) : followsRule(n);
-    if (waits && !isInDryColumn(n)) continue;
-    (steady || waits || nextWet(n, grid, flow) < grid.nodes() ? dry : belong).push_back(n);
-  }
-  if (dry.empty()) return belong;
-  Easing easing;
+  std::vector<int> belong;
+  const auto findDry = [&] {
+    std::vector<int> cells;
+    belong.clear();
+    for (int n = 0; n < grid.nodes(); ++n) {
+      if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (found && isSearched(n))) continue;
+      const bool waits = followsRule(n);
+      if (waits && !isInDryColumn(n)) continue;
+      (steady || waits || nextWet(n, grid, flow) < grid.nodes() ? cells : belong).push_back(n);
+    }
+    return cells;
+  };
+  if (findDry().empty()) return belong;
   const Trial trial{flow};
-  flow.easing = &easing;
+  ease(makeEquations);
+  const std::vector<int> dry = findDry();  // that have an outlet
   for (const int n : dry) {  // the less water, the less flows off to the sides
     const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
     flow.putBack(n, headOf(thin, n));
@@ -128,15 +151,15 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
 // ---- Newton steps ----
 
 // A transient step begins with the water that it has. A steady one begins with full ground: what is too much runs off in a few steps, but rain
-// takes long to fill what is empty. Layers without a water table stay where they are. All cells get water.
+// takes long to fill what is empty. All cells get water.
 void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
+    if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
     if (IBOUND[n] <= 0) continue;
-    const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
+    const double land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
-    double h = flow.HOLD[n];
-    if (steady) h = hasTable || flow.IBOUND[n] == 0 ? land : std::clamp<double>(flow.HNEW[n], BOT, land);
+    double h = steady ? land : flow.HOLD[n];
     if (hasTable) h = std::max(h, headOf(FILM, n));
     flow.putBack(n, h);
   }
@@ -256,19 +279,9 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   return false;
 }
 
-// All cells are full at first, to see what they conduct then, and whether all have an outlet in steady state: those without it are taken out.
-bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
+bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
-  const Cells<double> HNEW = p.flow.HNEW;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] > 0) p.flow.HNEW[n] = grid.topOf(n % grid.plane());
-  p.flow.easing = nullptr;
-  holdRegions();
-  p.flow.easing = &easing;
-  easing.fullRow = p.flow.CONDROW, easing.fullColumn = p.flow.CONDCOL;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
   easing.upstream = 0;
@@ -333,15 +346,14 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
 void HeadSearch::giveUp() {
   found = false, wasInVain = true;
   next = 4 * p.flow.KOUTER;
-  p.flow.easing = nullptr, p.easing.reset();
+  p.flow.easing = nullptr;
 }
 
 void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
   Flow& flow = p.flow;
   const Heads before = heads();
   try {
-    p.easing = std::make_unique<Easing>();
-    flow.easing = p.easing.get();
+    ease(holdRegions);
     const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(makeEquations);
     if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     found = false;
@@ -354,7 +366,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     if (!found) {
       rests.clear(), searchesAll = true;
       if (!steady) start(), found = balance(makeEquations, 25) || waitLong(makeEquations);
-      found = found || findFromAnywhere(makeEquations, holdRegions);
+      found = found || findFromAnywhere(makeEquations);
     }
     found = found && drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without

@@ -68,11 +68,12 @@ class HeadSearch {
   static constexpr double FILM = 1e-6;  // with so much of their height full, cells begin that have no water
   double headOf(double full, int cell) const { return grid.bottomOf(cell) + full * (double{grid.topOf(cell)} - grid.bottomOf(cell)); }
 
+  void ease(const MakeEquations& holdRegions);
   void start();
   double step(Newton& newton, ConductanceChanges& changes, bool oneWay);
   bool balance(const MakeEquations& makeEquations, int most);
   bool waitLong(const MakeEquations& makeEquations);
-  bool findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
+  bool findFromAnywhere(const MakeEquations& makeEquations);
   bool drain(const MakeEquations& makeEquations);
   void giveUp();
 
