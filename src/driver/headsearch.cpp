@@ -86,7 +86,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     belong.clear();
     for (int n = 0; n < grid.nodes(); ++n) {
       if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (found && isSearched(n))) continue;
-      const bool waits = followsRule(n);
+      const bool waits = steady ? p.flowPackage->canBecomeWet(n) : followsRule(n);
       if (waits && !isInDryColumn(n)) continue;
       (steady || waits || nextWet(n, grid, flow) < grid.nodes() ? cells : belong).push_back(n);
     }
@@ -151,15 +151,16 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
 // ---- Newton steps ----
 
 // A transient step begins with the water that it has. A steady one begins with full ground: what is too much runs off in a few steps, but rain
-// takes long to fill what is empty. All cells get water.
+// takes long to fill what is empty. Layers without a water table stay where they are. All cells get water.
 void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
     if (IBOUND[n] <= 0) continue;
-    const double land = grid.topOf(n % grid.plane());
+    const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
-    double h = steady ? land : flow.HOLD[n];
+    double h = flow.HOLD[n];
+    if (steady) h = hasTable || flow.IBOUND[n] == 0 ? land : std::clamp<double>(flow.HNEW[n], BOT, land);
     if (hasTable) h = std::max(h, headOf(FILM, n));
     flow.putBack(n, h);
   }
