@@ -20,8 +20,10 @@ HeadSearch::HeadSearch(Run& r)
   left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
+  const bool isFirst = p.time.stepCount == 1;  // starting heads say where it is dry
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (IBOUND[n] < 0 || p.flow.HOLD[n] > grid.bottomOf(n) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    const bool isDry = IBOUND[n] == 0 || (isFirst && IBOUND[n] > 0 && p.flow.HOLD[n] <= grid.bottomOf(n));
+    if (!isDry || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
     if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = WAS_DRY;
     else if (!steady) IBOUND[n] = 0;
   }
@@ -44,9 +46,29 @@ bool HeadSearch::isDue(const Cells<double>& before) {
 }
 
 bool HeadSearch::isInDryColumn(int n) const {
+  if (p.noFlow[n]) return false;
   for (n %= grid.plane(); n < grid.nodes(); n += grid.plane())
     if (p.flow.IBOUND[n] != 0) return false;
   return true;
+}
+
+// From now on the equation is continuous. At first all cells are full, to see what they conduct then, and whether all have an outlet in steady
+// state: those without it are taken out.
+void HeadSearch::ease(const MakeEquations& holdRegions) {
+  Flow& flow = p.flow;
+  if (!p.easing) {
+    const Heads before = heads();
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (IBOUND[n] > 0) flow.putBack(n, grid.topOf(n % grid.plane()));
+    holdRegions();
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (flow.IBOUND[n] == 0) IBOUND[n] = 0;
+    p.easing = std::make_unique<Easing>();
+    p.easing->fullRow = flow.CONDROW, p.easing->fullColumn = flow.CONDCOL;
+    goBack(before);
+  }
+  flow.easing = p.easing.get();
+  flow.easing->upstream = 0;
 }
 
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
@@ -58,16 +80,22 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     ~Trial() { flow = std::move(before); }
   };
   Flow& flow = p.flow;
-  std::vector<int> dry, belong;
-  for (int n = 0; n < grid.nodes(); ++n) {
-    const bool hasNoOutlet = flow.HNEW[n] == flow.HNOFLO && flow.HNOFLO != p.flowPackage->HDRY;
-    if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || hasNoOutlet || (found && isSearched(n))) continue;
-    if (steady ? !p.flowPackage->canBecomeWet(n) || isInDryColumn(n) : !followsRule(n)) dry.push_back(n);
-  }
-  if (dry.empty()) return {};
-  Easing easing;
+  std::vector<int> belong;
+  const auto findDry = [&] {
+    std::vector<int> cells;
+    belong.clear();
+    for (int n = 0; n < grid.nodes(); ++n) {
+      if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (found && isSearched(n))) continue;
+      const bool waits = steady ? p.flowPackage->canBecomeWet(n) : followsRule(n);
+      if (waits && !isInDryColumn(n)) continue;
+      (steady || waits || nextWet(n, grid, flow) < grid.nodes() ? cells : belong).push_back(n);
+    }
+    return cells;
+  };
+  if (findDry().empty()) return belong;
   const Trial trial{flow};
-  flow.easing = &easing;
+  ease(makeEquations);
+  const std::vector<int> dry = findDry();  // that have an outlet
   for (const int n : dry) {  // the less water, the less flows off to the sides
     const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
     flow.putBack(n, headOf(thin, n));
@@ -86,7 +114,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
 bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
   if ((found && rests.empty()) || wasInVain || !canHelp()) return false;
   try {
-    return p.flow.stranded.cells > 0 || !findThoseThatBelongWet(makeEquations).empty();
+    return !findThoseThatBelongWet(makeEquations).empty();
   } catch (const std::bad_alloc&) {  // the run can do without
     return false;
   }
@@ -127,6 +155,7 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
 void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
+    if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
     if (IBOUND[n] <= 0) continue;
     const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
@@ -158,13 +187,15 @@ bool HeadSearch::isEmpty(int n) const {
   return water.inflow < -water.rounding(p.flow.HNEW[n]);
 }
 
-// Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther.
-double HeadSearch::farthestAlone() const {
+// Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther. One that looks at
+// residuals takes one of RCLOSE for as much as a way of HCLOSE.
+double HeadSearch::farthestAlone(double RCLOSE) const {
+  const double stiffest = RCLOSE > 0 ? RCLOSE / HCLOSE : INFINITY;
   double farthest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
     const auto [inflow, own] = alone(n);
-    if (own > 0) farthest = std::max(farthest, std::abs(inflow) / own);
+    if (own > 0) farthest = std::max(farthest, std::abs(inflow) / std::min(own, stiffest));
   }
   return farthest;
 }
@@ -200,7 +231,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
     const double change = step(newton, changes, oneWay);
     makeEquations();
     if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
-    const double off = std::max(30 * change, 2 * farthestAlone());
+    const double RCLOSE = change > 10 * least ? r.solvers.back()->RCLOSE : 0;  // else the heads of films have no digits left for it
+    const double off = std::max(30 * change, 2 * farthestAlone(RCLOSE));
     isBalanced = off <= std::max(HCLOSE, 30 * least);
     if (n % TURN == 1) first = off;
     if (n % TURN == 0 && off > 0.1 * first) oneWay = !oneWay;
@@ -248,19 +280,9 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   return false;
 }
 
-// All cells are full at first, to see what they conduct then, and whether all have an outlet in steady state: those without it are taken out.
-bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
+bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
-  const Cells<double> HNEW = p.flow.HNEW;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] > 0) p.flow.HNEW[n] = grid.topOf(n % grid.plane());
-  p.flow.easing = nullptr;
-  holdRegions();
-  p.flow.easing = &easing;
-  easing.fullRow = p.flow.CONDROW, easing.fullColumn = p.flow.CONDCOL;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (p.flow.IBOUND[n] != 0) p.flow.HNEW[n] = HNEW[n];
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
   easing.upstream = 0;
@@ -286,7 +308,7 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   Flow& flow = p.flow;
   const auto keepsFilm = [&](int n) { return !steady && flow.IBOUND[n + grid.plane()] == 0; };
   std::vector<int> cells;
-  if (!onlyTheEmpty) cells = findOverdrawn(*p.flowPackage, p.time, flow);
+  if (!onlyTheEmpty) cells = flow.easing->overdrawn;
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
   std::erase_if(cells, [&](int n) { return !isSearched(n); });
@@ -325,15 +347,14 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
 void HeadSearch::giveUp() {
   found = false, wasInVain = true;
   next = 4 * p.flow.KOUTER;
-  p.flow.easing = nullptr, p.easing.reset();
+  p.flow.easing = nullptr;
 }
 
 void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquations, const MakeEquations& holdRegions) {
   Flow& flow = p.flow;
   const Heads before = heads();
   try {
-    p.easing = std::make_unique<Easing>();
-    flow.easing = p.easing.get();
+    ease(holdRegions);
     const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(makeEquations);
     if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     found = false;
@@ -346,7 +367,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     if (!found) {
       rests.clear(), searchesAll = true;
       if (!steady) start(), found = balance(makeEquations, 25) || waitLong(makeEquations);
-      found = found || findFromAnywhere(makeEquations, holdRegions);
+      found = found || findFromAnywhere(makeEquations);
     }
     found = found && drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without

@@ -52,7 +52,7 @@ class HeadSearch {
  private:
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
-  bool followsRule(int cell) const { return !steady && IBOUND[cell] == WAS_DRY; }
+  bool followsRule(int cell) const { return IBOUND[cell] == WAS_DRY && (!steady || p.noFlow[cell]); }
   std::vector<int> findThoseThatBelongWet(const MakeEquations& makeEquations);
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
@@ -68,11 +68,12 @@ class HeadSearch {
   static constexpr double FILM = 1e-6;  // with so much of their height full, cells begin that have no water
   double headOf(double full, int cell) const { return grid.bottomOf(cell) + full * (double{grid.topOf(cell)} - grid.bottomOf(cell)); }
 
+  void ease(const MakeEquations& holdRegions);
   void start();
   double step(Newton& newton, ConductanceChanges& changes, bool oneWay);
   bool balance(const MakeEquations& makeEquations, int most);
   bool waitLong(const MakeEquations& makeEquations);
-  bool findFromAnywhere(const MakeEquations& makeEquations, const MakeEquations& holdRegions);
+  bool findFromAnywhere(const MakeEquations& makeEquations);
   bool drain(const MakeEquations& makeEquations);
   void giveUp();
 
@@ -82,7 +83,7 @@ class HeadSearch {
   };
   Alone alone(int cell) const;  // while all others stay
   bool isEmpty(int cell) const;  // and more would leave it than comes in
-  double farthestAlone() const;
+  double farthestAlone(double RCLOSE) const;
   bool dryOverdrawn(bool onlyTheEmpty);
   void tellConversions(const Cells<int>& before);
 

@@ -47,7 +47,7 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
   }
 }
 
-// Calls work(face, cell, the first one is the higher, conductance for its depth, what that changes with its head).
+// Calls work(face, cell, the first one is the higher, conductance for its depth, what that changes with its head) where that counts.
 template <class Work>
 void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
   const Grid& grid = package.grid;
@@ -56,26 +56,32 @@ void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
     const Cells<Real>& full = face == Face::Right ? flow.easing->fullRow : flow.easing->fullColumn;
     for (int k = 1; k <= grid.NLAY; ++k) {
       if (!package.LAYFLOWTYPE(k)) continue;
+      const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
       for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
         if (full[n] == 0 || flow.IBOUND[n] == 0 || flow.IBOUND[n + step] == 0) continue;
         const bool first = flow.HNEW[n] >= flow.HNEW[n + step];
-        const auto [part, byHead] = package.conductingPart(first ? n : n + step, flow);
+        const int higher = first ? 0 : step;
+        const bool isThin = flow.HNEW[n + higher] - BOT[t + higher] < EASED_THIN * (double{TOP[t + higher]} - BOT[t + higher]);
+        if (!isThin && flow.easing->upstream == 0) continue;
+        const auto [part, byHead] = package.conductingPart(n + higher, flow);
         work(face, n, first, full[n] * std::max(part, 1e-9), full[n] * byHead);
       }
     }
   }
 }
 
+// What leaves a cell sideways fades out with its last water, too. With the harmonic mean it does so by itself.
+Real mostFrom(double ofHigher) { return static_cast<Real>(ofHigher / EASED_THIN); }
+
 }  // namespace
 
 void easeConductances(const FlowPackage& package, Flow& flow) {
   const double upstream = flow.easing->upstream;
   flow.easing->CONDVERT = flow.CONDVERT;
-  if (upstream > 0)
-    forSlopes(package, flow, [&](Face face, int n, bool, double ofHigher, double) {
-      Real& C = (face == Face::Right ? flow.CONDROW : flow.CONDCOL)[n];
-      C = static_cast<Real>(upstream * ofHigher + (1 - upstream) * C);
-    });
+  forSlopes(package, flow, [&](Face face, int n, bool, double ofHigher, double) {
+    Real& C = (face == Face::Right ? flow.CONDROW : flow.CONDCOL)[n];
+    C = std::min(static_cast<Real>(upstream * ofHigher + (1 - upstream) * C), mostFrom(ofHigher));
+  });
   forSeepage(package, flow, [&](int n, const Seepage& s) {
     const double before = 1 / double{flow.CONDVERT[n]};
     flow.CONDVERT[n] = static_cast<Real>(s.film / (before + s.resists()));
@@ -84,12 +90,13 @@ void easeConductances(const FlowPackage& package, Flow& flow) {
 
 void easeChanges(const FlowPackage& package, const Flow& flow, ConductanceChanges& changes) {
   const double upstream = flow.easing->upstream;
-  if (upstream > 0)
-    forSlopes(package, flow, [&](Face face, int n, bool isFirst, double, double byHigher) {
-      Real &first = changes.byHead[face][n], &other = changes.byOtherHead[face][n];
-      first = static_cast<Real>((1 - upstream) * first + (isFirst ? upstream * byHigher : 0));
-      other = static_cast<Real>((1 - upstream) * other + (isFirst ? 0 : upstream * byHigher));
-    });
+  forSlopes(package, flow, [&](Face face, int n, bool isFirst, double ofHigher, double byHigher) {
+    Real &first = changes.byHead[face][n], &other = changes.byOtherHead[face][n];
+    const bool isThin = conductances(face, flow)[n] == mostFrom(ofHigher);
+    const double part = isThin ? 0 : 1 - upstream, byDepth = byHigher * (isThin ? 1 / EASED_THIN : upstream);
+    first = static_cast<Real>(part * first + (isFirst ? byDepth : 0));
+    other = static_cast<Real>(part * other + (isFirst ? 0 : byDepth));
+  });
   forSeepage(package, flow, [&](int n, const Seepage& s) {
     Real &first = changes.byHead[Face::Lower][n], &other = changes.byOtherHead[Face::Lower][n];
     const double C = flow.CONDVERT[n], before = 1 / double{flow.easing->CONDVERT[n]};
@@ -123,12 +130,10 @@ bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& 
   return any;
 }
 
-namespace {
-
-// Calls work(cell, what packages take from it, what that changes with its head, part of that which it gives, depth where it gives all).
-template <class Work>
-void forThinWater(const FlowPackage& package, const Time& time, const Flow& flow, Work work) {
+void easeEquation(const FlowPackage& package, const Time& time, Flow& flow) {
   const Grid& grid = package.grid;
+  Easing& easing = *flow.easing;
+  easing.overdrawn.clear();
   for (int k = 1; k <= grid.NLAY; ++k) {
     if (!package.LAYFLOWTYPE(k)) continue;
     const bool hangs = package.headLimitedByTop(k), nextHangs = k < grid.NLAY && package.headLimitedByTop(k + 1);
@@ -137,32 +142,20 @@ void forThinWater(const FlowPackage& package, const Time& time, const Flow& flow
       if (flow.IBOUND[n] <= 0 || h - BOT >= thin) continue;
       const Inflow storage = time.steady() ? Inflow{} : package.storage(n, time, flow);
       const int upper = n - grid.plane(), lower = n + grid.plane();
-      double Q = flow.HCOEF[n] * h - flow.RIGHTSIDE[n] - storage.at(h);
+      double Q = flow.HCOEF[n] * h - flow.RIGHTSIDE[n] - storage.at(h);  // what packages bring
       if (hangs) Q += flow.CONDVERT[upper] * std::max(0., TOP - h);  // what limitLeakage has added is no withdrawal
       if (nextHangs) Q -= flow.CONDVERT[n] * std::max(0., grid.topOf(lower) - flow.HNEW[lower]);
-      if (Q < -1e-9 * std::abs(flow.RIGHTSIDE[n])) work(n, Q, flow.HCOEF[n] + storage.slope, (h - BOT) / thin, thin);
+      if (Q >= -1e-9 * std::abs(flow.RIGHTSIDE[n])) continue;
+      const double part = (h - BOT) / thin, less = (std::max(part, 1e-9) - 1) * Q;  // it gives that part
+      const double change = (part - 1) * (flow.HCOEF[n] + storage.slope) + Q / thin;
+      flow.HCOEF[n] += change;
+      flow.RIGHTSIDE[n] += change * h - less;
+      easing.overdrawn.push_back(n);
     }
   }
-}
-
-}  // namespace
-
-void easeEquation(const FlowPackage& package, const Time& time, Flow& flow) {
-  forThinWater(package, time, flow, [&](int n, double Q, double slope, double part, double thin) {
-    const double less = (std::max(part, 1e-9) - 1) * Q, change = (part - 1) * slope + Q / thin;
-    flow.HCOEF[n] += change;
-    flow.RIGHTSIDE[n] += change * flow.HNEW[n] - less;
-  });
-  const Easing& easing = *flow.easing;
-  for (int n = 0; easing.delay > 0 && n < package.grid.nodes(); ++n) {
+  for (int n = 0; easing.delay > 0 && n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0) continue;
-    const double S = easing.delay * package.grid.areaOf(n);
+    const double S = easing.delay * grid.areaOf(n);
     flow.HCOEF[n] -= S, flow.RIGHTSIDE[n] -= S * flow.HNEW[n];
   }
-}
-
-std::vector<int> findOverdrawn(const FlowPackage& package, const Time& time, const Flow& flow) {
-  std::vector<int> cells;
-  forThinWater(package, time, flow, [&](int n, auto...) { cells.push_back(n); });
-  return cells;
 }

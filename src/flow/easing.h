@@ -7,14 +7,15 @@
 // The flow equation as a continuous function of the heads, so that Newton steps find their way (see driver/headsearch.h).
 //
 // Three things leap in it. A cell that gets full lets its upper half resist at once to what comes from above. A cell that runs dry leaves
-// the equation. And what wells, drains and plants take is the same until then. Here the upper half begins to resist while the head goes the
-// last bit up to the top; no cell falls dry, but keeps a film; and what is taken from it fades out with its last water. The heads that follow
-// are those of the packages but for rounding, with films in cells that belong dry.
+// the equation. And what wells, drains, plants and, unless the mean is harmonic, deep water downhill take is the same until then. Here the upper
+// half begins to resist while the head goes the last bit up to the top; no cell falls dry, but keeps a film; and what is taken from it fades out
+// with its last water. The heads that follow are those of the packages but for rounding, with films in cells that belong dry.
 struct Easing {
   double upstream = 0;  // part of the water between two cells of a layer whose depth is that of the higher one alone
   double delay = 0;     // storage of a unit of area that keeps heads from going far in a step
-  Cells<Real> fullRow, fullColumn;  // conductances of full cells, for `upstream`
+  Cells<Real> fullRow, fullColumn;  // conductances of full cells
   Cells<Real> CONDVERT;             // conductances to the next layer before they were eased
+  std::vector<int> overdrawn;       // cells that don't give all that packages want from them
 };
 
 // While the equation is made, as long as `flow.easing` is there: once conductances are known.
@@ -27,8 +28,6 @@ void easeEquation(const FlowPackage& package, const Time& time, Flow& flow);
 // The head stays at the top of its cell: as much water comes from above as that asks for.
 bool isBetween(const FlowPackage& package, int cell, const Flow& flow);
 
-// Cells that don't give all that is wanted from them.
-std::vector<int> findOverdrawn(const FlowPackage& package, const Time& time, const Flow& flow);
 // Films that only pass on their water to a water table below fall dry, but for those that stay. Tells whether there were any.
 bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& flow);
 

@@ -16,11 +16,11 @@ struct SandOnLoam : Aquifer {
     makeTransient();
     readLpf("0 -999 0\n" + LAYTYP + "\n0 0\n1 1\n0 0\n0 0\n"
             "CONSTANT 5\nCONSTANT .1\nCONSTANT 1E-5\nCONSTANT .2\nCONSTANT 1\nCONSTANT .02\nCONSTANT 1E-5\nCONSTANT .1\n");
-    flow.easing = &easing;
     flow.HOLD.fill(15);
     flow.HNEW.fill(20);
     formulate(1);
     easing.fullRow = flow.CONDROW, easing.fullColumn = flow.CONDCOL;
+    flow.easing = &easing;
     const double heads[] = {10.02, 12, 19, 21, 13, 10 + TURN * .4, 17, 10 + TURN * .2,
                             4, 10 - TURN * .4, 10.05, 14, 10 - TURN * .7, 6, 8, 10 + TURN * .6};
     for (int n = 0; n < 16; ++n) flow.HNEW[n] = heads[n];
@@ -54,6 +54,35 @@ TEST(Easing, ChangesWithHeads) {
       }
     }
   }
+}
+
+// Deep water downhill draws no water from a cell that has none, whatever mean stands between the two. Where a thousandth of the cell's height is
+// full, that mean is what it was.
+TEST(Easing, ThinWaterUphill) {
+  for (const char* LAYAVG : {"0", "1", "2"})
+    for (const double depth : {0.011, 1e-3, 1e-6}) {
+      Aquifer a(2, 1, {20, 0});
+      a.grid.BOTELEV[2] = 10;
+      a.readLpf("0 -999 0\n1\n" + std::string(LAYAVG) + "\n1\n0\n0\nCONSTANT 5\nCONSTANT .1\n");
+      a.flow.HNEW.fill(20);
+      a.formulate(1);
+      Easing easing, none;
+      easing.fullRow = a.flow.CONDROW, easing.fullColumn = a.flow.CONDCOL;
+      none.fullRow = none.fullColumn = a.grid.cells<Real>();
+      const auto conductance = [&](Easing& by, double b) {
+        a.flow.easing = &by;
+        a.flow.HNEW[0] = 10 + b, a.flow.HNEW[1] = 8;
+        a.formulate(2);
+        return double{a.flow.CONDROW[0]};
+      };
+      const double mean = conductance(none, depth), C = conductance(easing, depth), most = easing.fullRow[0] * depth / 10 / EASED_THIN;
+      EXPECT_NEAR(C, std::min(mean, most), 1e-6 * C) << LAYAVG << ' ' << depth;
+      ConductanceChanges changes(a.grid);
+      a.lpf->conductancesByHead(a.flow, changes.byHead, changes.byOtherHead);
+      easeChanges(*a.lpf, a.flow, changes);
+      const double slope = (conductance(easing, 1.001 * depth) - conductance(easing, 0.999 * depth)) / (0.002 * depth);
+      EXPECT_NEAR(changes.byHead[Face::Right][0], slope, 1e-3 * slope) << LAYAVG << ' ' << depth;
+    }
 }
 
 // Two cells in each of two layers, all with gravel in their upper quarter, and rock below.

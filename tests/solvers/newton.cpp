@@ -11,12 +11,12 @@
 TEST(Newton, FindsHeadsJustBelowATop) {
   Aquifer a(2, 1, {1.5, 0.5, -29.5});
   a.readLpf("0 -999 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 170\nCONSTANT 10\nCONSTANT 1\nCONSTANT .1\n");
-  Easing easing;
-  a.flow.easing = &easing;
   a.flow.IBOUND[1] = -1, a.flow.IBOUND[3] = 0;
   a.flow.HNEW.fill(1.5);
   a.formulate(1);
+  Easing easing;
   easing.fullRow = a.flow.CONDROW, easing.fullColumn = a.flow.CONDCOL, easing.upstream = 1;
+  a.flow.easing = &easing;
   a.flow.HNEW.fill(0.6), a.flow.HNEW[1] = 0.57;
   Newton newton(a.grid, 10000);
   double change = INFINITY;
