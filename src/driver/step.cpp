@@ -4,6 +4,7 @@
 #include "driver/phases.h"
 #include "driver/regions.h"
 #include "flow/easing.h"
+#include "flow/flowterms.h"
 #include "links/brq.h"
 #include "solvers/levelfollower.h"
 #include "stress/chd.h"
@@ -133,11 +134,11 @@ bool wellsAtRest(const Pass& p, double HCLOSE) {
   return (!p.mnw1 || atRest(*p.mnw1, p.flow, HCLOSE)) && (!p.mnw2 || atRest(*p.mnw2, p.flow, HCLOSE));
 }
 
-// Everything but lakes. Channels keep no time step from its end that has no iterations left.
-bool othersAtRest(const Pass& p, double HCLOSE) {
+// Everything but lakes. Channels and water that falls between layers keep no time step from its end that has no iterations left.
+bool othersAtRest(const Pass& p, const Cells<double>& before, double HCLOSE) {
   const Flow& flow = p.flow;
   return wellsAtRest(p, HCLOSE) && p.flowPackage->atRest(flow) &&
-         (flow.KOUTER == flow.MXITER || !p.brq || atRest(*p.brq, HCLOSE));
+         (flow.KOUTER == flow.MXITER || ((flow.easing || leakageRests(*p.flowPackage, before, flow)) && (!p.brq || atRest(*p.brq, HCLOSE))));
 }
 
 void tellWhatIsOpen(const Pass& p, double HCLOSE, Units& units) {
@@ -175,7 +176,7 @@ StepResult solveHeads(Run& r) {
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = improveHeads(r, p, follower);
     learn(r, p, before);
-    const bool rests = closed && lakesRest && othersAtRest(p, HCLOSE);
+    const bool rests = closed && lakesRest && othersAtRest(p, before, HCLOSE);
     isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong(make);
     if (rests && !isWrong) {
       reportSolution(r, regions, closed);

@@ -45,3 +45,21 @@ void limitLeakage(const FlowPackage& package, Flow& flow) {
     }
   }
 }
+
+bool leakageRests(const FlowPackage& package, const Cells<double>& before, const Flow& flow) {
+  const Grid& grid = package.grid;
+  double largest = 0, worst = 0;
+  for (int k = 2; k <= grid.NLAY; ++k) {
+    if (!package.headLimitedByTop(k)) continue;
+    const Real* TOP = grid.top(k).data();
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
+      const int above = n - grid.plane();
+      const double C = flow.CONDVERT[above], height = flow.HNEW[above] - TOP[t], now = flow.HNEW[n] - TOP[t];
+      if (C == 0) continue;
+      if (height > 0) largest = std::max(largest, C * (height - std::max(now, 0.)));
+      const bool goesDry = height <= 0 && package.LAYFLOWTYPE(k - 1);
+      worst = std::max(worst, C * std::abs(goesDry ? height : now < 0 ? flow.HNEW[n] - before[n] : 0));
+    }
+  }
+  return worst <= 1e-3 * largest;
+}

@@ -91,3 +91,5 @@ void passDown(Cells<T>& released, const Grid& grid, const Flow& flow) {
 // A cell whose head is below its top hangs free of the layer above: the flow from there doesn't grow any more when the
 // head falls further. The matrix has this flow as if it did; the difference goes to the right-hand sides.
 void limitLeakage(const FlowPackage& package, Flow& flow);
+// The equation has it for the heads `before`. True when that still holds, once it is solved.
+bool leakageRests(const FlowPackage& package, const Cells<double>& before, const Flow& flow);

@@ -7,7 +7,6 @@
 
 #include "flow/flowpackage.h"
 #include "flow/lvda.h"
-#include "flow/upperhalves.h"
 #include "flow/wetting.h"
 #include "records/units.h"
 #include "state/budget.h"
@@ -37,7 +36,6 @@ struct Huf final : FlowPackage {
   int IOHUFFLWS = 0;    // the same for the flows through them
   int ISIMTYPE = 0;     // 0 when all stress periods are steady state: nothing is stored
   Wetting wetting;
-  UpperHalves upperHalves;
 
   Numbered<int> LTHUF;   // by layer: 0 confined, else the number of the layer among the convertible ones
   Numbered<int> LAYWT;   // 0 dry cells stay dry, else the number of the layer among the wettable ones
@@ -99,9 +97,7 @@ struct Huf final : FlowPackage {
   void formulate(const Time& time, Flow& flow, Units& units) override;
 
   bool LAYFLOWTYPE(int layer) const override { return LTHUF[layer] != 0; }
-  bool atRest(const Flow& flow) const override {
-    return flow.easing || (wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow));
-  }
+  bool atRest(const Flow& flow) const override { return flow.easing || wetting.atRest(WETDRY, grid, flow); }
   bool headLimitedByTop(int layer) const override { return LTHUF[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   double flowThrough(Face face, int cell, const Flow& flow) const override;

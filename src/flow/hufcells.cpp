@@ -240,7 +240,7 @@ void findResistances(Huf& huf, int k, const Flow& flow, Units& units) {
   const bool isEased = flow.easing && next.convertible;  // that adds the upper half itself
   for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
     const double top = layer.waterTop(t);
-    const double end = isEased ? lowerEnd(huf, k, t, 0) : lowerEnd(huf, k, t);
+    const double end = lowerEnd(huf, k, t, isEased ? 0 : next.upperHalf(t));
     const double lower = next.IBOUND[t] == 0 ? SaturatedLayer::NOTHING : end;
     if (top == huf.waterTop[n] && lower == huf.lowerEnd[n]) continue;
     huf.lowerEnd[n] = lower;
@@ -313,7 +313,6 @@ template <class Changed>
 void build(Huf& huf, Changed changed, Flow& flow, Units& units) {
   const int NLAY = huf.grid.NLAY;
   const auto touched = [&](int k) { return k < NLAY && (changed(k) || changed(k + 1)); };
-  huf.upperHalves.classify(huf, flow);
   for (int k = 1; k <= NLAY; ++k) {
     if (changed(k)) findConductivities(huf, k, flow);
     if (touched(k)) findResistances(huf, k, flow, units);

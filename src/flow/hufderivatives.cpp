@@ -126,10 +126,11 @@ void Huf::conductancesByParameter(const Parameters::Parameter& parameter, const 
       conductAlongColumns(water.columns.whole(), 1, grid, change[Face::Front].layer(k));
     }
     if (!isVertical(type) || k == grid.NLAY) continue;
+    const SaturatedLayer next(*this, k + 1, flow);
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
       if (flow.CONDVERT[n] == 0) continue;
       double R = 0;
-      forPartsBetween(*this, k, layer, t, ::lowerEnd(*this, k, t),
+      forPartsBetween(*this, k, layer, t, ::lowerEnd(*this, k, t, next.upperHalf(t)),
                       [&](const Part& p, double A, double B) { R += parts.resistance(p, t, A, B); });
       change[Face::Lower][n] = static_cast<Real>(withResistance(R, n, grid, flow));
     }

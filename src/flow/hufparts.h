@@ -57,12 +57,9 @@ void forSaturatedParts(const Huf& huf, int n, double top, Work work) {
 inline bool inOnePiece(const Huf& huf, const Huf::Part& p) { return p.decay != 0 && huf.HGU[p.unit].isRatio(); }
 
 // Down to where water from layer k meets resistance in the next: the middle of a full cell, the top of one with a water table.
-inline double lowerEnd(const Huf& huf, int k, int t, double share) {
+inline double lowerEnd(const Huf& huf, int k, int t, double upperHalf) {
   const double between = huf.grid.bottom(k)[t];
-  return between - share * (between - huf.grid.bottom(k + 1)[t]) / 2;
-}
-inline double lowerEnd(const Huf& huf, int k, int t) {
-  return lowerEnd(huf, k, t, huf.upperHalves.share(huf.grid.cell(1, 1, k + 1) + t));
+  return between - upperHalf * (between - huf.grid.bottom(k + 1)[t]) / 2;
 }
 
 // Calls work(part, A, B) for what lies between layer k and the next at a spot, from the elevation A down to B: from the

@@ -294,15 +294,15 @@ void SGWF1LPF1HCOND(Lpf& lpf, int k, const Grid& grid, const Time& time, Flow& f
 }
 
 // Vertical conductances between layer k and the next: the lower half of the one, the confining bed, the upper half of
-// the other, one after another. Whether the upper half counts, UpperHalves knows.
+// the other, one after another. Whether the upper half counts, SaturatedLayer knows.
 void SGWF1LPF1VCOND(Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& units) {
   const int plane = grid.plane();
   const VerticalConductivity VK1(lpf, k), VK2(lpf, k + 1);
   const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
   const Real *TOP2 = grid.top(k + 1).data(), *BOT2 = grid.bottom(k + 1).data();
   const bool bed = grid.CBEDFLAG[k] != 0;
-  const bool isEased = flow.easing && lpf.LAYTYP[k + 1] != 0;  // that adds the upper half itself
-  const int below = grid.cell(1, 1, k + 1);
+  const SaturatedLayer next(lpf, k + 1, flow);
+  const bool isEased = flow.easing && next.convertible;  // that adds the upper half itself
   const int* IBOUND = flow.IBOUND.layer(k).data();
   const double* HNEW = flow.HNEW.layer(k).data();
   Real* CONDVERT = flow.CONDVERT.layer(k).data();
@@ -322,7 +322,7 @@ void SGWF1LPF1VCOND(Lpf& lpf, int k, const Grid& grid, Flow& flow, Units& units)
                           grid.bedBottom(k)[t], grid, units);
         resistance += thickness / lpf.VKCB[k][t];
       }
-      if (!isEased) resistance += lpf.upperHalves.share(below + t) * (double{TOP2[t]} - BOT2[t]) / 2 / K2;
+      if (!isEased) resistance += next.upperHalf(t) * (double{TOP2[t]} - BOT2[t]) / 2 / K2;
       CONDVERT[t] = double{grid.DELR[j]} * grid.DELC[i] / resistance;
     }
 }
@@ -457,7 +457,6 @@ bool Lpf::canBecomeWet(int cell) const { return isWettable(WETDRY, cell, grid); 
 void GWF1LPF1FM(Lpf& lpf, const Grid& grid, const Time& time, Flow& flow, Units& units) {
   for (int k = 1; k <= grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0) SGWF1LPF1HCOND(lpf, k, grid, time, flow, units);
-  lpf.upperHalves.classify(lpf, flow);
   for (int k = 1; k < grid.NLAY; ++k)
     if (lpf.LAYTYP[k] != 0 || lpf.LAYTYP[k + 1] != 0) SGWF1LPF1VCOND(lpf, k, grid, flow, units);
   addStorage([&](int k) { return storageOf(lpf, k, time, flow); }, grid, time, flow);

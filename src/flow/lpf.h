@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "flow/flowpackage.h"
-#include "flow/upperhalves.h"
 #include "flow/wetting.h"
 #include "records/units.h"
 #include "state/flow.h"
@@ -23,7 +22,6 @@ struct Lpf final : FlowPackage {
   int IN = 0;       // unit of the package's file
   int NLPFPAR = 0;  // named parameters in it
   Wetting wetting;
-  UpperHalves upperHalves;
 
   // By layer:
   Numbered<int> LAYTYP;  // 0 confined, else convertible
@@ -50,9 +48,7 @@ struct Lpf final : FlowPackage {
   Mean meanOf(int layer) const override {
     return LAYAVG[layer] == 0 ? Mean::Harmonic : LAYAVG[layer] == 1 ? Mean::Logarithmic : Mean::Arithmetic;
   }
-  bool atRest(const Flow& flow) const override {
-    return flow.easing || (wetting.atRest(WETDRY, grid, flow) && upperHalves.atRest(*this, flow));
-  }
+  bool atRest(const Flow& flow) const override { return flow.easing || wetting.atRest(WETDRY, grid, flow); }
   bool headLimitedByTop(int layer) const override { return LAYTYP[layer] != 0; }
   Inflow storage(int cell, const Time& time, const Flow& flow) const override;
   Horizontal transmissivity(int cell, const Flow& flow) const override;

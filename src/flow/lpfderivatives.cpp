@@ -66,7 +66,7 @@ void differentiateVertical(const Lpf& lpf, int k, const std::string& type, const
     const double resistivity = type == "VK" ? -F[t] / (VKA * VKA) : type == "VANI" ? F[t] / HK : -F[t] * VKA / (HK * HK);
     addResistance(water.thickness(t) / 2 * resistivity, n, grid, flow, change);
     if (k > 1) {
-      const double upperHalf = lpf.upperHalves.share(n) * (double{grid.topOf(n)} - grid.bottomOf(n)) / 2;
+      const double upperHalf = water.upperHalf(t) * (double{grid.topOf(n)} - grid.bottomOf(n)) / 2;
       addResistance(upperHalf * resistivity, n - grid.plane(), grid, flow, change);
     }
   }
