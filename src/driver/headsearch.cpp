@@ -68,7 +68,6 @@ void HeadSearch::ease(const MakeEquations& holdRegions) {
     goBack(before);
   }
   flow.easing = p.easing.get();
-  flow.easing->upstream = 0;
 }
 
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
@@ -85,8 +84,8 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     std::vector<int> cells;
     belong.clear();
     for (int n = 0; n < grid.nodes(); ++n) {
-      if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (found && isSearched(n))) continue;
-      const bool waits = steady ? p.flowPackage->canBecomeWet(n) : followsRule(n);
+      if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (!overdrawn.empty() && overdrawn[n])) continue;
+      const bool waits = (steady ? p.flowPackage->canBecomeWet(n) : followsRule(n)) && !p.flowPackage->isReached(n, flow);
       if (waits && !isInDryColumn(n)) continue;
       (steady || waits || nextWet(n, grid, flow) < grid.nodes() ? cells : belong).push_back(n);
     }
@@ -114,7 +113,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
 bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
   if ((found && rests.empty()) || wasInVain || !canHelp()) return false;
   try {
-    return !findThoseThatBelongWet(makeEquations).empty();
+    return std::ranges::any_of(findThoseThatBelongWet(makeEquations), [&](int n) { return !found || !isSearched(n); });
   } catch (const std::bad_alloc&) {  // the run can do without
     return false;
   }
@@ -330,13 +329,12 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
     if (!anyDries) return true;
     const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
-    const auto comesBack = [&](int n) {
-      if (followsRule(n)) return p.flowPackage->isReached(n, flow) || isInDryColumn(n);  // its rain would be lost
-      return waterEnters(n, grid, flow) || nextWet(n, grid, flow) >= grid.nodes();  // nothing takes its water
-    };
     bool anyStays = false;
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n] && (!isBalanced || comesBack(n))) stays[n] = anyStays = true;
+    const auto stay = [&](int n) {
+      if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n]) stays[n] = anyStays = true;
+    };
+    if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(makeEquations), stay);
+    else for (int n = 0; n < grid.nodes(); ++n) stay(n);
     if (anyStays) goBack(before), makeEquations();
   }
   return false;
@@ -355,6 +353,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   const Heads before = heads();
   try {
     ease(holdRegions);
+    flow.easing->upstream = 0;
     const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(makeEquations);
     if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     found = false;

@@ -123,7 +123,7 @@ bool dryFilms(const FlowPackage& package, const std::vector<char>& stays, Flow& 
     const double b = flow.HNEW[n] - BOT, height = grid.topOf(n) - BOT;
     const bool isEased = s.half > 0 ? b < 0.01 * height && 1 / double{flow.CONDVERT[n]} < 100 * EASED_LEFT * s.half : s.film < 1;
     const bool isFilm = isEased || isDry(b, height, flow.IBOUND[n + grid.plane()]);
-    if (!isFilm || flow.HNEW[n + grid.plane()] >= BOT) return;
+    if (!isFilm || waterEnters(n, grid, flow)) return;
     flow.takeOut(n, package.HDRY);
     any = true;
   });
