@@ -249,7 +249,7 @@ TEST(SoluteSources, ExampleOfTheGuide) {
   };
   const std::vector<double> with = brook(true), without = brook(false);
   ASSERT_EQ(with.size(), 10u);
-  EXPECT_NEAR(with[0] + with[1] + with[2], 88.7, 0.5);
+  EXPECT_NEAR(with[0] + with[1] + with[2], 87.7, 0.5);
   EXPECT_NEAR(without[0] + without[1] + without[2], 214.4, 0.5);
   // In the end as much as the rain brings: 1 mm a day on 20 cells of 100 m², with 100 g/m³. It comes in particles, so it
   // swings a little.

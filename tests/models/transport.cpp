@@ -57,7 +57,7 @@ TEST(Transport, FrontInAColumn) {
     }
 }
 
-// After 99.7 days the front stands in the last cell: nothing has left yet. After 110 days water has left for ten.
+// After 99.7 days the front stands in the last cell, which leaves as the mean of its particles. After 110 days water has left for ten.
 TEST(Transport, FrontAtTheEdge) {
   const struct { std::string days; double out; } cases[] = {{"99.7", 0}, {"110", 2.5}};
   for (const std::string method : {"MOC", "MOCIMP"})
@@ -68,7 +68,7 @@ TEST(Transport, FrontAtTheEdge) {
       input.dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0";
       Plume plume(m, input);
       ASSERT_EQ(plume.run(), 0) << m.screen;
-      EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1), -c.out, 0.0626) << method;  // a particle
+      EXPECT_NEAR(plume.budget("SUBGRID BOUNDARY").at(1), -c.out, 0.125) << method;  // half a cell
     }
 }
 

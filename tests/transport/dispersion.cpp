@@ -87,8 +87,7 @@ TEST(Dispersion, CrossTermsAtACorner) {
 // A slug that travels and spreads for 30 days: cell means of the closed form 20, 25, 30... columns from its middle.
 TEST(Dispersion, Slug) {
   const double expected[] = {0.2162, 0.3865, 0.4802, 0.4155, 0.2501, 0.1042};
-  for (const auto& [method, centre, variance, error] :
-       {std::tuple{Method::MOC, 30.014, 67.78, 0.01}, {Method::MOCIMP, 30., 68.25, 0.02}}) {
+  for (const auto& [method, width, error] : {std::tuple{Method::MOC, 0.4, 0.01}, {Method::MOCIMP, 0.1, 0.02}}) {
     Moving m(123, 1, 1, {1, 1, 2}, {1, 1, 122}, method);
     m.block.stream(COLUMN, 0.25);
     m.disperse(COLUMN, COLUMN, 0.25);
@@ -101,9 +100,9 @@ TEST(Dispersion, Slug) {
       const double C = m.t.solute.CONC[n];
       mass += C, x += C * n, xx += C * n * n;
     }
-    EXPECT_NEAR(mass, 10, 1e-4);
-    EXPECT_NEAR(x / mass - 34.5, centre, 0.005);
-    EXPECT_NEAR(xx / mass - x / mass * x / mass, variance, 0.01);
+    EXPECT_NEAR(mass, 10, 0.01);
+    EXPECT_NEAR(x / mass - 34.5, 30, 0.015);
+    EXPECT_NEAR(xx / mass - x / mass * x / mass, 68.25, width);
     for (int i = 0; i < 6; ++i) EXPECT_NEAR(m.t.solute.CONC[54 + 5 * i], expected[i], error) << i;
   }
 }

@@ -62,7 +62,7 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
     SMOC5CONC(t.options, t.water, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
-    for (int i : {0, 1}) EXPECT_NEAR(t.particles.table[i].PCONC, c.after[i], 1e-12) << c.change;
+    for (int i : {0, 1}) EXPECT_NEAR(t.particles.concentration(t.particles.table[i]), c.after[i], 1e-12) << c.change;
     EXPECT_NEAR(t.particles.owed[0], c.owed, 1e-12) << c.change;
   }
 }
@@ -86,7 +86,7 @@ TEST(Particles, TinyMoves) {
   m.t.solute.CONC[2] = 100;
   m.start(2);
   m.move(40000, 5e-5);
-  EXPECT_NEAR(m.t.solute.CONC[4], 100, 1e-6);
+  EXPECT_NEAR(m.t.solute.CONC[4], 100, 0.1);  // cells around share their water with it
 }
 
 // Whatever the flow: water that is all alike stays so, wherever it comes from.
@@ -158,7 +158,7 @@ TEST(Particles, LittleWaterAcrossTheBoundary) {
     }
     m.t.sources.CBDYABOVE.assign(40, 1);
     m.t.moves.velocities.TCOLMIN = 1 / 0.28;
-    m.start(4);
+    m.start(9);
     m.move(300, 1.5);
     for (int n = 1; n < 40; ++n) {
       const double share = (n + (side == Side::Upper ? 0.5 : -0.5)) * seeps / (Q + (n + 0.5) * seeps);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "transport/particles/shares.h"
+
 NewWater newWater(int n, const Subgrid& subgrid, const Water& water, const Sources& sources) {
   NewWater w{.inside = sources.SRCFLO[n] + sources.SNKFLO[n] + sources.ETFLOW[n]};
   for (Side side : SIDES) {
@@ -56,24 +58,13 @@ std::array<double, 3> placeOf(double number, int cell, const NewWater& w, const 
   return place;
 }
 
-static Particles::BoundaryWater boundaryWater(int cell, const Subgrid& subgrid, const Water& water, const Sources& sources) {
-  Particles::BoundaryWater b;
-  double others = sources.SRCFLO[cell], goesOn = 0;
-  for (Side side : SIDES) {
-    const double Q = water.inflow(cell, side);
-    if (Q <= 0) goesOn -= Q;
-    else if (subgrid.has(cell, side)) others += Q;
-    else if (subgrid.opensTo(side)) b.Q += Q, b.mass += Q * sources.CPRIME(cell, side, subgrid);
-  }
-  b.alone = others < 0.1 * b.Q && goesOn > 0.9 * b.Q;
-  return b;
-}
-
 void findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
                   Particles& particles) {
   if (particles.exchange.empty()) {
-    for (auto* faces : {&particles.passes, &particles.late}) faces->fill(subgrid.cells<double>());
-    particles.owed = particles.lateBy = particles.gains = particles.decaying = subgrid.cells<double>();
+    particles.passes.fill(subgrid.cells<Real>());
+    particles.late.fill(subgrid.cells<double>());
+    particles.lateBy = subgrid.cells<Real>();
+    particles.owed = particles.gains = particles.decaying = subgrid.cells<double>();
   }
   // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
   for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
@@ -83,32 +74,39 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
     particles.exchanges[n] = particles.losesParticles[n] = false;
     for (Axis axis : AXES) {
       const bool goesOn = subgrid.has(n, highSide(axis)) && water.IBOUND[n] != 0 && water.IBOUND[n + subgrid.step(highSide(axis))] != 0;
-      particles.passes[axis][n] = goesOn ? std::abs(water.flows[n][axis].high) : 0;
+      particles.passes[axis][n] = goesOn ? static_cast<Real>(std::abs(water.flows[n][axis].high)) : 0;
     }
     if (water.IBOUND[n] == 0) continue;
     const NewWater w = newWater(n, subgrid, water, sources);
-    double others = 0, gains = w.inside;
+    Particles::Exchange& e = particles.exchange[n];
+    Particles::Account crosses;
+    double flowsIn = 0, flowsOut = 0, gains = w.inside;
     for (Side side : SIDES) {
-      gains += water.inflow(n, side);
-      if (subgrid.has(n, side)) others += std::max(water.inflow(n, side), 0.0);
+      const double Q = water.inflow(n, side);
+      gains += Q, flowsOut += std::max(-Q, 0.0);
+      if (Q <= 0 || (!subgrid.has(n, side) && !subgrid.opensTo(side))) continue;
+      flowsIn += Q;
+      if (!subgrid.has(n, side)) crosses.add(Q, sources.CPRIME(n, side, subgrid));
     }
     const double cells = particles.S[n] * moves.TIMV;
-    Particles::Exchange& e = particles.exchange[n];
     const double clean = options.AGER ? 0 : -sources.ETFLOW[n], carries = -sources.SNKFLO[n] - sources.ETFLOW[n] - clean;
-    e.boundary = boundaryWater(n, subgrid, water, sources);
     e.carried = clean + carries > 0 ? w.leaves / (clean + carries) : 0;
-    const double mixed = w.all() - (e.boundary.alone ? e.boundary.Q : 0), dries = e.carried * clean;
+    const double comesIn = flowsIn + sources.SRCFLO[n];
+    const double drives = crosses.WT > 0 ? crosses.WT / comesIn * std::min(flowsOut / comesIn, 1.0) : 0;
+    e.boundary = {drives * crosses.WT * moves.TIMV, drives * crosses.MASS * moves.TIMV};
+    e.mixedIn = (1 - drives) * crosses.MASS;
+    const double mixed = w.all() - drives * crosses.WT, dries = e.carried * clean;
     const double passing = std::min(dries, mixed);  // comes and evaporates again: no solute has less water, and no particle moves
     e.comes = (w.all() - passing) * cells * particles.startsWith(n);
-    const double leaves = w.leaves - passing;
+    const double leaves = w.leaves + w.goesOn - passing;
     e.goes = std::max(-w.inside - passing, 0.0) * cells / (1 + leaves * cells);
     e.leaves = leaves * moves.TIMV;
-    e.goesOn = w.goesOn * moves.TIMV;
     particles.gains[n] = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
     e.replaced = mixed + (1 - e.carried) * carries - passing;
-    e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > others;
+    e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > flowsIn;
     particles.losesParticles[n] = e.goes > 0;
-    particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || e.goesOn > 0 || sources.SRCFLO[n] > 0;
+    particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;
   }
+  prepareSharing(subgrid, particles);
 }

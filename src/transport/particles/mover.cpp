@@ -50,7 +50,7 @@ class Advection {
       return;
     SMOC5GEN(subgrid, options, water, solute, particles, units);
     particles.NPCELL.fill(0);
-    for (Particles::Exchange& e : particles.exchange) e.inside = e.beyond = {};
+    for (Particles::Exchange& e : particles.exchange) e.inside = e.entered = {};
     particles.owed.fill(0);
     if (!tryCarryAll("(/,5X,' *** ERROR ***',10X,'NPMAX EXCEEDED -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                      "'MUST INCREASE NPMAX')"_f))
@@ -65,12 +65,13 @@ class Advection {
       if (particles.exchanges[n]) lacks[n] = exchangeWater(n, particles.exchange[n]);
       lacks[n] += waterNow(n) - particles.SUMWT[n];
     }
-    const std::vector<Particles::Account> stands = shareWater(subgrid, lacks, solute, particles);
-    for (int n = 0; n < subgrid.nodes(); ++n)
-      if (water.IBOUND[n] != 0) mix(n, stands[n]);
+    const Shares stand = shareWater(subgrid, lacks, particles);
     int empty = 0;
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
+      Particles::Account all{stand.WT[n], stand.MASS[n] + particles.owed[n]};
+      if (particles.exchanges[n]) all.WT += particles.exchange[n].entered.WT, all.MASS += particles.exchange[n].entered.MASS;
+      if (all.WT > 0) solute.CONC[n] = solute.possible.nearest(all.MASS / all.WT);
       if (particles.exchanges[n]) takeWater(n, particles.exchange[n]);
       if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
@@ -91,18 +92,7 @@ class Advection {
       const Particles::Account a = std::exchange(e.inside, {});
       particles.SUMWT[n] > 0 ? particles.give(n, a.WT, a.MASS, solute.possible) : fill(n, a.WT, a.MASS / a.WT);
     }
-    if (e.goesOn > 0) {  // water follows the particles that have left the subgrid, or goes before them
-      const double own = particles.SUMWT[n] > 0 ? particles.SUMMASS[n] / particles.SUMWT[n] : double{solute.CONC[n]};
-      const double C = solute.possible.nearest(own + (e.beyond.MASS - e.beyond.WT * own) / e.goesOn);
-      e.beyond.add(-e.goesOn, C);
-      particles.carriedOut += e.goesOn * C;
-    }
-    return e.leaves - e.beyond.WT;
-  }
-
-  void mix(int n, Particles::Account w) {
-    if (particles.exchanges[n]) w.WT += particles.exchange[n].beyond.WT, w.MASS += particles.exchange[n].beyond.MASS;
-    if (w.WT > 0) solute.CONC[n] = solute.possible.nearest((w.MASS + particles.owed[n]) / w.WT);
+    return e.leaves - e.entered.WT;
   }
 
   // Sinks take the same part of the water, however much of it particles stand for. What evaporates leaves its solute to the rest.
@@ -111,7 +101,7 @@ class Advection {
       const double holds = waterNow(n), carried = (1 - e.evaporates) * e.leaves;
       const double ofWater = holds / (holds + e.leaves), ofSolute = holds / (holds + carried);
       keepPart(n, ofWater, ofSolute, subgrid, particles);
-      e.beyond.WT *= ofWater, e.beyond.MASS *= ofSolute;
+      e.entered.WT *= ofWater, e.entered.MASS *= ofSolute;
       solute.CONC[n] *= ofSolute / ofWater;
       solute.possible.add(solute.CONC[n]);
     }
@@ -133,13 +123,13 @@ class Advection {
     particles.SUMMASS.fill(0);
     findPossible(subgrid, water, sources, solute);
     particles.SUMWT.fill(0);
-    particles.carriedOut = 0;
     particles.unlisted = 0;
     const int NP = particles.NP();
     Range carried = solute.possible;  // a copy is faster, and this loop takes half of the time
     for (int ip = 0; ip < NP; ++ip)
       if (!particles.table[ip].vacant()) carry(ip, carried);
     solute.possible = carried;
+    std::ranges::fill(particles.changes, Particles::Change{});
     for (int n = 0; n < subgrid.nodes() && particles.decays; ++n) {
       if (water.IBOUND[n] == 0) continue;
       particles.decaying[n] = particles.SUMMASS[n] / particles.REMAINS[n] + particles.owed[n];
@@ -148,8 +138,10 @@ class Advection {
     for (int n = 0; n < subgrid.nodes(); ++n)
       if (particles.exchanges[n] && particles.exchange[n].comes > 0) {
         Particles::Exchange& e = particles.exchange[n];
-        e.replaces = e.boundary.alone ? std::sqrt(particles.REMAINS[n]) * e.boundary.mass / e.boundary.Q + agedOnEntry(options, moves) : meanOfMove(n);
-        (e.boundary.alone ? e.beyond : e.inside).add(particles.comes(n), e.replaces);
+        e.replaces = meanOfMove(n);
+        e.inside.add(particles.comes(n) - e.boundary.WT, e.replaces);
+        e.entered.add(e.boundary.WT, agedOnEntry(options, moves));
+        e.entered.MASS += std::sqrt(particles.REMAINS[n]) * e.boundary.MASS;
       }
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (!particles.exchanges[n] || bring(n)) continue;
@@ -162,6 +154,9 @@ class Advection {
 
   void carry(int ip, Range& carried) {
     Particle& particle = particles.table[ip];
+    const Particles::Change& change = particles.changes[particle.cell];
+    particle.PCONC = static_cast<Real>(change.C(particle.PCONC));
+    particle.PTWT *= change.weighs;
     bool stays = tracker.stays(particle.cell, particle.at);
     if (!stays && water.IBOUND[particle.cell] == 0) return;  // it waits until there is water again
     if (particles.decays) particle.PCONC *= std::sqrt(particles.REMAINS[particle.cell]);
@@ -183,8 +178,7 @@ class Advection {
     const int n = particle.cell;
     if (--particles.NPCELL[n] == 0) particles.SUMWT[n] = particles.SUMMASS[n] = 0;  // without the rounding
     else particles.SUMWT[n] -= particle.PTWT, particles.SUMMASS[n] -= particle.PTWT * particle.PCONC;
-    Particles::Exchange& e = particles.exchange[n];
-    (std::exchange(isOut, false) ? e.beyond : e.inside).add(particle.PTWT, particle.PCONC);
+    particles.exchange[n].inside.add(particle.PTWT, particle.PCONC);
   }
 
   // For the time `left`. False when it doesn't end in a cell with water: it has left the one where it is now, or the subgrid.
@@ -192,10 +186,7 @@ class Advection {
     for (int crossed = 0; crossed < 1'000'000; ++crossed) {
       const auto side = tracker.advance(particle.cell, particle.at, left);
       if (!side) return true;
-      if (!subgrid.has(particle.cell, *side)) {
-        isOut = subgrid.opensTo(*side);
-        return false;
-      }
+      if (!subgrid.has(particle.cell, *side)) return false;
       if (water.IBOUND[particle.cell + subgrid.step(*side)] == 0) {
         if (!files.has("BFLX"))
           units.writeFree(units.IOUTQSL, "***WARNING*** PARTICLE ENTERED INACTIVE CELL; WILL BE REMOVED");
@@ -219,14 +210,16 @@ class Advection {
   // Brings the new particles of a cell. False when the table is full.
   bool bring(int n) {
     Particles::Exchange& e = particles.exchange[n];
-    double number = std::floor(e.born) + 1;
-    e.born += e.comes;
-    if (number > e.born) return true;
+    const double before = std::floor(e.born), born = std::floor(e.born += e.comes) - before;
+    if (born == 0) return true;
+    // They take all that has entered. The rest of their water comes from the others.
+    Particles::Account all = std::exchange(e.entered, {});
+    const double rest = born / (particles.S[n] * particles.startsWith(n)) - all.WT;
+    all.add(rest, e.replaces), e.inside.add(-rest, e.replaces);
     const NewWater w = newWater(n, subgrid, water, sources);
-    for (; number <= e.born; ++number) {
-      if (!append(n, placeOf(number, n, w, water), e.replaces)) return false;
+    for (double number = before + 1; number <= e.born; ++number) {
+      if (!append(n, placeOf(number, n, w, water), all.MASS / all.WT)) return false;
       Particle& particle = particles.table.back();
-      (e.boundary.alone ? e.beyond : e.inside).add(-particle.PTWT, particle.PCONC);
       const double part = (e.born - number) / e.comes;  // of the move is left for it
       const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
       count(particle.cell, particle);
@@ -246,8 +239,6 @@ class Advection {
     const double C = (before + after) / 2;
     return options.method == Method::MOCIMP ? solute.possible.nearest(C + options.FDTMTH * solute.DCONC[n]) : C;
   }
-
-  bool isOut = false;
 
   void fill(int n, double volume, double C) {
     particles.SUMWT[n] = volume, particles.SUMMASS[n] = volume * C;
@@ -308,11 +299,10 @@ void changeBySources(const TransportOptions& options, const Sources& sources, co
     if (!particles.exchanges[n]) continue;
     const Particles::Exchange& e = particles.exchange[n];
     const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
-    const double SRCMASS = sources.SRCMASS[n] + (e.boundary.alone ? 0 : e.boundary.mass);
-    budget.SRCTERMDECAY += (A - 1) * (sources.SRCMASS[n] + e.boundary.mass) * moves.TIMV;
-    if (e.boundary.alone) budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.Q * moves.TIMV;
-    if (SRCMASS == 0 && e.replaced == 0) continue;
-    change(n, A * SRCMASS, e.replaced, solute.CAVG[n]);
+    const double brings = sources.SRCMASS[n] + e.mixedIn;
+    budget.SRCTERMDECAY += (A - 1) * (brings * moves.TIMV + e.boundary.MASS);
+    budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.WT;
+    if (brings != 0 || e.replaced != 0) change(n, A * brings, e.replaced, solute.CAVG[n]);
   }
 }
 
@@ -350,14 +340,16 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 }
 
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-              const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget) {
+              const Moves& moves, Particles& particles, Solute& solute, SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
   changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
     budget.SRCTERMAGE += aged * replaced * moves.TIMV;
     const double change = (comes + (aged - C) * replaced) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
     Range possible = solute.possible;
     possible.add(comes / replaced);  // some of the new water may have evaporated
-    solute.DCONC[n] += possible.nearest(solute.CONC[n] + change) - solute.CONC[n];
+    const double after = solute.CONC[n] + change;
+    solute.DCONC[n] += possible.nearest(after) - solute.CONC[n];
+    particles.owed[n] += (after - possible.nearest(after)) / particles.S[n];
   });
 }
 
@@ -375,9 +367,9 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
 static double replacedTooMuch(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
   if (!particles.exchanges[n]) return 0;
   const Particles::Exchange& e = particles.exchange[n];
-  if (e.boundary.alone || e.comes == 0) return 0;
+  if (e.comes == 0) return 0;
   const double replaced = solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
-  return particles.comes(n) * (replaced - e.replaces);
+  return (particles.comes(n) - e.boundary.WT) * (replaced - e.replaces);
 }
 
 void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles) {
@@ -388,11 +380,14 @@ void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solu
     // Particles change as the water of their cell does, however much of it they stand for. The difference is owed.
     const double alike = particles.SUMWT[n] * solute.DCONC[n];
     double& owed = particles.owed[n];
-    if (!options.AGER) owed += solute.DCONC[n] / particles.S[n] - alike + replacedTooMuch(n, options, solute, particles);
+    if (!options.AGER) {
+      const double guessed = replacedTooMuch(n, options, solute, particles);
+      owed += solute.DCONC[n] / particles.S[n] - alike + guessed;
+      if (guessed != 0) solute.CONC[n] = solute.possible.nearest(solute.CONC[n] + guessed * particles.S[n]);
+    }
     constexpr double paid = 0.3;  // in a move: all at once would be as uneven as the particles, but those of a mixed cell are alike
     const double pays = particles.mixes(n) ? owed : paid * owed;
     owed -= pays;
     particles.give(n, 0, alike + pays, solute.possible);
   }
-  particles.changeAll();
 }

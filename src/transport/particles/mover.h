@@ -16,7 +16,7 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 // How sources, sinks and evapotranspiration change the concentrations: in DCONC with explicit dispersion, in the
 // equations with the implicit one.
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-              const Moves& moves, const Particles& particles, Solute& solute, SoluteBudget& budget);
+              const Moves& moves, Particles& particles, Solute& solute, SoluteBudget& budget);
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
                 const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
 

@@ -2,120 +2,71 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
-
-namespace {
-
-constexpr double much = 4e-3, little = much / 4;  // parts of all solute: water is shared when more than the first one is off, until less
-constexpr int rounds = 8;                         // than the second one is, or so many times in a move
 
 // Particles are late, or early, by the flow through each face times the difference of two times, one for each cell: so what a cell lacks
-// comes the way that its water takes, from as near as can be. The times of the last move are a good beginning.
-class Sharing {
- public:
-  Sharing(const Subgrid& subgrid, const Cells<double>& lacks, const Solute& solute, Particles& particles)
-      : subgrid(subgrid), steps{subgrid.step(highSide(COLUMN)), subgrid.step(highSide(ROW)), subgrid.step(highSide(LAYER))}, lacks(lacks),
-        particles(particles), cells(particles.sharing), T(particles.lateBy), C(subgrid.cells<double>()),
-        stands(static_cast<std::size_t>(subgrid.nodes())) {
-    for (int n : std::exchange(cells, {}))
-      for (Axis axis : AXES) particles.late[axis][n] = 0;
-    double WT = 0, MASS = 0;
-    for (int n = 0; n < subgrid.nodes(); ++n) {
-      stands[n] = {particles.SUMWT[n], particles.SUMMASS[n]};
-      WT += stands[n].WT, MASS += stands[n].MASS;
-      C[n] = stands[n].WT > 0 ? stands[n].MASS / stands[n].WT : double{solute.CONC[n]};
-    }
-    mean = WT > 0 ? MASS / WT : 0;  // what is the same everywhere doesn't matter
-    all = 1e-9 * std::abs(MASS);
-    for (int n = 0; n < subgrid.nodes(); ++n) {
-      all += std::abs(stands[n].MASS - stands[n].WT * mean);
-      if (lacks[n] != 0) tooMuch += foundTooMuch(n);
-    }
-  }
+// comes the way that its water takes, from as near as can be. Water that isn't there at all, or is there twice, makes the times of all cells
+// grow, until a small part of them is enough for it.
+constexpr double everywhere = 1e-3;
+constexpr double closeEnough = 0.03;  // of what cells lack beyond the last move
 
-  std::vector<Particles::Account> share() {
-    if (std::abs(tooMuch) <= much * all) return std::move(stands);
-    gives = C, takesPart = subgrid.cells<char>();
-    findCells();
-    for (int i = 0; i <= rounds && std::abs(tooMuch) > (i == 1 ? much : little) * all; ++i) {
-      if (i > 0) {
-        for (auto n = cells.begin(); n != cells.end(); ++n) balance(*n);
-        for (auto n = cells.rbegin(); n != cells.rend(); ++n) balance(*n);
-      }
-      shareOnce();
-    }
-    return std::move(stands);
+void prepareSharing(const Subgrid& subgrid, Particles& particles) {
+  Cells<double>& through = particles.through = subgrid.cells<double>();
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    for (Axis axis : AXES) through[n] += double{particles.passes[axis][n]} + particles.passes[axis][n - subgrid.step(highSide(axis))];
+    through[n] = through[n] > 0 ? (1 + everywhere) * through[n] : 1;
   }
+  if (!particles.lateness) particles.lateness.emplace(subgrid, 1);
+  particles.lateness->take(through, {&particles.passes[COLUMN], &particles.passes[ROW], &particles.passes[LAYER]}, 1);
+}
 
- private:
-  // Those with clearly more or less solute than with the mean concentration, and their neighbours.
-  void findCells() {
-    const int nodes = static_cast<int>(stands.size());
+Shares shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& particles) {
+  const int nodes = subgrid.nodes();
+  Cells<Real>& T = particles.lateBy;
+  Cells<double> gives = subgrid.cells<double>(), MASS = gives, C = gives;
+  for (Axis axis : AXES) {
+    const int step = subgrid.step(highSide(axis));
+    const Cells<Real>& passes = particles.passes[axis];
+#pragma GCC ivdep
+    for (int n = 0; n < nodes; ++n) gives[n] += passes[n] * T[n + step] + passes[n - step] * T[n - step];
+  }
+  for (int n = 0; n < nodes; ++n) lacks[n] = gives[n] - particles.through[n] * T[n] - lacks[n];
+  gives.fill(0);
+  Cells<Real> later = subgrid.cells<Real>();  // than in the last move
+  particles.lateness->solve(lacks, closeEnough, 100, later);
+  for (int n = 0; n < nodes; ++n) T[n] += later[n];
+
+  const auto positive = [](double x) { return (std::abs(x) + x) / 2; };
+  for (Axis axis : AXES) {
+    const int step = subgrid.step(highSide(axis));
+    const Cells<Real>& passes = particles.passes[axis];
+    Cells<double>& late = particles.late[axis];
+#pragma GCC ivdep
+    for (int n = 0; n < nodes; ++n) late[n] = passes[n] * (double{T[n]} - T[n + step]);
+#pragma GCC ivdep
+    for (int n = 0; n < nodes; ++n) gives[n] += positive(late[n]) + positive(-late[n - step]);
+  }
+  Shares stand{particles.SUMWT, particles.SUMMASS};
+  for (int n = 0; n < nodes; ++n) {
+    const double WT = particles.SUMWT[n];
+    C[n] = WT > 0 ? particles.SUMMASS[n] / WT : 0;
+    gives[n] = gives[n] > WT / 2 ? WT / 2 / gives[n] : 1;  // the other half stays theirs
+  }
+  for (Axis axis : AXES) {
+    const int step = subgrid.step(highSide(axis));
+    Cells<double>& late = particles.late[axis];
+#pragma GCC ivdep
     for (int n = 0; n < nodes; ++n) {
-      if (std::abs(stands[n].MASS - stands[n].WT * mean) <= little * all / nodes) continue;
-      takesPart[n] = true;
-      for (int step : steps) takesPart[n + step] = takesPart[n - step] = true;
+      const double out = positive(late[n]) * gives[n], in = positive(-late[n]) * gives[n + step];
+      late[n] = out - in;
+      MASS[n] = out * C[n] - in * C[n + step];
     }
-    for (int n = 0; n < nodes; ++n)
-      if (takesPart[n]) cells.push_back(n);
-  }
-
-  void balance(int n) {
-    double sum = -lacks[n], through = 0;
-    for (Axis axis : AXES) {
-      const double ahead = particles.passes[axis][n], behind = particles.passes[axis][n - steps[axis]];
-      through += ahead + behind;
-      sum += ahead * T[n + steps[axis]] + behind * T[n - steps[axis]];
+#pragma GCC ivdep
+    for (int n = 0; n < nodes; ++n) {
+      stand.WT[n] -= late[n] - late[n - step];
+      stand.MASS[n] -= MASS[n] - MASS[n - step];
     }
-    if (through > 0) T[n] = sum / through;
   }
-
-  void shareOnce() {
-    for (int n : cells) gives[n] = 0, stands[n] = {particles.SUMWT[n], particles.SUMMASS[n]};
-    eachFace([&](int n, int next, double passes, double& late) {
-      late = passes * (T[n] - T[next]);
-      gives[late > 0 ? n : next] += std::abs(late);
-    });
-    for (int n : cells) gives[n] = std::min(1.0, particles.SUMWT[n] / 2 / gives[n]);  // the other half stays theirs
-    eachFace([&](int n, int next, double, double& late) {
-      const int from = late > 0 ? n : next;
-      late *= gives[from];
-      stands[n].add(-late, C[from]), stands[next].add(late, C[from]);
-    });
-    tooMuch = 0;
-    for (int n : cells) tooMuch += foundTooMuch(n);
-  }
-
-  // By so much its concentration times water is more than the solute of the particles that stand for it.
-  double foundTooMuch(int n) const {
-    const auto& [WT, MASS] = stands[n];
-    return (particles.SUMWT[n] + lacks[n] - WT) * ((WT > 0 ? (MASS + particles.owed[n]) / WT : C[n]) - mean);
-  }
-
-  template <class Do>
-  void eachFace(Do act) {
-    for (int n : cells)
-      for (Axis axis : AXES)
-        if (const double passes = particles.passes[axis][n]; passes > 0 && takesPart[n + steps[axis]])
-          act(n, n + steps[axis], passes, particles.late[axis][n]);
-  }
-
-  const Subgrid& subgrid;
-  const std::array<int, 3> steps;
-  const Cells<double>& lacks;
-  Particles& particles;
-  std::vector<int>& cells;
-  Cells<double>& T;
-  Cells<double> C, gives;  // concentration of their own particles, and which part of what others lack they give
-  Cells<char> takesPart;
-  std::vector<Particles::Account> stands;
-  double mean = 0, all = 0, tooMuch = 0;
-};
-
-}  // namespace
-
-std::vector<Particles::Account> shareWater(const Subgrid& subgrid, const Cells<double>& lacks, const Solute& solute, Particles& particles) {
-  return Sharing(subgrid, lacks, solute, particles).share();
+  return stand;
 }
 
 double keepPart(int cell, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles) {

@@ -10,8 +10,12 @@
 // is that of its own particles and of some around it, and its concentration is the mean of them all: then concentrations times water are
 // the solute that particles carry. In a large plume that is so without sharing, since too many here balance too few there.
 
+// Once in a flow time step.
+void prepareSharing(const Subgrid& subgrid, Particles& particles);
+
 // Finds Particles::late. `lacks` has what the particles of each cell don't have of its water. Returns what all stand for in each cell.
-std::vector<Particles::Account> shareWater(const Subgrid& subgrid, const Cells<double>& lacks, const Solute& solute, Particles& particles);
+struct Shares { Cells<double> WT, MASS; };
+Shares shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& particles);
 
 // Only these parts of the water of a cell and of its solute are left: all particles that stand for it lose as much. Returns how much it was.
 double keepPart(int cell, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles);

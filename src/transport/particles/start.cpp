@@ -43,6 +43,7 @@ double shownLayer(const Particle& particle, double PNEWL, const Transport& trans
 void SMOC5GEN(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Solute& solute,
               Particles& particles, Units& units) {
   particles.table.clear();
+  std::ranges::fill(particles.changes, Particles::Change{});
   particles.IVACANT.clear();
   if (!particles.densities) {
     // Room for those to come, too: memory that nobody writes to takes none.
@@ -97,7 +98,6 @@ static void shiftRock(Transport& t) {
     t.particles.change(n, all / before, change);
     t.solute.CONC[n] = change(C);
   }
-  t.particles.changeAll();
 }
 
 void startWettedCells(Transport& t) {
@@ -144,7 +144,8 @@ void writeParticles(const Time& time, const Transport& transport, Units& units) 
   values.reserve(4 * transport.particles.table.size());
   for (const Particle& particle : transport.particles.table) {
     const Coordinates c = coordinates(particle, transport.subgrid);
-    for (double value : {c.PNEWC, c.PNEWR, shownLayer(particle, c.PNEWL, transport), double{particle.PCONC}})
+    const double C = particle.vacant() ? 0 : transport.particles.concentration(particle);
+    for (double value : {c.PNEWC, c.PNEWR, shownLayer(particle, c.PNEWL, transport), C})
       values.push_back(static_cast<Real>(value));
   }
   const int NP = transport.particles.NP();

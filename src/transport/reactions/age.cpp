@@ -18,10 +18,9 @@ void QSL1AGEDF(int IN, TransportOptions& options, Units& units) {
 
 void QSL1AGEMOC(double increment, const Subgrid& subgrid, const Water& water, Solute& solute, Particles& particles,
                 SoluteBudget& budget) {
-  for (Particle& particle : particles.table)
-    if (!particle.vacant()) particle.PCONC += increment;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
+    particles.change(n, 1, {1, increment});
     solute.CONC[n] += increment;
     budget[SoluteTerm::AgeMass].in += increment * solute.RF[n] * water.poreVolume(n, subgrid);
   }

@@ -97,7 +97,8 @@ void QSL1BDMOC(Transport& t) {
   storeMass(t, t.budget);
   decay(t, t.budget);
   accountSources(t, [&](const SourceTerm& s) { return leavingConcentration(s.cell, s.leaves, t); });
-  t.budget[SoluteTerm::SubgridBoundary].out -= t.particles.carriedOut;
+  for (const Water::BoundaryFace& b : t.water.boundary)
+    if (b.flow < 0) t.budget[SoluteTerm::SubgridBoundary].out += b.flow * t.particles.exchange[b.cell].takes * t.moves.TIMV;
 }
 
 // ---- Listing ----

@@ -43,16 +43,6 @@ void Particles::change(int cell, double weighs, const Range::Change& C) {
   all = {all.weighs * weighs, {C.factor * all.C.factor, C(all.C.term)}};
 }
 
-void Particles::changeAll() {
-  for (Particle& particle : table) {
-    if (particle.vacant()) continue;
-    const Change& change = changes[particle.cell];
-    particle.PCONC = static_cast<Real>(change.C(particle.PCONC));
-    particle.PTWT *= change.weighs;
-  }
-  std::ranges::fill(changes, Change{});
-}
-
 void Particles::give(int cell, double WT, double MASS, const Range& possible) {
   const double before = SUMWT[cell], after = before + WT, mass = SUMMASS[cell] + MASS;
   if (before <= 0 || after <= 0) {

@@ -5,6 +5,7 @@
 
 #include "state/cells.h"
 #include "state/real.h"
+#include "transport/dispersion/redblack.h"
 #include "transport/state/range.h"
 #include "transport/state/subgrid.h"
 
@@ -47,7 +48,6 @@ struct Particles {
   Cells<int> NPOLD;             // those at the start of the move
   Cells<double> SUMWT;          // without weights: the water that they stand for
   Cells<double> SUMMASS;        // sum of weight times concentration
-  double carriedOut = 0;        // solute that has left the subgrid in this move
   int NZCRIT = 0;               // active cells without particles that are put up with
 
   // Where in its cell each particle begins, as parts of the cell counted from the node: one entry for each that a cell
@@ -69,33 +69,25 @@ struct Particles {
   // By cell: 1 where the water of a strong source mixes with all of the cell. Without weights users can say so, too.
   Cells<int> ISRCFLAG;
 
-  // Water that enters a cell across the boundary of the subgrid, where the flow grid goes on.
-  //
-  // When hardly any other water comes into the cell, and hardly any stays or vanishes there, it drives the particles before
-  // it, and new ones follow with its concentration: a front that enters stays sharp. Else its solute mixes with that of the
-  // cell as a source's does, and new particles only keep the cell from running empty.
-  struct BoundaryWater {
-    double Q = 0, mass = 0;  // length³/time, and its solute
-    bool alone = false;      // it drives the particles
-  };
-
   // Without weights. By face toward higher numbers: what passes it between cells with water, length³/time; and for how much water of the
   // next cell particles of this one stand, below 0 the other way round (shares.h).
-  std::array<Cells<double>, 3> passes, late;
-  Cells<double> lateBy;      // by cell: times from which it follows
-  std::vector<int> sharing;  // cells where it isn't 0
+  std::array<Cells<Real>, 3> passes;
+  std::array<Cells<double>, 3> late;
+  Cells<Real> lateBy;  // by cell: times from which it follows
+  Cells<double> through;  // by cell: what passes all its faces, and a little more
+  std::optional<RedBlackEquations> lateness;
   // Solute that particles of a cell still have to get, since at once it wouldn't have suited them.
   Cells<double> owed;
 
   // What has happened to the water that particles of a cell stand for: so many times as much of it is left, and its concentration has
-  // changed. They follow later, all at once.
+  // changed. They follow when they are carried on.
   struct Change {
     double weighs = 1;
     Range::Change C;
   };
   std::vector<Change> changes;
   void change(int cell, double weighs, const Range::Change& C);
-  void changeAll();
+  double concentration(const Particle& particle) const { return changes[particle.cell].C(particle.PCONC); }
   // Gives them so much more water and solute, as far as it suits them. The rest is owed.
   void give(int cell, double WT, double MASS, const Range& possible);
 
@@ -107,23 +99,25 @@ struct Particles {
   // Without weights, by cell: how particles come and go with water that comes from elsewhere than the cells around, or goes
   // there. The first group holds for a flow time step.
   struct Exchange {
-    BoundaryWater boundary;
+    // Water that enters across the boundary of the subgrid, where the flow grid goes on, drives the particles before it, and new ones
+    // follow with its concentration: a front that enters stays sharp. It does so as far as the cell has no other
+    // inflow, and as the water flows on. This is so much in a move.
+    Account boundary;
+    double mixedIn = 0;     // the solute of such water that mixes with the cell as that of a source does, mass/time
     double comes = 0;       // particles that it brings in a move
     double goes = 0;        // part of those in the cell that it takes along in a move
     double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
-    double goesOn = 0;      // water that leaves the subgrid where the flow grid goes on, likewise
     double evaporates = 0;  // part of that whose solute stays
     double carried = 0;     // part of what sinks take that goes with them
     double replaced = 0;    // water of the cell for which that of sources comes, length³/time
     bool mixes = false;     // all particles of the cell have the same concentration
     bool hasWater = false;
 
-    double replaces = 0;  // the concentration of the water that leaves for new one, in this move
+    double replaces = 0;  // the concentration of the water that leaves for that of sources, in this move
     double takes = 0;     // that of what sinks take
-    // Particles come and go one by one, but water does all the time. This water and its solute are there, and no particle has them yet,
-    // or any more. Below 0 there are particles for water that is still to come, or has gone.
-    Account inside;  // the particles of the cell take this
-    Account beyond;  // outside of the subgrid there are others
+    // Particles come and go one by one, but water does all the time. So this water has no particle, or below 0 one too many.
+    Account inside;   // the others in the cell take it
+    Account entered;  // across the boundary of the subgrid: the next new particle takes it
     double born = 0.5, taken = 0.5;  // so many until now
   };
   std::vector<Exchange> exchange;
