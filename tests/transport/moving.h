@@ -107,6 +107,7 @@ struct Moving {
     t.moves.TIMV = TIMV;
     const bool implicit = t.options.QSLMETHOD() == 2;
     const bool disperses = !t.dispersion.DISP[COLUMN][COLUMN].empty();
+    if (t.dp) shiftPores(t.subgrid, t.water, *t.dp, t.budget);
     if (implicit) QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
     for (int i = 0; i < count; ++i) {
       t.moves.IMOV = i + 1;

@@ -19,7 +19,7 @@ void leaveDriedCells(const Time& time, Transport& t) {
   }
   takeFallenWater(t, time, [&](int n, double volume, int) {
     const double C = t.solute.CONC[n];
-    if (t.budget.leftOnRock[n].room > 0) return t.budget.takeFromRock(n, volume, C);
+    if (t.budget.rock.left[n].room > 0) return t.budget.takeFromRock(n, volume, C);
     t.budget.find(volume * C, 1);  // solute begins with this step
     return volume * C;
   });

@@ -35,10 +35,6 @@ double conclude(const Immobile& immobile, double end, double volume, int n, Dp& 
   return mean;
 }
 
-double volumeOf(const Subgrid& subgrid, const Water& water, const Dp& dp, int n) {
-  return subgrid.areaOf(n) * water.THCK[n] * dp.DPPOR[n];
-}
-
 void clearInactive(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Dp& dp) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] != 0) continue;
@@ -132,13 +128,23 @@ void QSL1DP6RP(int IN, const Subgrid& subgrid, const TransportOptions& options, 
 void QSL1DPMASS0(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Dp& dp,
                  SoluteBudget& budget) {
   clearInactive(subgrid, options, water, dp);
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    if (takesPart(water, dp, n)) budget.immobile.initial += dp.DPCONC[n] * volumeOf(subgrid, water, dp, n);
+  shiftPores(subgrid, water, dp, budget);
+}
+
+void shiftPores(const Subgrid& subgrid, const Water& water, Dp& dp, SoluteBudget& budget) {
+  if (dp.room.empty()) dp.room = subgrid.cells<double>(), budget.pores.left = subgrid.cells<SoluteBudget::AboveWater::Left>();
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const double before = dp.room[n], C = dp.DPCONC[n];
+    const double room = takesPart(water, dp, n) ? subgrid.areaOf(n) * water.THCK[n] * dp.DPPOR[n] : 0;
+    if (room < before) budget.pores.leave(n, before - room, (before - room) * C);
+    if (room > before) dp.DPCONC[n] = (before * C + budget.pores.take(n, room - before, C, budget.immobile)) / room;
+    dp.room[n] = room;
+  }
 }
 
 void QSL1DPMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, Dp& dp, Solute& solute,
                SoluteBudget& budget) {
-  budget.immobile.present = 0;
+  budget.immobile.present = budget.pores.mass;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (!takesPart(water, dp, n)) continue;
     Immobile immobile(dp, moves.TIMV, n);
@@ -148,7 +154,7 @@ void QSL1DPMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, D
       immobile.growth -= end * immobile.after();
       end = 0;
     }
-    const double mean = conclude(immobile, end, volumeOf(subgrid, water, dp, n), n, dp, budget);
+    const double mean = conclude(immobile, end, dp.room[n], n, dp, budget);
     solute.DCONC[n] += moves.TIMV * dp.DPEXCH[n] * (mean - mobile) / (water.POROS[n] * double{solute.RF[n]});
   }
 }
@@ -170,13 +176,13 @@ void QSL1DPMOCIMP(const Subgrid& subgrid, const TransportOptions& options, const
 
 void MOCIMPDPCOR(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
                  const Solute& solute, Dp& dp, SoluteBudget& budget) {
-  budget.immobile.present = 0;
+  budget.immobile.present = budget.pores.mass;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (!takesPart(water, dp, n)) continue;
     Immobile immobile(dp, moves.TIMV, n);
     if (immobile.growth < 0 && immobile.C <= 0) immobile.growth = 0;
     const double end = immobile.end(options.FDTMTH * double{solute.DCONC[n]} + solute.CAVG[n]);
-    conclude(immobile, end, volumeOf(subgrid, water, dp, n), n, dp, budget);
+    conclude(immobile, end, dp.room[n], n, dp, budget);
   }
 }
 

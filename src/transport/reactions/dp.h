@@ -10,6 +10,8 @@ void QSL1DP6RP(int IN, const Subgrid& subgrid, const TransportOptions& options, 
                Units& units);
 void QSL1DPMASS0(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Dp& dp,
                  SoluteBudget& budget);
+// In each flow time step: pores that the water table leaves keep their solute until it comes back.
+void shiftPores(const Subgrid& subgrid, const Water& water, Dp& dp, SoluteBudget& budget);
 
 // Exchange with the immobile pores and reactions in them, over a move. With implicit dispersion one part goes into the
 // equations, the other follows their solution.
