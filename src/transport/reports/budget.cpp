@@ -57,7 +57,7 @@ void accountWeights(const Transport& t, SoluteBudget& budget) {
   const double TIMV = t.moves.TIMV;
   budget.dissolved.present = budget.sorbed.present = 0;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    const double mass = t.particles.SUMMASS[n] + w.waiting[n], dissolved = mass / t.solute.RF[n];
+    const double mass = t.particles.SUMMASS[n], dissolved = mass / t.solute.RF[n];
     budget.dissolved.present += dissolved;
     budget.sorbed.present += mass - dissolved;
     budget[SoluteTerm::SubgridBoundary].out += w.SNKMASBDY[n];
