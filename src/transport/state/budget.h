@@ -51,17 +51,11 @@ struct SoluteBudget {
     Cells<Left> left;
     double mass = 0;  // all of it
 
-    void leave(int cell, double room, double solute) {
-      left[cell].room += room;
-      left[cell].mass += solute;
-      mass += solute;
-    }
+    void leave(int cell, double room, double solute) { left[cell].room += room, left[cell].mass += solute, mass += solute; }
     double take(int cell, double room, double C, Stored& stored) {  // C where no water has been
       Left& there = left[cell];
       const double known = std::min(room, there.room), back = known > 0 ? known / there.room * there.mass : 0, found = (room - known) * C;
-      there.room -= known;
-      there.mass -= back;
-      mass -= back;
+      there.room -= known, there.mass -= back, mass -= back;
       stored.initial += found;
       return back + found;
     }
