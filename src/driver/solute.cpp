@@ -54,6 +54,7 @@ void fillCells(Run& r, Pass& p, Transport& t) {
   }
   if (!p.time.steady()) UPDATE(*p.flowPackage, p.time, t.subgrid, t.options, p.flow, t.water, r.units);
   thickenFilms(r.grid, t.subgrid, t.water);
+  if (t.dp) shiftPores(t.subgrid, t.water, *t.dp, t.budget);
 }
 
 // Where the water flows, and what the packages add to it.

@@ -42,8 +42,8 @@ void MVOTSTART(const Time& time, Moves& moves, Solute& solute, Particles& partic
 // particles have the water of sources already.
 void changeExplicitly(Transport& t) {
   if (!t.weighted) SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
-  if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.solute, t.budget);
-  if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
+  if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.weighted.get(), t.solute, t.budget);
+  if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.weighted.get(), t.solute, t.budget);
   if (!t.options.disperses()) return;
   if (t.weighted)
     disperseWeights(t.subgrid, t.options, t.water, t.moves, t.weighted->CELVOL, t.weighted->SUMWT, presentCells(t),
@@ -119,10 +119,10 @@ void changeImplicitly(Transport& t, Units& units) {
     implicit.IMPEXPL.fill(0);
   else
     SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, implicit, t.budget);
-  if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, implicit, t.budget);
-  if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, implicit);
+  if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.weighted.get(), t.solute, implicit, t.budget);
+  if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.weighted.get(), t.solute, implicit);
   solveDispersion(t.subgrid, t.options, t.water, dispersion, t.moves, implicit, t.solute, units);
-  if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
+  if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.weighted.get(), t.solute, *t.dp, t.budget);
   if (t.weighted) chargeHeldCells(dispersion, t);
   if (implicit.crossed) limitSolution(dispersion, t);
   if (t.weighted) relateToCells(*t.weighted, t.solute.DCONC);

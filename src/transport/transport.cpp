@@ -7,7 +7,7 @@
 Transport::Transport(const Qsl& qsl, const Grid& grid)
     : files(qsl.files), subgrid(Subgrid(qsl.subgrid).layOut(grid)), options(qsl.options), water(subgrid), sources(subgrid),
       solute(subgrid), dk(qsl.dk), dp(qsl.dp) {
-  budget.leftOnRock = subgrid.cells<SoluteBudget::Left>();
+  budget.rock.left = subgrid.cells<SoluteBudget::AboveWater::Left>();
   if (options.particles()) particles = Particles(subgrid);
   particles.densities = qsl.densities;
   if (options.PTWTFLAG()) weighted = std::make_unique<WeightedParticles>(subgrid, qsl.IVBAL);

@@ -117,6 +117,25 @@ TEST(Solute, DoublePorosity) {
   }
 }
 
+// A river lowers the water table and raises it again. Immobile pores above it keep what they have: all that they have lost is in the water, or
+// has left with it.
+TEST(Solute, ImmobilePoresAboveTheWaterTable) {
+  for (const std::string method : {"MOCWT", "MOCWTI"}) {
+    Model m("pores-above-" + method);
+    m.package("DIS", "1 1 5 3 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n1 1 1 TR\n100 3 1 TR\n100 3 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nCONSTANT -1\n")
+        .package("LPF", "0 -888 0\n1\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\nCONSTANT 0\nCONSTANT .1\n")
+        .package("GHB", "1 0 CBC AUX CONC\n1\n1 1 1 -1 20 0\n1\n1 1 1 -8 20 0\n1\n1 1 1 -1 20 0\n")
+        .package("PCG", "200 50 1\n1E-10 1E-9 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 1 1 1 1 5", .reactions = "0 0 0", .weights = "0 0 5 1",
+                    .dispersivities = "CONSTANT 1\nCONSTANT .1\nCONSTANT .1", .porosity = "CONSTANT .1"});
+    plume.file("DP", "0 0 0 0\nCONSTANT 20\nCONSTANT .1\nCONSTANT .001\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    EXPECT_NEAR(plume.budget("INITIAL:MASS DOUBLE POROS").at(0), 9000, 1) << method;
+    EXPECT_NEAR(plume.budget("RESIDUAL").back(), 0, 1e-6) << method;
+  }
+}
+
 // The order in which the solver takes the cells doesn't matter.
 TEST(Solute, OrderOfTheSolver) {
   std::vector<double> first;

@@ -492,3 +492,21 @@ TEST(SoluteWaters, CellsThatFallDryGiveTheirSoluteToThoseBelow) {
     EXPECT_NEAR(left - drained.at(1), 600, .1) << method;
   }
 }
+
+// All water is the same, and more falls than the pores of the upper cells hold: they give back what had been compressed.
+TEST(SoluteWaters, WhatFallsIsAsItWas) {
+  const std::string sand = "CONSTANT 100\nCONSTANT 100\nCONSTANT .001\nCONSTANT .2\n";
+  for (const std::string method : {"MOC", "MOCWT", "ELLAM"}) {
+    Model m("falls-" + method);
+    m.package("DIS", "2 1 3 2 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 TR\n2000 2 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 25\nCONSTANT 25\n")
+        .package("LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + sand + sand)
+        .package("DRN", "3 0 CBC\n0\n3\n2 1 1 5 .02\n2 1 2 5 .02\n2 1 3 5 .02\n")
+        .package("PCG", "200 50 1\n1E-9 1E-9 1 2 1 1 1\n");
+    Plume plume(m, {.method = method, .subgrid = "1 2 1 1 1 3", .concentrations = "CONSTANT 7\nCONSTANT 7",
+                    .strong = "CONSTANT 0\nCONSTANT 0", .porosity = "CONSTANT .2\nCONSTANT .2"});
+    ASSERT_EQ(plume.run(), 0) << method << m.screen;
+    const std::vector<double> C = plume.last();
+    for (std::size_t n = 3; n < 6; ++n) EXPECT_NEAR(C.at(n), 7, 1e-8) << method;
+  }
+}

@@ -158,6 +158,18 @@ TEST(WeightedParticles, FillAColumn) {
       }
 }
 
+// Water comes in at 7, and loses 1.5 on its way through each cell. Soon nothing is left to lose.
+TEST(WeightedParticles, LossEndsAtZero) {
+  Model m = column("loss", 14, 20);
+  Plume plume(m, {.method = "MOCWT", .subgrid = "1 1 1 1 1 14", .moves = ".5 .05 1", .weights = "0 0 5 1", .reports = "1 0 0 0 0 0 0",
+                  .concentrations = "CONSTANT 7", .zones = "1\n-1 7", .porosity = "CONSTANT .1"});
+  plume.file("DK", "0 0 0 0 1 0\nCONSTANT -1.5\n");
+  ASSERT_EQ(plume.run(), 0) << m.screen;
+  for (const Concentrations& c : plume.records())
+    for (double C : c.values) EXPECT_GE(C, -1e-9) << c.moveTime;
+  EXPECT_NEAR(plume.last().back(), 0, 1e-9);
+}
+
 // Water flows through a strip, and a well puts solute into it for 3000 days. Most of its few particles go to the same outlets, and
 // what flows across the strip is less than one can carry; solute doesn't pile up.
 TEST(WeightedParticles, AFewParticlesForManyOutlets) {

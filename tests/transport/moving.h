@@ -107,6 +107,7 @@ struct Moving {
     t.moves.TIMV = TIMV;
     const bool implicit = t.options.QSLMETHOD() == 2;
     const bool disperses = !t.dispersion.DISP[COLUMN][COLUMN].empty();
+    if (t.dp) shiftPores(t.subgrid, t.water, *t.dp, t.budget);
     if (implicit) QSL1MOCIMPFM(t.subgrid, t.options, t.water, t.dispersion, t.moves, t.solute, *t.implicit);
     for (int i = 0; i < count; ++i) {
       t.moves.IMOV = i + 1;
@@ -118,14 +119,14 @@ struct Moving {
       t.solute.DCONC.fill(0);
       if (implicit) {
         SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, *t.implicit, t.budget);
-        if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, t.solute, *t.implicit, t.budget);
-        if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, t.solute, *t.implicit);
+        if (t.dk && t.dk->grows()) QSL1DKMOCIMP(t.subgrid, t.water, t.moves, *t.dk, nullptr, t.solute, *t.implicit, t.budget);
+        if (t.dp) QSL1DPMOCIMP(t.subgrid, t.options, t.water, t.moves, *t.dp, nullptr, t.solute, *t.implicit);
         solveDispersion(t.subgrid, t.options, t.water, t.dispersion, t.moves, *t.implicit, t.solute, block.units);
-        if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, t.solute, *t.dp, t.budget);
+        if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, nullptr, t.solute, *t.dp, t.budget);
       } else {
         SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
-        if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.solute, t.budget);
-        if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.solute, t.budget);
+        if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, nullptr, t.solute, t.budget);
+        if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, nullptr, t.solute, t.budget);
         if (disperses) SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
       }
       SMOC5CONC(t.options, t.water, t.solute, t.particles);

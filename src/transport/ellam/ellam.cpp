@@ -186,7 +186,7 @@ void moveEllam(Transport& t, Units& units) {
 
 void QSL1BDELL(Transport& t) {
   t.budget.dissolved.present = t.ellam->stored.dissolved;
-  t.budget.sorbed.present = t.ellam->stored.sorbed + t.budget.aboveWater;
+  t.budget.sorbed.present = t.ellam->stored.sorbed + t.budget.rock.mass;
   accountSources(t, [&](const SourceTerm& s) {
     if (s.term != SoluteTerm::Evapotranspiration) return t.ellam->ofSink(s.cell);
     return t.options.AGER ? double{t.solute.CONCOLD[s.cell]} : 0;

@@ -17,9 +17,9 @@ void leaveDriedCells(const Time& time, Transport& t) {
     t.budget.leaveOnRock(n, e.room[n], e.room[n] * e.C[n]);
     e.room[n] = e.C[n] = 0;
   }
-  takeFallenWater(t, time, [&](int n, double volume) {
+  takeFallenWater(t, time, [&](int n, double volume, int) {
     const double C = t.solute.CONC[n];
-    if (t.budget.leftOnRock[n].room > 0) return t.budget.takeFromRock(n, volume, C);
+    if (t.budget.rock.left[n].room > 0) return t.budget.takeFromRock(n, volume, C);
     t.budget.find(volume * C, 1);  // solute begins with this step
     return volume * C;
   });

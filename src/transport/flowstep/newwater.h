@@ -8,11 +8,11 @@
 
 // Cells that have fallen dry give their water to those below, with its solute.
 void addFallenWater(const FlowPackage& flowPackage, const Time& time, const Flow& flow, Transport& transport);
-// It leaves them at once: take(cell, volume) returns how much solute they had in so much water, if they know.
+// It leaves them at once: take(cell, volume, the one it falls to, below 0 for none) returns how much solute they had in so much water.
 template <class Take>
 void takeFallenWater(Transport& t, const Time& time, Take take) {
   const auto fall = [&](SourceTerm& s) {
-    const double volume = s.flow * time.DELT, mass = take(s.from, volume);
+    const double volume = s.flow * time.DELT, mass = take(s.from, volume, s.cell);
     t.budget[s.term].out -= mass;
     s.concentration = mass / volume;
   };

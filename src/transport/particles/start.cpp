@@ -114,7 +114,7 @@ void startWettedCells(Transport& t) {
 void emptyDriedCells(const Time& time, Transport& t) {
   const bool first = t.particles.exchange.empty();
   std::vector<int> emptied;
-  takeFallenWater(t, time, [&](int n, double volume) {
+  takeFallenWater(t, time, [&](int n, double volume, int) {
     const double mass = volume * t.solute.CONC[n];
     if (first) t.budget.find(mass, 1);  // it had no particles yet
     emptied.push_back(n);

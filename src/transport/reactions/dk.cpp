@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "transport/weighted/weighted.h"
 #include "util/arrays.h"
 
 namespace {
@@ -102,8 +103,8 @@ void QSL1DKRP(int IN, const Subgrid& subgrid, const TransportOptions& options, c
   }
 }
 
-void QSL1DKMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, const Dk& dk, Solute& solute,
-               SoluteBudget& budget) {
+void QSL1DKMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, const Dk& dk,
+               const WeightedParticles* w, Solute& solute, SoluteBudget& budget) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     const double C = double{solute.CONC[n]} + solute.DCONC[n];
@@ -113,17 +114,18 @@ void QSL1DKMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, c
       const double part = std::min(1.0, C / -change.sum());
       change = {part * change.dissolved, part * change.sorbed};
     }
-    solute.DCONC[n] += change.sum();
-    book(change, dk, water.poreVolume(n, subgrid) * solute.RF[n], budget);
+    const double part = partThere(w, n);
+    solute.DCONC[n] += part * change.sum();
+    book(change, dk, part * water.poreVolume(n, subgrid) * solute.RF[n], budget);
   }
 }
 
-void QSL1DKMOCIMP(const Subgrid& subgrid, const Water& water, const Moves& moves, const Dk& dk, const Solute& solute,
-                  ImplicitDispersion& implicit, SoluteBudget& budget) {
+void QSL1DKMOCIMP(const Subgrid& subgrid, const Water& water, const Moves& moves, const Dk& dk,
+                  const WeightedParticles* w, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const Growth change = growth(dk, solute.RF[n], moves.TIMV, n);
     if (water.IBOUND[n] == 0 || (change.sum() < 0 && solute.CONC[n] <= 0)) continue;
-    const double volume = water.poreVolume(n, subgrid) * solute.RF[n];
+    const double volume = partThere(w, n) * water.poreVolume(n, subgrid) * solute.RF[n];
     implicit.IMPEXPL[n] += change.sum() * volume / subgrid.areaOf(n);
     book(change, dk, volume, budget);
   }

@@ -5,6 +5,7 @@
 #include "transport/reports/concentrations.h"
 #include "transport/reports/slices.h"
 #include "transport/state/schedule.h"
+#include "transport/weighted/weighted.h"
 #include "util/arrays.h"
 
 namespace {
@@ -15,8 +16,8 @@ namespace {
 struct Immobile {
   double C, exchange, decay, growth;  // all three in a move
 
-  Immobile(const Dp& dp, double TIMV, int n)
-      : C(dp.DPCONC[n]), exchange(TIMV * dp.DPEXCH[n] / dp.DPPOR[n]), decay(dp.DPFIRST ? TIMV * dp.DPDECAY[n] : 0),
+  Immobile(const Dp& dp, double TIMV, double DPEXCH, int n)
+      : C(dp.DPCONC[n]), exchange(TIMV * DPEXCH / dp.DPPOR[n]), decay(dp.DPFIRST ? TIMV * dp.DPDECAY[n] : 0),
         growth(dp.DPZERO ? TIMV * dp.DPZO[n] : 0) {}
   double before() const { return 1 - (exchange + decay) / 2; }
   double after() const { return 1 + (exchange + decay) / 2; }
@@ -33,10 +34,6 @@ double conclude(const Immobile& immobile, double end, double volume, int n, Dp& 
   dp.DPCONC[n] = end;
   budget.immobile.present += end * volume;
   return mean;
-}
-
-double volumeOf(const Subgrid& subgrid, const Water& water, const Dp& dp, int n) {
-  return subgrid.areaOf(n) * water.THCK[n] * dp.DPPOR[n];
 }
 
 void clearInactive(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Dp& dp) {
@@ -132,51 +129,64 @@ void QSL1DP6RP(int IN, const Subgrid& subgrid, const TransportOptions& options, 
 void QSL1DPMASS0(const Subgrid& subgrid, const TransportOptions& options, const Water& water, Dp& dp,
                  SoluteBudget& budget) {
   clearInactive(subgrid, options, water, dp);
-  for (int n = 0; n < subgrid.nodes(); ++n)
-    if (takesPart(water, dp, n)) budget.immobile.initial += dp.DPCONC[n] * volumeOf(subgrid, water, dp, n);
+  shiftPores(subgrid, water, dp, budget);
 }
 
-void QSL1DPMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, Dp& dp, Solute& solute,
-               SoluteBudget& budget) {
-  budget.immobile.present = 0;
+void shiftPores(const Subgrid& subgrid, const Water& water, Dp& dp, SoluteBudget& budget) {
+  if (dp.room.empty()) dp.room = subgrid.cells<double>(), budget.pores.left = subgrid.cells<SoluteBudget::AboveWater::Left>();
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    const double before = dp.room[n], C = dp.DPCONC[n];
+    const double room = takesPart(water, dp, n) ? subgrid.areaOf(n) * water.THCK[n] * dp.DPPOR[n] : 0;
+    if (room < before) budget.pores.leave(n, before - room, (before - room) * C);
+    if (room > before) dp.DPCONC[n] = (before * C + budget.pores.take(n, room - before, C, budget.immobile)) / room;
+    dp.room[n] = room;
+  }
+}
+
+void QSL1DPMOC(const Subgrid& subgrid, const Water& water, const Moves& moves, Dp& dp,
+               const WeightedParticles* w, Solute& solute, SoluteBudget& budget) {
+  budget.immobile.present = budget.pores.mass;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (!takesPart(water, dp, n)) continue;
-    Immobile immobile(dp, moves.TIMV, n);
+    const double DPEXCH = partThere(w, n) * dp.DPEXCH[n];
+    Immobile immobile(dp, moves.TIMV, DPEXCH, n);
     const double mobile = solute.CAVG[n];
     double end = immobile.end(mobile);
     if (immobile.growth < 0 && end < 0) {  // no more is lost than there is
       immobile.growth -= end * immobile.after();
       end = 0;
     }
-    const double mean = conclude(immobile, end, volumeOf(subgrid, water, dp, n), n, dp, budget);
-    solute.DCONC[n] += moves.TIMV * dp.DPEXCH[n] * (mean - mobile) / (water.POROS[n] * double{solute.RF[n]});
+    const double mean = conclude(immobile, end, dp.room[n], n, dp, budget);
+    solute.DCONC[n] += moves.TIMV * DPEXCH * (mean - mobile) / (water.POROS[n] * double{solute.RF[n]});
   }
 }
 
 // The exchange sees the mobile concentration CAVG + FDTMTH·ΔC, and ΔC is what the equations are solved for.
 void QSL1DPMOCIMP(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-                  const Dp& dp, const Solute& solute, ImplicitDispersion& implicit) {
+                  const Dp& dp, const WeightedParticles* w, const Solute& solute, ImplicitDispersion& implicit) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (!takesPart(water, dp, n)) continue;
-    Immobile immobile(dp, moves.TIMV, n);
+    const double DPEXCH = partThere(w, n) * dp.DPEXCH[n];
+    Immobile immobile(dp, moves.TIMV, DPEXCH, n);
     if (immobile.growth < 0 && immobile.C <= 0) immobile.growth = 0;
     const double mean = (immobile.C + immobile.end(solute.CAVG[n])) / 2;
     const double follows = immobile.exchange / (2 * immobile.after());  // what the mean gains from a higher mobile one
-    const double e = moves.TIMV * dp.DPEXCH[n] * water.THCK[n];
+    const double e = moves.TIMV * DPEXCH * water.THCK[n];
     implicit.IMPEXPL[n] += e * (mean - solute.CAVG[n]);
     if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * e * (1 - follows);
   }
 }
 
 void MOCIMPDPCOR(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Moves& moves,
-                 const Solute& solute, Dp& dp, SoluteBudget& budget) {
-  budget.immobile.present = 0;
+                 const WeightedParticles* w, const Solute& solute, Dp& dp, SoluteBudget& budget) {
+  budget.immobile.present = budget.pores.mass;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (!takesPart(water, dp, n)) continue;
-    Immobile immobile(dp, moves.TIMV, n);
+    const double DPEXCH = partThere(w, n) * dp.DPEXCH[n];
+    Immobile immobile(dp, moves.TIMV, DPEXCH, n);
     if (immobile.growth < 0 && immobile.C <= 0) immobile.growth = 0;
     const double end = immobile.end(options.FDTMTH * double{solute.DCONC[n]} + solute.CAVG[n]);
-    conclude(immobile, end, volumeOf(subgrid, water, dp, n), n, dp, budget);
+    conclude(immobile, end, dp.room[n], n, dp, budget);
   }
 }
 

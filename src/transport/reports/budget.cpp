@@ -19,7 +19,7 @@ void storeMass(const Transport& t, SoluteBudget& budget) {
     if (t.solute.RFFLAG) sorbed += (t.solute.RF[n] - 1) * mass;
   }
   budget.dissolved.present = dissolved;
-  budget.sorbed.present = sorbed + budget.aboveWater;
+  budget.sorbed.present = sorbed + budget.rock.mass;
 }
 
 // First-order decay of what was there when the move began.
@@ -57,12 +57,12 @@ void accountWeights(const Transport& t, SoluteBudget& budget) {
   const double TIMV = t.moves.TIMV;
   budget.dissolved.present = budget.sorbed.present = 0;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
-    const double mass = t.particles.SUMMASS[n] + w.waiting[n], dissolved = mass / t.solute.RF[n];
+    const double mass = t.particles.SUMMASS[n], dissolved = mass / t.solute.RF[n];
     budget.dissolved.present += dissolved;
     budget.sorbed.present += mass - dissolved;
     budget[SoluteTerm::SubgridBoundary].out += w.SNKMASBDY[n];
   }
-  budget.sorbed.present += budget.aboveWater;
+  budget.sorbed.present += budget.rock.mass;
   for (const Water::BoundaryFace& b : t.water.boundary)
     if (b.flow > 0 && t.water.IBOUND[b.cell] != 0)
       budget[SoluteTerm::SubgridBoundary].in += b.flow * t.sources.CPRIME(b.cell, b.side, t.subgrid) * TIMV;

@@ -41,29 +41,29 @@ struct SoluteBudget {
   };
   Stored dissolved, sorbed, immobile;
 
-  // Rock that a falling water table leaves keeps what clings to it: that counts as sorbed, too. A rising one takes it along
-  // again. What comes beyond that has been there from the start, though no water had reached it yet. `room` is what is filled by a
-  // concentration of 1.
-  struct Left {
-    double room = 0, mass = 0;
-    bool operator==(const Left&) const = default;
+  // What a falling water table leaves above it. A rising one takes it along again. What comes beyond that has been there from the start,
+  // though no water had reached it yet. `room` is what is filled by a concentration of 1.
+  struct AboveWater {
+    struct Left {
+      double room = 0, mass = 0;
+      bool operator==(const Left&) const = default;
+    };
+    Cells<Left> left;
+    double mass = 0;  // all of it
+
+    void leave(int cell, double room, double solute) { left[cell].room += room, left[cell].mass += solute, mass += solute; }
+    double take(int cell, double room, double C, Stored& stored) {  // C where no water has been
+      Left& there = left[cell];
+      const double known = std::min(room, there.room), back = known > 0 ? known / there.room * there.mass : 0, found = (room - known) * C;
+      there.room -= known, there.mass -= back, mass -= back;
+      stored.initial += found;
+      return back + found;
+    }
   };
-  Cells<Left> leftOnRock;
-  double aboveWater = 0;  // the sum of all mass there
-  void leaveOnRock(int cell, double room, double mass) {
-    leftOnRock[cell].room += room;
-    leftOnRock[cell].mass += mass;
-    aboveWater += mass;
-  }
-  double takeFromRock(int cell, double room, double C) {  // C where no water has been
-    Left& left = leftOnRock[cell];
-    const double known = std::min(room, left.room), mass = known > 0 ? known / left.room * left.mass : 0, found = (room - known) * C;
-    left.room -= known;
-    left.mass -= mass;
-    aboveWater -= mass;
-    sorbed.initial += found;
-    return mass + found;
-  }
+  AboveWater rock;   // what clings to it counts as sorbed, too
+  AboveWater pores;  // the immobile ones
+  void leaveOnRock(int cell, double room, double mass) { rock.leave(cell, room, mass); }
+  double takeFromRock(int cell, double room, double C) { return rock.take(cell, room, C, sorbed); }
   // Likewise what a new steady state finds in cells that had no water before.
   void find(double mass, double RF) {
     dissolved.initial += mass / RF;

@@ -41,4 +41,5 @@ struct Dp {
   Cells<Real> DPEXCH;   // rate of the exchange, 1/time and volume of aquifer
   Cells<Real> DPDECAY;  // 1/time
   Cells<Real> DPZO;     // concentration/time
+  Cells<double> room;   // their volume below the water table
 };

@@ -34,8 +34,7 @@ void PTWT1CONC(Transport& t) {
   bool any = false;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0) continue;
-    const double mass = s.DCONC[n] * w.CELVOL[n] + w.waiting[n];
-    w.waiting[n] = w.SUMWT[n] > 0 ? 0 : mass;
+    const double mass = s.DCONC[n] * w.CELVOL[n];
     if (mass == 0 || w.SUMWT[n] <= 0) continue;
     any = true;
     Range range = s.possible;

@@ -118,7 +118,7 @@ void letWaterFall(const Time& time, Transport& t) {
   WeightedParticles& w = *t.weighted;
   Donors donors(t);
   std::vector<int> emptied;
-  takeFallenWater(t, time, [&](int n, double volume) {
+  takeFallenWater(t, time, [&](int n, double volume, int below) {
     if (w.SUMWT[n] <= 0) {  // solute begins with this step
       const double mass = volume * t.solute.CONC[n];
       t.budget.find(mass, 1);
@@ -126,7 +126,8 @@ void letWaterFall(const Time& time, Transport& t) {
     }
     if (volume < (1 - 1e-6) * w.SUMWT[n]) return donors.claim(n, volume);
     emptied.push_back(n);
-    return t.particles.SUMMASS[n];
+    // What its particles lack lies below already.
+    return t.particles.SUMMASS[n] + (below < 0 ? 0 : donors.claim(below, std::min(volume - w.SUMWT[n], donors.left(below) / 2)));
   });
   donors.handOver();
   t.particles.vacateCells(emptied);

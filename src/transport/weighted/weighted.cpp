@@ -2,7 +2,7 @@
 
 WeightedParticles::WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL)
     : IVBAL(IVBAL), accounts(subgrid), overlap(subgrid) {
-  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &rockLacks, &stored, &dues, &waiting,
+  for (Cells<double>* array : {&CELVOL, &SUMWT, &WTDEFIC, &MNWDEFIC, &rockLacks, &stored, &dues,
                                &BDYSRC, &BDYSNK, &BDYMAS, &SNKMNW, &SNKMASBDY, &SNKMASINT, &SNKMASMNW})
     *array = subgrid.cells<double>();
   for (Cells<int>* array : {&NPCELL0, &IBOUNDOLD}) *array = subgrid.cells<int>();

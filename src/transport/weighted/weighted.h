@@ -40,7 +40,6 @@ struct WeightedParticles {
   Cells<double> WTDEFIC;   // water that sinks could not take yet, 0 or below
   Cells<double> MNWDEFIC;  // the same of wells that are open to several layers
   Cells<double> rockLacks;  // what more the rock above the water table should have kept: the particles had too little then
-  Cells<double> waiting;   // solute that reactions have made where no particle was: the next one gets it
   Cells<int> NPCELL0;      // particles of the cell at the start
   Cells<Real> CCBDCONC;    // the concentration that it is held at, below 0 for none; empty without the CCBD file
   Cells<char> IVBAL;       // 1 where a weak source keeps its volume as a strong one does; empty without the VBAL file
@@ -100,3 +99,6 @@ struct WeightedParticles {
 
   WeightedParticles(const Subgrid& subgrid, const Cells<char>& IVBAL);
 };
+
+// How much of the water of a cell its particles stand for: all of it, if they have no weights.
+inline double partThere(const WeightedParticles* w, int cell) { return w ? w->SUMWT[cell] / w->CELVOL[cell] : 1; }
