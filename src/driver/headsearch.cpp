@@ -103,9 +103,8 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
   for (const int n : dry) {
     const int above = n - grid.plane();
     const Alone water = alone(n);
-    const double error = water.rounding(flow.HNEW[n]);
-    const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > error;
-    if (water.inflow > error || passes) belong.push_back(n);
+    const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > water.rounding;
+    if (water.inflow > water.rounding || passes) belong.push_back(n);
   }
   return belong;
 }
@@ -169,13 +168,17 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
   const Flow& flow = p.flow;
   const int row = grid.NCOL, layer = grid.plane();
   const double h = flow.HNEW[n];
-  Alone a{flow.HCOEF[n] * h - flow.RIGHTSIDE[n], -flow.HCOEF[n]};
+  Alone a{flow.HCOEF[n] * h - flow.RIGHTSIDE[n], -flow.HCOEF[n], 0};
   const auto from = [&](int m, double C) {
     if (C != 0) a.own += C, a.inflow += C * (flow.HNEW[m] - h);
   };
   from(n - 1, flow.CONDROW[n - 1]), from(n + 1, flow.CONDROW[n]);
   from(n - row, flow.CONDCOL[n - row]), from(n + row, flow.CONDCOL[n]);
   from(n - layer, flow.CONDVERT[n - layer]), from(n + layer, flow.CONDVERT[n]);
+  const double b = h - grid.bottomOf(n);
+  const bool isFilm = b > 0 && b < EASED_THIN * (grid.topOf(n) - grid.bottomOf(n));  // the last digit of its head is much of what seeps from it
+  const double seeps = isFilm ? std::max(0., p.flowPackage->flowThrough(Face::Lower, n, flow)) / b : 0;
+  a.rounding = std::numeric_limits<double>::epsilon() * std::abs(h) * (10 * a.own + seeps);
   return a;
 }
 
@@ -183,7 +186,7 @@ bool HeadSearch::isEmpty(int n) const {
   const double BOT = grid.bottomOf(n);
   if (p.flow.HNEW[n] - BOT >= 10 * THINNEST_EASED * (grid.topOf(n) - BOT) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) return false;
   const Alone water = alone(n);
-  return water.inflow < -water.rounding(p.flow.HNEW[n]);
+  return water.inflow < -water.rounding;
 }
 
 // Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther. One that looks at
@@ -193,8 +196,8 @@ double HeadSearch::farthestAlone(double RCLOSE) const {
   double farthest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
-    const auto [inflow, own] = alone(n);
-    if (own > 0) farthest = std::max(farthest, std::abs(inflow) / std::min(own, stiffest));
+    const auto [inflow, own, rounding] = alone(n);
+    if (std::abs(inflow) > rounding) farthest = std::max(farthest, std::abs(inflow) / std::min(own, stiffest));
   }
   return farthest;
 }

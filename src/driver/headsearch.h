@@ -61,9 +61,10 @@ class HeadSearch {
   struct Heads {
     Cells<double> HNEW;
     Cells<int> IBOUND;
+    std::vector<char> overdrawn;
   };
-  Heads heads() const { return {p.flow.HNEW, p.flow.IBOUND}; }
-  void goBack(const Heads& to) { p.flow.HNEW = to.HNEW, p.flow.IBOUND = to.IBOUND; }
+  Heads heads() const { return {p.flow.HNEW, p.flow.IBOUND, overdrawn}; }
+  void goBack(const Heads& to) { p.flow.HNEW = to.HNEW, p.flow.IBOUND = to.IBOUND, overdrawn = to.overdrawn; }
 
   static constexpr double FILM = 1e-6;  // with so much of their height full, cells begin that have no water
   double headOf(double full, int cell) const { return grid.bottomOf(cell) + full * (double{grid.topOf(cell)} - grid.bottomOf(cell)); }
@@ -79,7 +80,7 @@ class HeadSearch {
 
   struct Alone {
     double inflow, own;  // what comes into a cell beyond what leaves it, and by how much that falls as its head rises by 1
-    double rounding(double head) const { return 10 * std::numeric_limits<double>::epsilon() * own * std::abs(head); }  // of `inflow`
+    double rounding;     // of `inflow`, since heads have so many digits
   };
   Alone alone(int cell) const;  // while all others stay
   bool isEmpty(int cell) const;  // and more would leave it than comes in

@@ -384,8 +384,7 @@ void GWF1STR6FM(Str& str, Flow& flow) {
 }
 
 void learn(Str& str, const Flow& flow) {
-  for (StreamReach& r : str.active)
-    if (!flow.easing) r.drying.learn(flow.IBOUND[r.cell] > 0 && r.inflow <= 0);  // a search for heads goes to and fro by itself
+  for (StreamReach& r : str.active) r.drying.learn(flow.IBOUND[r.cell] > 0 && r.inflow <= 0);
   for (Str::Segment& s : str.segments) s.refusal.learn(s.refused), s.expected = s.given;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "flow/easing.h"
 #include "streamrecords.h"
 #include "stress/strip.h"
 
@@ -198,6 +199,24 @@ TEST(Streams, DiversionsDontSwingForEver) {
   v.account();
   EXPECT_NEAR(v.str->active[1].inflow, 3.999, 1e-12);
   EXPECT_EQ(v.notices, 1);
+}
+
+// Heads of 4.5 and 2 in turn leave 0.5 and nothing to the second reach. In the end its stage falls with its flow: it no longer leaps from the
+// top of the bed at 4 up to 5 as soon as it is wet. A search for the heads would find none otherwise.
+TEST(Streams, DryWithoutALeapWhileHeadsAreSearched) {
+  Valley v(first({"2", "1"}) + first({"2"}) + reach(1, 1, 1, "1.") + reach(2, 1, 2, "1."), 4.8);
+  v.define();
+  v.readPeriod();
+  Easing easing;
+  v.flow.easing = &easing;
+  Values leakage;
+  for (int n = 0; n < 9; ++n) {
+    v.flow.HNEW[0] = n % 2 == 0 ? 4.5 : 2;
+    v.formulate();
+    if (n % 8 == 0) leakage.push_back(v.str->active[1].leakage);
+  }
+  EXPECT_NEAR(leakage[0], 0.2, 1e-6);
+  EXPECT_NEAR(leakage[1], -0.3, 1e-6);
 }
 
 // Segments can stand in any order, share a tributary, or be diverted from one that isn't there in this period.
