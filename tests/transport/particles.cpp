@@ -86,7 +86,7 @@ TEST(Particles, TinyMoves) {
   m.t.solute.CONC[2] = 100;
   m.start(2);
   m.move(40000, 5e-5);
-  EXPECT_NEAR(m.t.solute.CONC[4], 100, 0.1);  // cells around share their water with it
+  EXPECT_NEAR(m.t.solute.CONC[4], 100, 0.01);  // cells around share their water with it
 }
 
 // Whatever the flow: water that is all alike stays so, wherever it comes from.

@@ -72,7 +72,7 @@ class Advection {
       Particles::Account all{stand.WT[n], stand.MASS[n] + particles.owed[n]};
       if (particles.exchanges[n]) all.WT += particles.exchange[n].entered.WT, all.MASS += particles.exchange[n].entered.MASS;
       if (all.WT > 0) solute.CONC[n] = solute.possible.nearest(all.MASS / all.WT);
-      if (particles.exchanges[n]) takeWater(n, particles.exchange[n]);
+      if (particles.exchanges[n]) takeWater(n, all.WT, particles.exchange[n]);
       if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
@@ -95,12 +95,13 @@ class Advection {
     return e.leaves - e.entered.WT;
   }
 
-  // Sinks take the same part of the water, however much of it particles stand for. What evaporates leaves its solute to the rest.
-  void takeWater(int n, Particles::Exchange& e) {
+  // Sinks take their water from `all` that particles stand for: the less where that is far too little, the more where it is far too much.
+  // What evaporates leaves its solute to the rest.
+  void takeWater(int n, double all, Particles::Exchange& e) {
     if (e.leaves > 0) {
-      const double holds = waterNow(n), carried = (1 - e.evaporates) * e.leaves;
-      const double ofWater = holds / (holds + e.leaves), ofSolute = holds / (holds + carried);
-      keepPart(n, ofWater, ofSolute, subgrid, particles);
+      const double holds = waterNow(n), carried = (1 - e.evaporates) * e.leaves, left = std::clamp(all - e.leaves, holds / 2, 2 * holds);
+      const double ofWater = left / (left + e.leaves), ofSolute = left / (left + carried);
+      keepPart(n, all - e.entered.WT, ofWater, ofSolute, subgrid, particles);
       e.entered.WT *= ofWater, e.entered.MASS *= ofSolute;
       solute.CONC[n] *= ofSolute / ofWater;
       solute.possible.add(solute.CONC[n]);
@@ -112,7 +113,7 @@ class Advection {
   void fillEmptyCells() {
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] <= 0 || particles.NPCELL[n] > 0) continue;
-      const double WT = keepPart(n, 0, 0, subgrid, particles);
+      const double WT = keepPart(n, 0, 0, 0, subgrid, particles);
       fill(n, WT > 0 ? WT : waterNow(n), solute.CONC[n]);
     }
   }
