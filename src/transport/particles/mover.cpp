@@ -213,16 +213,18 @@ class Advection {
     Particles::Exchange& e = particles.exchange[n];
     const double before = std::floor(e.born), born = std::floor(e.born += e.comes) - before;
     if (born == 0) return true;
-    // They take all that has entered. The rest of their water comes from the others.
-    Particles::Account all = std::exchange(e.entered, {});
-    const double rest = born / (particles.S[n] * particles.startsWith(n)) - all.WT;
+    // They take what has entered, and the rest of their water from the others.
+    const double take = born / (particles.S[n] * particles.startsWith(n)), part = std::min(take / e.entered.WT, 1.0);
+    Particles::Account all{part * e.entered.WT, part * e.entered.MASS};
+    e.entered.WT -= all.WT, e.entered.MASS -= all.MASS;
+    const double rest = take - all.WT;
     all.add(rest, e.replaces), e.inside.add(-rest, e.replaces);
     const NewWater w = newWater(n, subgrid, water, sources);
     for (double number = before + 1; number <= e.born; ++number) {
       if (!append(n, placeOf(number, n, w, water), all.MASS / all.WT)) return false;
       Particle& particle = particles.table.back();
-      const double part = (e.born - number) / e.comes;  // of the move is left for it
-      const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
+      const double left = (e.born - number) / e.comes;  // part of the move
+      const bool stays = travel(particles.NP() - 1, particle, left * moves.TIMV);
       count(particle.cell, particle);
       if (stays) continue;
       discount(particle);
