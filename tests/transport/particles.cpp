@@ -143,6 +143,18 @@ TEST(Particles, NothingComesAgainstTheWater) {
     }
 }
 
+// Saltier water enters across the boundary, a third of a cell in a move: no cell gets saltier than that.
+TEST(Particles, NoneAboveWhatEnters) {
+  Moving m(12, 1, 1, {1, 1, 2}, {1, 1, 11});
+  m.block.stream(COLUMN, 0.25);
+  m.t.sources.CBDYLAT[0] = 1;
+  m.start(4);
+  for (int i = 0; i < 20; ++i) {
+    m.move(1, 0.33);
+    EXPECT_LE(std::ranges::max(m.t.solute.CONC.all()), 1 + 1e-6) << i;
+  }
+}
+
 // A little water seeps in from above all along a stream that is clean at first: its concentration is the share of that
 // water, in the middle of each cell. In a flow that is nearly along the edge of the subgrid the same holds for its outermost
 // row.
