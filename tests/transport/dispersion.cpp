@@ -87,7 +87,7 @@ TEST(Dispersion, CrossTermsAtACorner) {
 // A slug that travels and spreads for 30 days: cell means of the closed form 20, 25, 30... columns from its middle.
 TEST(Dispersion, Slug) {
   const double expected[] = {0.2162, 0.3865, 0.4802, 0.4155, 0.2501, 0.1042};
-  for (const auto& [method, width, error] : {std::tuple{Method::MOC, 0.4, 0.01}, {Method::MOCIMP, 0.1, 0.02}}) {
+  for (const auto& [method, width, error] : {std::tuple{Method::MOC, 0.2, 0.01}, {Method::MOCIMP, 0.02, 0.02}}) {
     Moving m(123, 1, 1, {1, 1, 2}, {1, 1, 122}, method);
     m.block.stream(COLUMN, 0.25);
     m.disperse(COLUMN, COLUMN, 0.25);
@@ -101,7 +101,7 @@ TEST(Dispersion, Slug) {
       mass += C, x += C * n, xx += C * n * n;
     }
     EXPECT_NEAR(mass, 10, 0.01);
-    EXPECT_NEAR(x / mass - 34.5, 30, 0.015);
+    EXPECT_NEAR(x / mass - 34.5, 30, 0.01);
     EXPECT_NEAR(xx / mass - x / mass * x / mass, 68.25, width);
     for (int i = 0; i < 6; ++i) EXPECT_NEAR(m.t.solute.CONC[54 + 5 * i], expected[i], error) << i;
   }

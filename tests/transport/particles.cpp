@@ -86,7 +86,7 @@ TEST(Particles, TinyMoves) {
   m.t.solute.CONC[2] = 100;
   m.start(2);
   m.move(40000, 5e-5);
-  EXPECT_NEAR(m.t.solute.CONC[4], 100, 0.1);  // cells around share their water with it
+  EXPECT_NEAR(m.t.solute.CONC[4], 100, 0.01);  // cells around share their water with it
 }
 
 // Whatever the flow: water that is all alike stays so, wherever it comes from.
@@ -141,6 +141,18 @@ TEST(Particles, NothingComesAgainstTheWater) {
       m.move(100, 0.1);
       for (Real C : m.t.solute.CONC.all()) EXPECT_EQ(C, 0) << mark << corner.row << corner.column;
     }
+}
+
+// Saltier water enters across the boundary, a third of a cell in a move: no cell gets saltier than that.
+TEST(Particles, NoneAboveWhatEnters) {
+  Moving m(12, 1, 1, {1, 1, 2}, {1, 1, 11});
+  m.block.stream(COLUMN, 0.25);
+  m.t.sources.CBDYLAT[0] = 1;
+  m.start(4);
+  for (int i = 0; i < 20; ++i) {
+    m.move(1, 0.33);
+    EXPECT_LE(std::ranges::max(m.t.solute.CONC.all()), 1 + 1e-6) << i;
+  }
 }
 
 // A little water seeps in from above all along a stream that is clean at first: its concentration is the share of that

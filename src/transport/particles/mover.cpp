@@ -72,7 +72,7 @@ class Advection {
       Particles::Account all{stand.WT[n], stand.MASS[n] + particles.owed[n]};
       if (particles.exchanges[n]) all.WT += particles.exchange[n].entered.WT, all.MASS += particles.exchange[n].entered.MASS;
       if (all.WT > 0) solute.CONC[n] = solute.possible.nearest(all.MASS / all.WT);
-      if (particles.exchanges[n]) takeWater(n, particles.exchange[n]);
+      if (particles.exchanges[n]) takeWater(n, all.WT, particles.exchange[n]);
       if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
@@ -95,12 +95,13 @@ class Advection {
     return e.leaves - e.entered.WT;
   }
 
-  // Sinks take the same part of the water, however much of it particles stand for. What evaporates leaves its solute to the rest.
-  void takeWater(int n, Particles::Exchange& e) {
+  // Sinks take their water from `all` that particles stand for: the less where that is far too little, the more where it is far too much.
+  // What evaporates leaves its solute to the rest.
+  void takeWater(int n, double all, Particles::Exchange& e) {
     if (e.leaves > 0) {
-      const double holds = waterNow(n), carried = (1 - e.evaporates) * e.leaves;
-      const double ofWater = holds / (holds + e.leaves), ofSolute = holds / (holds + carried);
-      keepPart(n, ofWater, ofSolute, subgrid, particles);
+      const double holds = waterNow(n), carried = (1 - e.evaporates) * e.leaves, left = std::clamp(all - e.leaves, holds / 2, 2 * holds);
+      const double ofWater = left / (left + e.leaves), ofSolute = left / (left + carried);
+      keepPart(n, all - e.entered.WT, ofWater, ofSolute, subgrid, particles);
       e.entered.WT *= ofWater, e.entered.MASS *= ofSolute;
       solute.CONC[n] *= ofSolute / ofWater;
       solute.possible.add(solute.CONC[n]);
@@ -112,7 +113,7 @@ class Advection {
   void fillEmptyCells() {
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] <= 0 || particles.NPCELL[n] > 0) continue;
-      const double WT = keepPart(n, 0, 0, subgrid, particles);
+      const double WT = keepPart(n, 0, 0, 0, subgrid, particles);
       fill(n, WT > 0 ? WT : waterNow(n), solute.CONC[n]);
     }
   }
@@ -212,16 +213,18 @@ class Advection {
     Particles::Exchange& e = particles.exchange[n];
     const double before = std::floor(e.born), born = std::floor(e.born += e.comes) - before;
     if (born == 0) return true;
-    // They take all that has entered. The rest of their water comes from the others.
-    Particles::Account all = std::exchange(e.entered, {});
-    const double rest = born / (particles.S[n] * particles.startsWith(n)) - all.WT;
+    // They take what has entered, and the rest of their water from the others.
+    const double take = born / (particles.S[n] * particles.startsWith(n)), part = std::min(take / e.entered.WT, 1.0);
+    Particles::Account all{part * e.entered.WT, part * e.entered.MASS};
+    e.entered.WT -= all.WT, e.entered.MASS -= all.MASS;
+    const double rest = take - all.WT;
     all.add(rest, e.replaces), e.inside.add(-rest, e.replaces);
     const NewWater w = newWater(n, subgrid, water, sources);
     for (double number = before + 1; number <= e.born; ++number) {
       if (!append(n, placeOf(number, n, w, water), all.MASS / all.WT)) return false;
       Particle& particle = particles.table.back();
-      const double part = (e.born - number) / e.comes;  // of the move is left for it
-      const bool stays = travel(particles.NP() - 1, particle, part * moves.TIMV);
+      const double left = (e.born - number) / e.comes;  // part of the move
+      const bool stays = travel(particles.NP() - 1, particle, left * moves.TIMV);
       count(particle.cell, particle);
       if (stays) continue;
       discount(particle);

@@ -6,7 +6,7 @@
 // Particles are late, or early, by the flow through each face times the difference of two times, one for each cell: so what a cell lacks
 // comes the way that its water takes, from as near as can be. Water that isn't there at all, or is there twice, makes the times of all cells
 // grow, until a small part of them is enough for it.
-constexpr double everywhere = 1e-3;
+constexpr double everywhere = 1e-4;
 constexpr double closeEnough = 0.03;  // of what cells lack beyond the last move
 
 void prepareSharing(const Subgrid& subgrid, Particles& particles) {
@@ -69,10 +69,10 @@ Shares shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& partic
   return stand;
 }
 
-double keepPart(int cell, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles) {
-  double own = particles.SUMWT[cell], all = 0;
+double keepPart(int cell, double stood, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles) {
+  double own = stood, all = 0;
   const auto keep = [&](int n, double WT) {
-    if (WT <= 0) return;
+    if (WT <= 0 || particles.SUMWT[n] <= 0) return;
     all += WT;
     const double part = WT / particles.SUMWT[n], weighs = 1 - part * (1 - ofWater);
     particles.change(n, weighs, {(1 - part * (1 - ofSolute)) / weighs, 0});
@@ -80,7 +80,7 @@ double keepPart(int cell, double ofWater, double ofSolute, const Subgrid& subgri
   for (Axis axis : AXES) {
     const int step = subgrid.step(highSide(axis));
     const double ahead = particles.late[axis][cell], behind = -particles.late[axis][cell - step];
-    own -= std::max(ahead, 0.0) + std::max(behind, 0.0);
+    own -= std::max(-ahead, 0.0) + std::max(-behind, 0.0);
     keep(cell + step, -ahead);
     keep(cell - step, -behind);
   }

@@ -18,4 +18,5 @@ struct Shares { Cells<double> WT, MASS; };
 Shares shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& particles);
 
 // Only these parts of the water of a cell and of its solute are left: all particles that stand for it lose as much. Returns how much it was.
-double keepPart(int cell, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles);
+// They stood for so much when water was shared, 0 where a cell has none of its own. Since then sinks around have taken some of theirs.
+double keepPart(int cell, double stood, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles);

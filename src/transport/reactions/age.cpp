@@ -18,6 +18,8 @@ void QSL1AGEDF(int IN, TransportOptions& options, Units& units) {
 
 void QSL1AGEMOC(double increment, const Subgrid& subgrid, const Water& water, Solute& solute, Particles& particles,
                 SoluteBudget& budget) {
+  for (Particles::Exchange& e : particles.exchange)
+    for (Particles::Account* a : {&e.inside, &e.entered}) a->MASS += increment * a->WT;
   for (int n = 0; n < subgrid.nodes(); ++n) {
     if (water.IBOUND[n] == 0) continue;
     particles.change(n, 1, {1, increment});

@@ -96,7 +96,12 @@ void QSL1BDMOC(Transport& t) {
   if (t.weighted) return accountWeights(t, t.budget);
   storeMass(t, t.budget);
   decay(t, t.budget);
-  accountSources(t, [&](const SourceTerm& s) { return leavingConcentration(s.cell, s.leaves, t); });
+  accountSources(t, [&](const SourceTerm& s) {
+    const double C = leavingConcentration(s.cell, s.leaves, t);
+    if (s.leaves == Leaves::AsBefore)  // particles have lost what the cell has now
+      t.particles.owed[s.cell] += s.flow * t.moves.TIMV * (C - leavingConcentration(s.cell, Leaves::WithCell, t));
+    return C;
+  });
   for (const Water::BoundaryFace& b : t.water.boundary)
     if (b.flow < 0) t.budget[SoluteTerm::SubgridBoundary].out += b.flow * t.particles.exchange[b.cell].takes * t.moves.TIMV;
 }

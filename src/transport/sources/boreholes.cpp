@@ -112,11 +112,11 @@ void mixMnw1Well(Mnw1& mnw1, Mnw1::Well& w, const Transport& t) {
 // Where solute crosses, all cells get it in the same move: it is that of the start.
 Leaves leavingBy(std::span<const WellNode> nodes) { return crosses(nodes) ? Leaves::AsBefore : Leaves::WithCell; }
 
-void addNodes(std::span<const WellNode> nodes, Leaves leaves, Transport& t) {
+void addNodes(std::span<const WellNode> nodes, Transport& t) {
   for (const WellNode& node : nodes) {
     const int n = cellOf(node, t);
     if (n >= 0 && node.QNODE != 0)
-      t.sources.add({SoluteTerm::MultiNodeWells, n, node.QNODE, node.concentration, leaves, &node.concentration});
+      t.sources.add({SoluteTerm::MultiNodeWells, n, node.QNODE, node.concentration, leavingBy(nodes), &node.concentration});
   }
 }
 
@@ -136,7 +136,7 @@ void QSL1MNW2BD(Mnw2& mnw2, const Time& time, Transport& t, Units& units) {
       units.writeFree(units.IOUTQSL, "All nodes in this MNW well are no-flow");
     }
     w.concentration = mixWell(nodes, w.Cinj, t);
-    addNodes(nodes, Leaves::AsBefore, t);
+    addNodes(nodes, t);
     if (time.KSTP > 1) continue;
     if (!headed) printHeading(units);
     headed = true;
@@ -165,7 +165,7 @@ void QSL1MNW1BD(Mnw1& mnw1, const Time& time, Transport& t, Units& units) {
       USTOP("ERROR in QSL (MNW)");
     }
     mixMnw1Well(mnw1, w, t);
-    addNodes(nodes, leavingBy(nodes), t);
+    addNodes(nodes, t);
     if (time.KSTP > 1) continue;
     if (!headed) printHeading(units);
     headed = true;
@@ -184,17 +184,17 @@ void QSL1MNW1BD(Mnw1& mnw1, const Time& time, Transport& t, Units& units) {
 
 namespace {
 
-// Calls work(well, nodes, Cinj, concentration of the well, leaves) for each well that solute passes.
+// Calls work(well, nodes, Cinj, concentration of the well) for each well that solute passes.
 template <class Work>
 void forAllWells(Transport& t, Work work) {
   if (Mnw1* mnw1 = t.others.mnw1)
     for (Mnw1::Well& w : mnw1->wells) {
       const auto nodes = mnw1->nodesOf(w);
-      if (w.routed) work(w, nodes, mnw1->rowOf(nodes[0]).QWVAL, w.quality, leavingBy(nodes));
+      if (w.routed) work(w, nodes, mnw1->rowOf(nodes[0]).QWVAL, w.quality);
     }
   if (Mnw2* mnw2 = t.others.mnw2)
     for (Mnw2::Well& w : mnw2->wells)
-      if (w.active && w.routed) work(w, mnw2->nodesOf(w), w.Cinj, w.concentration, Leaves::AsBefore);
+      if (w.active && w.routed) work(w, mnw2->nodesOf(w), w.Cinj, w.concentration);
 }
 
 // What a well has taken out of the aquifer, below 0, and what it has brought.
@@ -203,12 +203,12 @@ struct Passed {
   double net() const { return taken + brought; }
 };
 
-Passed passedBy(std::span<const WellNode> nodes, Leaves leaves, const Transport& t) {
+Passed passedBy(std::span<const WellNode> nodes, const Transport& t) {
   Passed mass;
   for (const WellNode& node : nodes) {
     const int n = cellOf(node, t);
     if (n < 0) continue;
-    if (node.QNODE < 0) mass.taken += t.moves.TIMV * node.QNODE * leavingConcentration(n, leaves, t);
+    if (node.QNODE < 0) mass.taken += t.moves.TIMV * node.QNODE * leavingConcentration(n, leavingBy(nodes), t);
     else mass.brought += t.moves.TIMV * node.QNODE * node.concentration;
   }
   return mass;
@@ -255,7 +255,7 @@ std::pair<double, double> range(const Transport& t) {
 // Cells can't get water that is richer or poorer than any in the ground: what is left then waits for the next move.
 void MNWROUTE(Transport& t) {
   std::optional<std::pair<double, double>> ground;
-  forAllWells(t, [&](WellFlow& w, std::span<WellNode> nodes, double, double, Leaves) {
+  forAllWells(t, [&](WellFlow& w, std::span<WellNode> nodes, double, double) {
     double Q = 0;
     for (const WellNode& n : nodes) Q += std::max(n.QNODE, 0.);
     const double more = w.underway + owedTo(nodes, t);
@@ -270,8 +270,8 @@ void MNWROUTE(Transport& t) {
 }
 
 void MNWENDMOVE(Transport& t) {
-  forAllWells(t, [&](auto& w, std::span<WellNode> nodes, double Cinj, double CONC, Leaves leaves) {
-    const Passed mass = passedBy(nodes, leaves, t);
+  forAllWells(t, [&](auto& w, std::span<WellNode> nodes, double Cinj, double CONC) {
+    const Passed mass = passedBy(nodes, t);
     double external = mass.net();
     if (crosses(nodes)) {
       const double Qact = dischargeOf(nodes);
