@@ -18,6 +18,9 @@ struct Easing {
   std::vector<int> overdrawn;       // cells that don't give all that packages want from them
 };
 
+// What decides about heads as they decide about it may leap, but not while `upstream` counts.
+inline bool leaps(const Flow& flow) { return !flow.easing || flow.easing->upstream == 0; }
+
 // While the equation is made, as long as `flow.easing` is there: once conductances are known.
 void easeConductances(const FlowPackage& package, Flow& flow);
 // What they change with the heads, when `changes` has that of the package's own.

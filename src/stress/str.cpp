@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "flow/easing.h"
+
 namespace {
 
 constexpr ListTexts texts = {
@@ -384,7 +386,7 @@ void GWF1STR6FM(Str& str, Flow& flow) {
 }
 
 void learn(Str& str, const Flow& flow) {
-  for (StreamReach& r : str.active) r.drying.learn(flow.IBOUND[r.cell] > 0 && r.inflow <= 0);
+  for (StreamReach& r : str.active) r.drying.learn(flow.IBOUND[r.cell] > 0 && r.inflow <= 0, leaps(flow));
   for (Str::Segment& s : str.segments) s.refusal.learn(s.refused), s.expected = s.given;
 }
 

@@ -6,13 +6,16 @@
 // that gets all it wants or nothing gets nothing, and a reach that is wet and dry in turn dries without a leap.
 constexpr int MXSWINGS = 3;
 
-// How a reach comes to be dry in the iterations of a time step, or a diversion to be refused.
+// How a reach comes to be dry in the iterations of a time step, or a diversion to be refused. A search for heads begins without any leaps: see
+// Easing::upstream.
 struct Swing {
+  static constexpr int WITHOUT_LEAPS = 1000;
   bool down = false;  // in the last one
   int times = 0;      // that it came down
   bool isEndless() const { return times > MXSWINGS; }
-  void learn(bool isDown) {
-    times += isDown && !down;
+  void learn(bool isDown, bool leaps = true) {
+    if (!leaps) times = WITHOUT_LEAPS;
+    else times = times == WITHOUT_LEAPS ? 0 : times + (isDown && !down);
     down = isDown;
   }
 };

@@ -1,5 +1,6 @@
 #include "surface/sfrrouting.h"
 
+#include "flow/easing.h"
 #include "surface/sfrground.h"
 #include "surface/sfrreach.h"
 
@@ -78,7 +79,7 @@ void learn(Sfr& sfr, const Flow& flow, Units& units) {
     units.write(units.LIST, "(/,/,5X,'*** WARNING *** SFR FAILED TO CONVERGE FOR SEGMENT ',I6,' REACH NO. ',I6,"
                             "' AQUILEX ITERATION IS ',I6,' LAST ITERATION ',G20.10,' PREVIOUS ITERATION ',G20.10)"_f,
                 u.segment, u.number, flow.KOUTER, u.step, u.previous);
-  for (Reach& r : sfr.reaches) r.drying.learn(r.stage <= r.top);
+  for (Reach& r : sfr.reaches) r.drying.learn(r.stage <= r.top, leaps(flow));
   for (Segment& s : sfr.segments) s.refusal.learn(s.refused);
   keep(sfr);
 }
