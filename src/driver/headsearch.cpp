@@ -287,8 +287,6 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   start();
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
-  easing.upstream = 0;
-  if (waitLong(makeEquations)) return true;
 
   // On broken slopes that never ends. There the means of the packages come back bit by bit, as fast as the heads can be followed.
   double known = 1;  // the least `upstream` with heads
@@ -298,6 +296,8 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
     else if (easing.upstream == 0) return true;
     else known = easing.upstream;
   }
+  easing.upstream = 0;
+  if (waitLong(makeEquations)) return true;
   easing.upstream = known;
   return known <= 0.01;  // more would change what the heads are
 }
