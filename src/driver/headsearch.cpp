@@ -288,11 +288,11 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
 
-  // On broken slopes that never ends. There the means of the packages come back bit by bit, as fast as the heads can be followed.
+  // The means of the packages come back bit by bit, as fast as the heads can be followed. Where they can't, time may lead to others.
   double known = 1;  // the least `upstream` with heads
   for (double part = 0.1; part < 0.9 && left > 0;) {
     easing.upstream = known > 1e-6 ? part * known : 0;
-    if (!balance(makeEquations, 100)) part = std::sqrt(part);
+    if (!balance(makeEquations, 50)) part = std::sqrt(part);
     else if (easing.upstream == 0) return true;
     else known = easing.upstream;
   }

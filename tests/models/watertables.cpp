@@ -294,6 +294,30 @@ TEST(WaterTables, RainRunsDownAHillsideWithSteps) {
   }
 }
 
+// Sand on loam, with a step of 5 in it, and a drain in the lowest layer at its foot. When the sand there is dry, next to nothing enters it from the
+// deep water beside it, and all stands 25 higher: then it would stay dry. The steady state is that of full ground, whatever heads it begins with.
+TEST(WaterTables, SteadyStateBesideAStep) {
+  std::vector<double> first;
+  for (const double depth : {0., 7.9}) {
+    const auto array = [](double low) { return "INTERNAL 1 (FREE) -1\n" + std::to_string(low) + (" 5*" + std::to_string(low + 5)) + "\n"; };
+    std::string starts;
+    for (int k = 0; k < 3; ++k) starts += array(20 - depth);
+    Model m("step-beside-a-drain");
+    m.package("DIS", "3 1 6 1 4 2\n0 0 0\nCONSTANT 100\nCONSTANT 100\n" + array(20) + array(16) + array(14) + array(12) + "1 1 1 SS\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n-999\n" + starts)
+        .package("LPF", "51 -888 0\n1 1 1\n0 0 0\n1 1 1\n0 0 0\n0 0 0\nCONSTANT 20\nCONSTANT .1\nCONSTANT 1\nCONSTANT .01\nCONSTANT 1\nCONSTANT 1\n")
+        .package("PCG", "200 50 1\n1e-5 1e-4 1 0 0 1 1\n")
+        .package("RCH", "3 51\n0\nCONSTANT .00233333\n")
+        .package("DRN", "1 51\n1\n3 1 1 13.5 100\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    const std::vector<double> heads = m.heads();
+    if (first.empty()) first = heads;
+    for (std::size_t n = 0; n < heads.size(); ++n) EXPECT_NEAR(heads[n], first[n], 1e-3) << n;
+    EXPECT_NEAR(heads[12], 13.5 + 6 * 23.3333 / 100, 1e-3);  // all rain reaches the drain
+  }
+}
+
 // Knolls and hollows on a hillside of 40 x 40 cells, with 10 of uneven sand on it. From column to column it falls by 30, so what one cell
 // passes on says little about the next. All rain reaches the springs at its foot.
 TEST(WaterTables, RainRunsDownABroadAndBrokenHillside) {
