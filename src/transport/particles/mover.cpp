@@ -65,7 +65,7 @@ class Advection {
       if (particles.exchanges[n]) lacks[n] = exchangeWater(n, particles.exchange[n]);
       lacks[n] += waterNow(n) - particles.SUMWT[n];
     }
-    const Shares stand = shareWater(subgrid, lacks, particles);
+    const WaterAndSolute stand = shareWater(subgrid, lacks, particles);
     int empty = 0;
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;

@@ -19,7 +19,7 @@ void prepareSharing(const Subgrid& subgrid, Particles& particles) {
   particles.lateness->take(through, {&particles.passes[COLUMN], &particles.passes[ROW], &particles.passes[LAYER]}, 1);
 }
 
-Shares shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& particles) {
+WaterAndSolute shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& particles) {
   const int nodes = subgrid.nodes();
   Cells<Real>& T = particles.lateBy;
   Cells<double> gives = subgrid.cells<double>(), MASS = gives, C = gives;
@@ -45,7 +45,7 @@ Shares shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& partic
 #pragma GCC ivdep
     for (int n = 0; n < nodes; ++n) gives[n] += positive(late[n]) + positive(-late[n - step]);
   }
-  Shares stand{particles.SUMWT, particles.SUMMASS};
+  WaterAndSolute stand{particles.SUMWT, particles.SUMMASS};
   for (int n = 0; n < nodes; ++n) {
     const double WT = particles.SUMWT[n];
     C[n] = WT > 0 ? particles.SUMMASS[n] / WT : 0;

@@ -14,8 +14,8 @@
 void prepareSharing(const Subgrid& subgrid, Particles& particles);
 
 // Finds Particles::late. `lacks` has what the particles of each cell don't have of its water. Returns what all stand for in each cell.
-struct Shares { Cells<double> WT, MASS; };
-Shares shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& particles);
+struct WaterAndSolute { Cells<double> WT, MASS; };
+WaterAndSolute shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& particles);
 
 // Only these parts of the water of a cell and of its solute are left: all particles that stand for it lose as much. Returns how much it was.
 // They stood for so much when water was shared, 0 where a cell has none of its own. Since then sinks around have taken some of theirs.
