@@ -79,22 +79,20 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     ~Trial() { flow = std::move(before); }
   };
   Flow& flow = p.flow;
-  std::vector<int> belong;
   const auto findDry = [&] {
     std::vector<int> cells;
-    belong.clear();
     for (int n = 0; n < grid.nodes(); ++n) {
       if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (!overdrawn.empty() && overdrawn[n])) continue;
       const bool waits = (steady ? p.flowPackage->canBecomeWet(n) : followsRule(n)) && !p.flowPackage->isReached(n, flow);
-      if (waits && !isInDryColumn(n)) continue;
-      (steady || waits || nextWet(n, grid, flow) < grid.nodes() ? cells : belong).push_back(n);
+      if (!waits || isInDryColumn(n)) cells.push_back(n);
     }
     return cells;
   };
-  if (findDry().empty()) return belong;
+  if (findDry().empty()) return {};
   const Trial trial{flow};
   ease(makeEquations);
   const std::vector<int> dry = findDry();  // that have an outlet
+  std::vector<int> belong;
   for (const int n : dry) {  // the less water, the less flows off to the sides
     const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
     flow.putBack(n, headOf(thin, n));
