@@ -31,35 +31,38 @@ void dropStoredWater(const FlowPackage& package, const Time& time, Flow& flow) {
   }
 }
 
-void limitLeakage(const FlowPackage& package, Flow& flow) {
+namespace {
+
+// Calls work(cell, the one above it, its top) for all cells that can hang free of the layer above.
+template <class Work>
+void forLimited(const FlowPackage& package, Work work) {
   const Grid& grid = package.grid;
   for (int k = 2; k <= grid.NLAY; ++k) {
     if (!package.headLimitedByTop(k)) continue;
     const Real* TOP = grid.top(k).data();
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      const int above = n - grid.plane();
-      if (flow.HNEW[n] >= TOP[t]) continue;
-      const double excess = flow.CONDVERT[above] * (TOP[t] - flow.HNEW[n]);
-      if (flow.IBOUND[n] > 0) flow.RIGHTSIDE[n] += excess;
-      if (flow.IBOUND[above] > 0) flow.RIGHTSIDE[above] -= excess;
-    }
+    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) work(n, n - grid.plane(), TOP[t]);
   }
 }
 
+}  // namespace
+
+void limitLeakage(const FlowPackage& package, Flow& flow) {
+  forLimited(package, [&](int n, int above, Real TOP) {
+    if (flow.HNEW[n] >= TOP) return;
+    const double excess = flow.CONDVERT[above] * (TOP - flow.HNEW[n]);
+    if (flow.IBOUND[n] > 0) flow.RIGHTSIDE[n] += excess;
+    if (flow.IBOUND[above] > 0) flow.RIGHTSIDE[above] -= excess;
+  });
+}
+
 bool leakageRests(const FlowPackage& package, const Cells<double>& before, const Flow& flow) {
-  const Grid& grid = package.grid;
   double largest = 0, worst = 0;
-  for (int k = 2; k <= grid.NLAY; ++k) {
-    if (!package.headLimitedByTop(k)) continue;
-    const Real* TOP = grid.top(k).data();
-    for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      const int above = n - grid.plane();
-      const double C = flow.CONDVERT[above], height = flow.HNEW[above] - TOP[t], now = flow.HNEW[n] - TOP[t];
-      if (C == 0) continue;
-      if (height > 0) largest = std::max(largest, C * (height - std::max(now, 0.)));
-      const bool goesDry = height <= 0 && package.LAYFLOWTYPE(k - 1);
-      worst = std::max(worst, C * std::abs(goesDry ? height : now < 0 ? flow.HNEW[n] - before[n] : 0));
-    }
-  }
+  forLimited(package, [&](int n, int above, Real TOP) {
+    const double C = flow.CONDVERT[above], height = flow.HNEW[above] - TOP, now = flow.HNEW[n] - TOP;
+    if (C == 0) return;
+    if (height > 0) largest = std::max(largest, C * (height - std::max(now, 0.)));
+    const bool goesDry = height <= 0 && package.LAYFLOWTYPE(package.grid.layerOf(above));
+    worst = std::max(worst, C * std::abs(goesDry ? height : now < 0 ? flow.HNEW[n] - before[n] : 0));
+  });
   return worst <= 1e-3 * largest;
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include <limits>
+
 #include "records/units.h"
 
 // The flow of a stream decides about heads, and the heads about the flow. Where that is a leap, no state may agree with itself,
@@ -9,7 +11,7 @@ constexpr int MXSWINGS = 3;
 // How a reach comes to be dry in the iterations of a time step, or a diversion to be refused. A search for heads begins without any leaps: see
 // Easing::upstream.
 struct Swing {
-  static constexpr int WITHOUT_LEAPS = 1000;
+  static constexpr int WITHOUT_LEAPS = std::numeric_limits<int>::max();
   bool down = false;  // in the last one
   int times = 0;      // that it came down
   bool isEndless() const { return times > MXSWINGS; }

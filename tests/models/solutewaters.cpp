@@ -467,17 +467,26 @@ TEST(SoluteWaters, Refused) {
   }
 }
 
+// Two layers of three cells. Drains in the lower one empty the upper one in the last of these periods.
+static Model drained(const std::string& name, const std::vector<std::string>& periods, const std::string& head, const std::string& SS) {
+  const std::string sand = "CONSTANT 100\nCONSTANT 100\nCONSTANT " + SS + "\nCONSTANT .2\n";
+  std::string times, drains;
+  for (const std::string& period : periods) times += period + "\n";
+  for (std::size_t i = 1; i < periods.size(); ++i) drains += "0\n";
+  Model m(name);
+  m.package("DIS", "2 1 3 " + std::to_string(periods.size()) + " 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n" + times)
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT " + head + "\nCONSTANT " + head + "\n")
+      .package("LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + sand + sand)
+      .package("DRN", "3 0 CBC\n" + drains + "3\n2 1 1 5 .02\n2 1 2 5 .02\n2 1 3 5 .02\n")
+      .package("PCG", "200 50 1\n1E-9 1E-9 1 2 1 1 1\n");
+  return m;
+}
+
 // The upper cells have a concentration of 5, and fall dry in the first of two time steps. Their 2 · 0.2 · 100 = 40 each go down to the lower
 // ones, which are clean, and some leave with the drains. Nothing of 600 stays behind or gets lost.
 TEST(SoluteWaters, CellsThatFallDryGiveTheirSoluteToThoseBelow) {
-  const std::string sand = "CONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT .2\n";
   for (const std::string method : {"MOC", "MOCIMP", "MOCWT", "MOCWTI", "ELLAM"}) {
-    Model m("drained-" + method);
-    m.package("DIS", "2 1 3 1 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n2000 2 1 TR\n")
-        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 12\nCONSTANT 12\n")
-        .package("LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + sand + sand)
-        .package("DRN", "3 0 CBC\n3\n2 1 1 5 .02\n2 1 2 5 .02\n2 1 3 5 .02\n")
-        .package("PCG", "200 50 1\n1E-9 1E-9 1 2 1 1 1\n");
+    Model m = drained("drained-" + method, {"2000 2 1 TR"}, "12", "0");
     Plume plume(m, {.method = method, .subgrid = "1 2 1 1 1 3", .reactions = "0 0 0", .reports = method == "ELLAM" ? "-1 0 0 0 0 0" : "-1 0 0 0 0 0 0",
                     .concentrations = "CONSTANT 5\nCONSTANT 0", .strong = "CONSTANT 0\nCONSTANT 0",
                     .dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0", .porosity = "CONSTANT .2\nCONSTANT .2"});
@@ -495,14 +504,8 @@ TEST(SoluteWaters, CellsThatFallDryGiveTheirSoluteToThoseBelow) {
 
 // All water is the same, and more falls than the pores of the upper cells hold: they give back what had been compressed.
 TEST(SoluteWaters, WhatFallsIsAsItWas) {
-  const std::string sand = "CONSTANT 100\nCONSTANT 100\nCONSTANT .001\nCONSTANT .2\n";
   for (const std::string method : {"MOC", "MOCWT", "ELLAM"}) {
-    Model m("falls-" + method);
-    m.package("DIS", "2 1 3 2 0 0\n0 0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 TR\n2000 2 1 TR\n")
-        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 25\nCONSTANT 25\n")
-        .package("LPF", "0 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + sand + sand)
-        .package("DRN", "3 0 CBC\n0\n3\n2 1 1 5 .02\n2 1 2 5 .02\n2 1 3 5 .02\n")
-        .package("PCG", "200 50 1\n1E-9 1E-9 1 2 1 1 1\n");
+    Model m = drained("falls-" + method, {"1 1 1 TR", "2000 2 1 TR"}, "25", ".001");
     Plume plume(m, {.method = method, .subgrid = "1 2 1 1 1 3", .concentrations = "CONSTANT 7\nCONSTANT 7",
                     .strong = "CONSTANT 0\nCONSTANT 0", .porosity = "CONSTANT .2\nCONSTANT .2"});
     ASSERT_EQ(plume.run(), 0) << method << m.screen;
