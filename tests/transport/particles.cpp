@@ -60,7 +60,7 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
     t.solute.possible = {0, 20};
     t.particles.S.fill(0.25), t.particles.SUMWT[0] = 2, t.particles.SUMMASS[0] = 20;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
-    SMOC5CONC(t.options, t.water, t.solute, t.particles);
+    SMOC5CONC(t.options, t.water, t.sources, t.moves, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.concentration(t.particles.table[i]), c.after[i], 1e-12) << c.change;
     EXPECT_NEAR(t.particles.owed[0], c.owed, 1e-12) << c.change;

@@ -13,6 +13,11 @@
 
 namespace {
 
+// The mean concentration in the course of a move of water that makes room for that of sources, once all changes are known.
+double ofReplaced(int n, const TransportOptions& options, const Solute& solute) {
+  return solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
+}
+
 // Finds Particles::whole. Bilinear interpolation has nothing like it.
 void findWholeMoves(const TransportOptions& options, const Water& water, const Moves& moves, Particles& particles) {
   if (options.INTRPL == 2) return;
@@ -365,14 +370,19 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
   });
 }
 
+double takenBySinks(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
+  const Particles::Exchange& e = particles.exchange[n];
+  return e.carried * e.takes + (1 - e.carried) * ofReplaced(n, options, solute);
+}
+
 // New water has come with a concentration that was guessed. Now it is known what sources have replaced.
 static double replacedTooMuch(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
   if (!particles.exchanges[n]) return 0;
-  const double replaced = solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
-  return (particles.comes(n) - particles.exchange[n].boundary.WT) * (replaced - particles.exchange[n].replaces);
+  return (particles.comes(n) - particles.exchange[n].boundary.WT) * (ofReplaced(n, options, solute) - particles.exchange[n].replaces);
 }
 
-void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles) {
+void SMOC5CONC(const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves, Solute& solute,
+               Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)
     if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
   for (int n = 0; n < solute.CONC.size(); ++n) {
@@ -390,4 +400,7 @@ void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solu
     owed -= pays;
     particles.give(n, 0, alike + pays, solute.possible);
   }
+  for (const SourceTerm& s : sources.terms)  // boreholes take what was there before, and particles have lost what the cell has now
+    if (s.leaves == Leaves::AsBefore && s.flow < 0)
+      particles.owed[s.cell] += s.flow * moves.TIMV * (solute.CONCOLD[s.cell] - takenBySinks(s.cell, options, solute, particles));
 }
