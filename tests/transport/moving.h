@@ -124,7 +124,7 @@ struct Moving {
         solveDispersion(t.subgrid, t.options, t.water, t.dispersion, t.moves, *t.implicit, t.solute, block.units);
         if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, nullptr, t.solute, *t.dp, t.budget);
       } else {
-        SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
+        SMOC5SRC(t.options, t.sources, t.moves, t.particles, t.solute, t.budget);
         if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, nullptr, t.solute, t.budget);
         if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, nullptr, t.solute, t.budget);
         if (disperses) SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);

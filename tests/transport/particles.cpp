@@ -72,10 +72,6 @@ TEST(Particles, StandForWaterFarAway) {
   Block block(4, 1, 1);
   const Subgrid& subgrid = block.transport.subgrid;
   Particles& p = block.transport.particles;
-  p.passes.fill(subgrid.cells<Real>());
-  p.late.fill(subgrid.cells<double>());
-  p.lateBy = subgrid.cells<Real>();
-  p.ofOwn = subgrid.cells<double>();
   for (int n : {0, 1, 2}) p.passes[COLUMN][n] = 1;
   prepareSharing(subgrid, p);
   p.SUMWT[0] = 4, p.SUMMASS[0] = 20;
@@ -314,6 +310,24 @@ TEST(Particles, SourcesOfTwoCells) {
         EXPECT_NEAR(m.t.solute.CONC[cell] / unit, C, 1e-12) << c.what << c.FDTMTH << cell;
       }
     }
+}
+
+// Clean water replaces that of a cell four times in a move, while half a cell flows on: no solute is lost or made.
+TEST(Particles, FlushedInAMove) {
+  for (const Method method : {Method::MOC, Method::MOCIMP}) {
+    Moving m(2, 1, 1, {1, 1, 1}, {1, 1, 2}, method);
+    m.disperse(COLUMN, COLUMN, 0);
+    m.t.solute.CONC[0] = 1;
+    m.t.water.addInflow(0, Side::Right, -0.125), m.t.water.addInflow(1, Side::Left, 0.125);
+    for (const auto& [cell, Q] : {std::pair{0, 0.125}, {0, 1.}, {0, -1.}, {1, -0.125}}) m.t.sources.add({SoluteTerm::Wells, cell, Q});
+    m.start(8);
+    const double V = m.t.water.poreVolume(0, m.t.subgrid);
+    m.move(1, method == Method::MOC ? 0.1 : 1);
+    double all = V * (m.t.solute.CONC[0] + m.t.solute.CONC[1]);
+    for (const SourceTerm& s : m.t.sources.terms)
+      if (s.flow < 0) all -= s.flow * m.t.moves.TIMV * takenBySinks(s.cell, m.t.options, m.t.solute, m.t.particles);
+    EXPECT_NEAR(all, V, 1e-3 * V) << static_cast<int>(method);
+  }
 }
 
 // On an exact diagonal a particle goes round the corner by a neighbour: the water doesn't reach the cell behind.

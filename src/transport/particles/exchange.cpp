@@ -60,12 +60,6 @@ std::array<double, 3> placeOf(double number, int cell, const NewWater& w, const 
 
 void findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
                   Particles& particles) {
-  if (particles.exchange.empty()) {
-    particles.passes.fill(subgrid.cells<Real>());
-    particles.late.fill(subgrid.cells<double>());
-    particles.lateBy = subgrid.cells<Real>();
-    particles.gains = particles.decaying = particles.ofOwn = subgrid.cells<double>();
-  }
   // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
   for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
     particles.exchange.emplace_back().born = std::fmod(0.5 + n * 0.6180339887498949, 1);
@@ -103,7 +97,8 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
     e.leaves = leaves * moves.TIMV;
     particles.gains[n] = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
-    e.replaced = mixed + (1 - e.carried) * carries - passing;
+    e.begins = options.AGER ? 0 : mixed - passing;
+    e.replaced = mixed - passing - e.begins + (1 - e.carried) * carries;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > flowsIn;
     particles.losesParticles[n] = e.goes > 0;
     particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;

@@ -13,11 +13,6 @@
 
 namespace {
 
-// The mean concentration in the course of a move of water that makes room for that of sources, once all changes are known.
-double ofReplaced(int n, const TransportOptions& options, const Solute& solute) {
-  return solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
-}
-
 // Finds Particles::whole. Bilinear interpolation has nothing like it.
 void findWholeMoves(const TransportOptions& options, const Water& water, const Moves& moves, Particles& particles) {
   if (options.INTRPL == 2) return;
@@ -298,8 +293,9 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
   }
 }
 
-// The water of sources takes the place of other water in its cell. Calls change(cell, solute that comes, flow that is replaced, its
-// concentration). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
+// The water of sources takes the place of other water in its cell. New particles began with the concentration of what left for them
+// (Exchange::replaces), and get that of their source now. Calls change(cell, solute that comes beyond theirs, flow of what sinks take
+// instead, its concentration). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
 template <class Change>
 void changeBySources(const TransportOptions& options, const Sources& sources, const Moves& moves, const Solute& solute,
                      const Particles& particles, SoluteBudget& budget, Change change) {
@@ -310,7 +306,7 @@ void changeBySources(const TransportOptions& options, const Sources& sources, co
     const double brings = sources.SRCMASS[n] + e.mixedIn;
     budget.SRCTERMDECAY += (A - 1) * (brings * moves.TIMV + e.boundary.MASS);
     budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.WT;
-    if (brings != 0 || e.replaced != 0) change(n, A * brings, e.replaced, solute.CAVG[n]);
+    if (brings != 0 || e.begins + e.replaced != 0) change(n, A * brings - e.begins * e.replaces, e.replaced, solute.CAVG[n]);
   }
 }
 
@@ -346,14 +342,15 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
   advection.takeAll(empty > particles.NZCRIT);
 }
 
-void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-              const Moves& moves, Particles& particles, Solute& solute, SoluteBudget& budget) {
+void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Moves& moves, Particles& particles, Solute& solute,
+              SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
   changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
-    budget.SRCTERMAGE += aged * replaced * moves.TIMV;
-    const double change = (comes + (aged - C) * replaced) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+    const Particles::Exchange& e = particles.exchange[n];
+    const double all = e.begins + replaced, change = (comes + aged * all - C * replaced) * moves.TIMV * particles.S[n];
+    budget.SRCTERMAGE += aged * all * moves.TIMV;
     Range possible = solute.possible;
-    possible.add(comes / replaced);  // some of the new water may have evaporated
+    possible.add((sources.SRCMASS[n] + e.mixedIn) / all);  // some of the new water may have evaporated
     const double after = solute.CONC[n] + change;
     solute.DCONC[n] += possible.nearest(after) - solute.CONC[n];
     particles.owed[n] += (after - possible.nearest(after)) / particles.S[n];
@@ -361,24 +358,28 @@ void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Wat
 }
 
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
-                const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
+                Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
   changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
+    const Particles::Exchange& e = particles.exchange[n];
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
     implicit.IMPEXPL[n] = (comes - replaced * C) * TIMV;
+    if (e.begins > 0) {  // the equations don't hold back what is in place of new particles
+      const double ofNew = (comes + e.begins * e.replaces) / (e.begins + replaced);
+      Range possible = solute.possible;
+      possible.add(ofNew);
+      const double after = solute.CONC[n] + e.begins * (ofNew - e.replaces) * moves.TIMV * particles.S[n];
+      const double beyond = (after - possible.nearest(after)) / particles.S[n];
+      particles.owed[n] += beyond, implicit.IMPEXPL[n] -= beyond / subgrid.areaOf(n);
+    }
     if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * replaced;
   });
 }
 
 double takenBySinks(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
   const Particles::Exchange& e = particles.exchange[n];
-  return e.carried * e.takes + (1 - e.carried) * ofReplaced(n, options, solute);
-}
-
-// New water has come with a concentration that was guessed. Now it is known what sources have replaced.
-static double replacedTooMuch(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
-  if (!particles.exchanges[n]) return 0;
-  return (particles.comes(n) - particles.exchange[n].boundary.WT) * (ofReplaced(n, options, solute) - particles.exchange[n].replaces);
+  const double replaced = solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
+  return e.carried * e.takes + (1 - e.carried) * replaced;
 }
 
 void SMOC5CONC(const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves, Solute& solute,
@@ -390,11 +391,7 @@ void SMOC5CONC(const TransportOptions& options, const Water& water, const Source
     // Particles change as the water of their cell does, though they may stand for less, or for up to twice as much. The difference is owed.
     const double alike = std::min(particles.SUMWT[n], 2 / particles.S[n]) * solute.DCONC[n];
     double& owed = particles.owed[n];
-    if (!options.AGER) {
-      const double guessed = replacedTooMuch(n, options, solute, particles);
-      owed += solute.DCONC[n] / particles.S[n] - alike + guessed;
-      if (guessed != 0) solute.CONC[n] = solute.possible.nearest(solute.CONC[n] + guessed * particles.S[n]);
-    }
+    if (!options.AGER) owed += solute.DCONC[n] / particles.S[n] - alike;
     constexpr double paid = 0.3;  // in a move: all at once would be as uneven as the particles, but those of a mixed cell are alike
     const double pays = particles.mixes(n) ? owed : paid * owed;
     owed -= pays;

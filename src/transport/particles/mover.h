@@ -15,10 +15,10 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 
 // How sources, sinks and evapotranspiration change the concentrations: in DCONC with explicit dispersion, in the
 // equations with the implicit one.
-void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-              const Moves& moves, Particles& particles, Solute& solute, SoluteBudget& budget);
+void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Moves& moves, Particles& particles, Solute& solute,
+              SoluteBudget& budget);
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
-                const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
+                Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
 
 // Brings DCONC into the cells and the particles.
 void SMOC5CONC(const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves, Solute& solute,

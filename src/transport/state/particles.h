@@ -112,7 +112,8 @@ struct Particles {
     double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
     double evaporates = 0;  // part of that whose solute stays
     double carried = 0;     // part of what sinks take that goes with them
-    double replaced = 0;    // water of the cell for which that of sources comes, length³/time
+    double begins = 0;      // water of sources that new particles stand for, length³/time
+    double replaced = 0;    // that for which sinks take other water of the cell, likewise
     bool mixes = false;     // all particles of the cell have the same concentration
     bool hasWater = false;
 
@@ -145,9 +146,11 @@ struct Particles {
 
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
-      : NPCELL(subgrid.cells<int>()), NPOLD(NPCELL), SUMWT(subgrid.cells<double>()), SUMMASS(SUMWT), ISRCFLAG(NPCELL), owed(SUMWT),
-        changes(static_cast<std::size_t>(subgrid.nodes())), exchanges(subgrid.cells<char>()), losesParticles(exchanges), S(SUMWT),
-        REMAINS(SUMWT) {}
+      : NPCELL(subgrid.cells<int>()), NPOLD(NPCELL), SUMWT(subgrid.cells<double>()), SUMMASS(SUMWT), ISRCFLAG(NPCELL),
+        lateBy(subgrid.cells<Real>()), ofOwn(SUMWT), owed(SUMWT), changes(static_cast<std::size_t>(subgrid.nodes())),
+        exchanges(subgrid.cells<char>()), gains(SUMWT), losesParticles(exchanges), S(SUMWT), REMAINS(SUMWT), decaying(SUMWT) {
+    passes.fill(lateBy), late.fill(SUMWT);
+  }
 
   int NP() const { return static_cast<int>(table.size()); }
 
