@@ -286,18 +286,19 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
 
-  // The means of the packages come back bit by bit, as fast as the heads can be followed. Where they can't, time may lead to others.
+  // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
+  // Where they can't be followed, time may lead to others.
+  constexpr double LITTLE = 0.01;
   double known = 1;  // the least `upstream` with heads
-  for (double part = 0.1; part < 0.9 && left > 0;) {
-    easing.upstream = known > 1e-6 ? part * known : 0;
-    if (!balance(makeEquations, 50)) part = std::sqrt(part);
-    else if (easing.upstream == 0) return true;
-    else known = easing.upstream;
+  for (double part = 0.1; known > LITTLE && part < 0.7 && left > 0;) {
+    easing.upstream = part * known;
+    if (balance(makeEquations, 50)) known = easing.upstream;
+    else part = std::sqrt(part);
   }
   easing.upstream = 0;
-  if (waitLong(makeEquations)) return true;
+  if ((known <= LITTLE && balance(makeEquations, 50)) || waitLong(makeEquations)) return true;
   easing.upstream = known;
-  return known <= 0.01;  // more would change what the heads are
+  return known <= LITTLE;  // more would change what the heads are
 }
 
 // ---- Dry cells ----
