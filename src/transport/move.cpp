@@ -161,7 +161,7 @@ void moveParticles(const Flow& flow, Transport& t, Units& units) {
   carryOn(flow, t, units);
   t.solute.DCONC.fill(0);
   t.implicit ? changeImplicitly(t, units) : changeExplicitly(t);
-  t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.options, t.water, t.solute, t.particles);
+  t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.options, t.water, t.sources, t.moves, t.solute, t.particles);
 }
 
 }  // namespace

@@ -129,7 +129,7 @@ struct Moving {
         if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, nullptr, t.solute, t.budget);
         if (disperses) SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);
       }
-      SMOC5CONC(t.options, t.water, t.solute, t.particles);
+      SMOC5CONC(t.options, t.water, t.sources, t.moves, t.solute, t.particles);
     }
   }
 };

@@ -1,4 +1,5 @@
 #include "moving.h"
+#include "transport/particles/shares.h"
 #include "transport/particles/track.h"
 
 // Flows through both faces, the position between them, what turns a flow into a rate, the rate that counts as uniform.
@@ -54,17 +55,42 @@ TEST(Particles, FollowTheChangeOfTheirCell) {
     Block block(2, 1, 1);
     Transport& t = block.transport;
     t.particles.exchange.resize(2);
-    t.particles.owed = t.subgrid.cells<double>();
     t.solute.CONC[0] = 10, t.solute.CONC[1] = 20;
     t.solute.DCONC[0] = c.change;
     t.solute.possible = {0, 20};
     t.particles.S.fill(0.25), t.particles.SUMWT[0] = 2, t.particles.SUMMASS[0] = 20;
     for (Real C : {20, 0}) t.particles.table.push_back({0, Particle::AWAY, C, {0.5, 0.5, 0.5}, 1});
-    SMOC5CONC(t.options, t.water, t.solute, t.particles);
+    SMOC5CONC(t.options, t.water, t.sources, t.moves, t.solute, t.particles);
     EXPECT_EQ(t.solute.CONC[0], 10 + c.change);
     for (int i : {0, 1}) EXPECT_NEAR(t.particles.concentration(t.particles.table[i]), c.after[i], 1e-12) << c.change;
     EXPECT_NEAR(t.particles.owed[0], c.owed, 1e-12) << c.change;
   }
+}
+
+// The first of four cells has the particles for the water of all, so they stand for that of the last one, too: a sink takes it from them.
+TEST(Particles, StandForWaterFarAway) {
+  Block block(4, 1, 1);
+  const Subgrid& subgrid = block.transport.subgrid;
+  Particles& p = block.transport.particles;
+  p.passes.fill(subgrid.cells<Real>());
+  p.late.fill(subgrid.cells<double>());
+  p.lateBy = subgrid.cells<Real>();
+  p.ofOwn = subgrid.cells<double>();
+  for (int n : {0, 1, 2}) p.passes[COLUMN][n] = 1;
+  prepareSharing(subgrid, p);
+  p.SUMWT[0] = 4, p.SUMMASS[0] = 20;
+  Cells<double> lacks = subgrid.cells<double>(1);
+  lacks[0] = -3;
+  const WaterAndSolute stand = shareWater(subgrid, lacks, p);
+  for (int n = 0; n < 4; ++n) {
+    EXPECT_NEAR(stand.WT[n], 1, 0.01) << n;
+    EXPECT_NEAR(stand.MASS[n], 5, 0.05) << n;
+  }
+  Cells<Particles::Account> taken = subgrid.cells<Particles::Account>();
+  taken[3] = {1, 0.5};
+  takeShares(subgrid, taken, p);
+  EXPECT_NEAR(p.SUMWT[0], 3, 0.01);
+  EXPECT_NEAR(p.SUMMASS[0], 17.5, 0.05);
 }
 
 // Reactions add next to nothing to a plume of one cell, which water carries five cells on.

@@ -64,7 +64,7 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
     particles.passes.fill(subgrid.cells<Real>());
     particles.late.fill(subgrid.cells<double>());
     particles.lateBy = subgrid.cells<Real>();
-    particles.owed = particles.gains = particles.decaying = subgrid.cells<double>();
+    particles.gains = particles.decaying = particles.ofOwn = subgrid.cells<double>();
   }
   // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
   for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)

@@ -13,6 +13,11 @@
 
 namespace {
 
+// The mean concentration in the course of a move of water that makes room for that of sources, once all changes are known.
+double ofReplaced(int n, const TransportOptions& options, const Solute& solute) {
+  return solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
+}
+
 // Finds Particles::whole. Bilinear interpolation has nothing like it.
 void findWholeMoves(const TransportOptions& options, const Water& water, const Moves& moves, Particles& particles) {
   if (options.INTRPL == 2) return;
@@ -65,18 +70,18 @@ class Advection {
       if (particles.exchanges[n]) lacks[n] = exchangeWater(n, particles.exchange[n]);
       lacks[n] += waterNow(n) - particles.SUMWT[n];
     }
-    const WaterAndSolute stand = shareWater(subgrid, lacks, particles);
-    int empty = 0;
+    stand = shareWater(subgrid, lacks, particles);
+    taken = subgrid.cells<Particles::Account>();
     for (int n = 0; n < subgrid.nodes(); ++n) {
       if (water.IBOUND[n] == 0) continue;
       Particles::Account all{stand.WT[n], stand.MASS[n] + particles.owed[n]};
       if (particles.exchanges[n]) all.WT += particles.exchange[n].entered.WT, all.MASS += particles.exchange[n].entered.MASS;
       if (all.WT > 0) solute.CONC[n] = solute.possible.nearest(all.MASS / all.WT);
       if (particles.exchanges[n]) takeWater(n, all.WT, particles.exchange[n]);
-      if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) ++empty;
+      if (particles.NPCELL[n] == 0 && water.IBOUND[n] > 0) empty.push_back(n);
       solute.CAVG[n] = (double{solute.CONC[n]} + solute.CONCOLD[n]) / 2;
     }
-    return empty;
+    return static_cast<int>(empty.size());
   }
 
   // The water of a cell at the end of this move: that at the end of the flow time step without what storage still gains until then.
@@ -95,13 +100,13 @@ class Advection {
     return e.leaves - e.entered.WT;
   }
 
-  // Sinks take their water from `all` that particles stand for: the less where that is far too little, the more where it is far too much.
-  // What evaporates leaves its solute to the rest.
+  // Sinks take their water from `all` that particles stand for. What evaporates leaves its solute to the rest.
   void takeWater(int n, double all, Particles::Exchange& e) {
     if (e.leaves > 0) {
-      const double holds = waterNow(n), carried = (1 - e.evaporates) * e.leaves, left = std::clamp(all - e.leaves, holds / 2, 2 * holds);
+      const double carried = (1 - e.evaporates) * e.leaves, left = std::max(all - e.leaves, waterNow(n) / 2);
       const double ofWater = left / (left + e.leaves), ofSolute = left / (left + carried);
-      keepPart(n, all - e.entered.WT, ofWater, ofSolute, subgrid, particles);
+      taken[n] = {1 - ofWater, 1 - ofSolute};
+      stand.WT[n] *= ofWater, particles.owed[n] *= ofSolute;
       e.entered.WT *= ofWater, e.entered.MASS *= ofSolute;
       solute.CONC[n] *= ofSolute / ofWater;
       solute.possible.add(solute.CONC[n]);
@@ -109,13 +114,12 @@ class Advection {
     e.takes = solute.CONC[n];
   }
 
-  // Their water has particles of its own from now on.
-  void fillEmptyCells() {
-    for (int n = 0; n < subgrid.nodes(); ++n) {
-      if (water.IBOUND[n] <= 0 || particles.NPCELL[n] > 0) continue;
-      const double WT = keepPart(n, 0, 0, 0, subgrid, particles);
-      fill(n, WT > 0 ? WT : waterNow(n), solute.CONC[n]);
-    }
+  // Particles lose what sinks have taken. With `fills` the water of empty cells has particles of its own from now on.
+  void takeAll(bool fills) {
+    if (!fills) empty.clear();
+    for (int n : empty) taken[n] = {1, 1}, particles.owed[n] = 0;
+    takeShares(subgrid, taken, particles);
+    for (int n : empty) fill(n, stand.WT[n] > 0 ? stand.WT[n] : waterNow(n), solute.CONC[n]);
   }
 
  private:
@@ -234,13 +238,11 @@ class Advection {
   }
 
   // The mean concentration of a source's cell in the course of a move, with which its water leaves. What the source puts in
-  // place of that must have the same one (changeBySources), or solute is lost or made. The implicit method also counts a
-  // part of the change in this move, which is much like that in the last one.
+  // place of that must have the same one (changeBySources), or solute is lost or made.
   double meanOfMove(int n) const {
     const double before = solute.CONC[n], there = particles.SUMWT[n], comes = particles.comes(n);
     const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
-    const double C = (before + after) / 2;
-    return options.method == Method::MOCIMP ? solute.possible.nearest(C + options.FDTMTH * solute.DCONC[n]) : C;
+    return (before + after) / 2;
   }
 
   void fill(int n, double volume, double C) {
@@ -279,6 +281,9 @@ class Advection {
   Particles& particles;
   Units& units;
   const Tracker tracker;
+  WaterAndSolute stand;  // what particles stand for in each cell
+  Cells<Particles::Account> taken;  // the parts of it that sinks take
+  std::vector<int> empty;  // cells without particles
 };
 
 void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units& units) {
@@ -337,9 +342,8 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 
   const int empty = advection.averageCells();
   if (empty > 0) units.write(units.IOUTQSL, "(/,5X,'NUMBER OF CELLS WITH ZERO PARTICLES  =',I6)"_f, empty);
-  if (empty <= particles.NZCRIT) return;
-  tellRegeneration(subgrid, particles, units);
-  advection.fillEmptyCells();
+  if (empty > particles.NZCRIT) tellRegeneration(subgrid, particles, units);
+  advection.takeAll(empty > particles.NZCRIT);
 }
 
 void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
@@ -366,22 +370,25 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
   });
 }
 
+double takenBySinks(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
+  const Particles::Exchange& e = particles.exchange[n];
+  return e.carried * e.takes + (1 - e.carried) * ofReplaced(n, options, solute);
+}
+
 // New water has come with a concentration that was guessed. Now it is known what sources have replaced.
 static double replacedTooMuch(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
   if (!particles.exchanges[n]) return 0;
-  const Particles::Exchange& e = particles.exchange[n];
-  if (e.comes == 0) return 0;
-  const double replaced = solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
-  return (particles.comes(n) - e.boundary.WT) * (replaced - e.replaces);
+  return (particles.comes(n) - particles.exchange[n].boundary.WT) * (ofReplaced(n, options, solute) - particles.exchange[n].replaces);
 }
 
-void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles) {
+void SMOC5CONC(const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves, Solute& solute,
+               Particles& particles) {
   for (int n = 0; n < solute.CONC.size(); ++n)
     if (water.IBOUND[n] != 0) solute.possible.add(solute.CONC[n] += solute.DCONC[n]);  // reactions add to it
   for (int n = 0; n < solute.CONC.size(); ++n) {
     if (water.IBOUND[n] == 0) continue;
-    // Particles change as the water of their cell does, however much of it they stand for. The difference is owed.
-    const double alike = particles.SUMWT[n] * solute.DCONC[n];
+    // Particles change as the water of their cell does, though they may stand for less, or for up to twice as much. The difference is owed.
+    const double alike = std::min(particles.SUMWT[n], 2 / particles.S[n]) * solute.DCONC[n];
     double& owed = particles.owed[n];
     if (!options.AGER) {
       const double guessed = replacedTooMuch(n, options, solute, particles);
@@ -393,4 +400,7 @@ void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solu
     owed -= pays;
     particles.give(n, 0, alike + pays, solute.possible);
   }
+  for (const SourceTerm& s : sources.terms)  // boreholes take what was there before, and particles have lost what the cell has now
+    if (s.leaves == Leaves::AsBefore && s.flow < 0)
+      particles.owed[s.cell] += s.flow * moves.TIMV * (solute.CONCOLD[s.cell] - takenBySinks(s.cell, options, solute, particles));
 }

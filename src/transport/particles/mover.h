@@ -21,4 +21,8 @@ void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const S
                 const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
 
 // Brings DCONC into the cells and the particles.
-void SMOC5CONC(const TransportOptions& options, const Water& water, Solute& solute, Particles& particles);
+void SMOC5CONC(const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves, Solute& solute,
+               Particles& particles);
+
+// The mean concentration of what sinks have taken from a cell in a move.
+double takenBySinks(int cell, const TransportOptions& options, const Solute& solute, const Particles& particles);

@@ -2,12 +2,26 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 // Particles are late, or early, by the flow through each face times the difference of two times, one for each cell: so what a cell lacks
 // comes the way that its water takes, from as near as can be. Water that isn't there at all, or is there twice, makes the times of all cells
 // grow, until a small part of them is enough for it.
 constexpr double everywhere = 1e-4;
 constexpr double closeEnough = 0.03;  // of what cells lack beyond the last move
+
+static double positive(double x) { return (std::abs(x) + x) / 2; }
+
+// Calls with(next cell, water) for all faces: the water that a cell gives there, or gets.
+template <bool gives, class With>
+static void forShares(int n, const Subgrid& subgrid, const Particles& particles, With with) {
+  constexpr int sign = gives ? 1 : -1;
+  for (Axis axis : AXES) {
+    const int step = subgrid.step(highSide(axis));
+    with(n + step, positive(sign * particles.late[axis][n]));
+    with(n - step, positive(-sign * particles.late[axis][n - step]));
+  }
+}
 
 void prepareSharing(const Subgrid& subgrid, Particles& particles) {
   Cells<double>& through = particles.through = subgrid.cells<double>();
@@ -35,7 +49,6 @@ WaterAndSolute shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles
   particles.lateness->solve(lacks, closeEnough, 100, later);
   for (int n = 0; n < nodes; ++n) T[n] += later[n];
 
-  const auto positive = [](double x) { return (std::abs(x) + x) / 2; };
   for (Axis axis : AXES) {
     const int step = subgrid.step(highSide(axis));
     const Cells<Real>& passes = particles.passes[axis];
@@ -45,21 +58,38 @@ WaterAndSolute shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles
 #pragma GCC ivdep
     for (int n = 0; n < nodes; ++n) gives[n] += positive(late[n]) + positive(-late[n - step]);
   }
-  WaterAndSolute stand{particles.SUMWT, particles.SUMMASS};
+  particles.passing.clear();
   for (int n = 0; n < nodes; ++n) {
     const double WT = particles.SUMWT[n];
-    C[n] = WT > 0 ? particles.SUMMASS[n] / WT : 0;
-    gives[n] = gives[n] > WT / 2 ? WT / 2 / gives[n] : 1;  // the other half stays theirs
+    particles.ofOwn[n] = WT > 0 ? 1 / WT : 0;
+    C[n] = particles.SUMMASS[n] * particles.ofOwn[n];
+    if (gives[n] > WT / 2) particles.passing.push_back(n);
   }
+  // A cell gives up to half of its own water. If it has to give more, it passes on what it gets in place of that, which so hardly mixes.
+  std::ranges::sort(particles.passing, {}, [&](int n) { return -T[n]; });  // what a cell gets comes from those before it
+  for (int n : particles.passing) {
+    const double WT = particles.SUMWT[n];
+    double gets = 0, mass = 0, all = gives[n];
+    forShares<false>(n, subgrid, particles, [&](int next, double water) { gets += water, mass += water * C[next]; });
+    if (all > WT + gets) {  // there is no more
+      const double part = (WT + gets) / all;
+      for (Axis axis : AXES) {
+        double &high = particles.late[axis][n], &low = particles.late[axis][n - subgrid.step(highSide(axis))];
+        high *= high > 0 ? part : 1, low *= low < 0 ? part : 1;
+      }
+      if ((all *= part) == 0) continue;
+    }
+    const double own = std::max({WT - all, all - gets, 0.0}) / all;
+    particles.ofOwn[n] *= own;
+    C[n] = own * C[n] + (gets > 0 ? (1 - own) * mass / gets : 0);
+  }
+
+  WaterAndSolute stand{particles.SUMWT, particles.SUMMASS};
   for (Axis axis : AXES) {
     const int step = subgrid.step(highSide(axis));
-    Cells<double>& late = particles.late[axis];
+    const Cells<double>& late = particles.late[axis];
 #pragma GCC ivdep
-    for (int n = 0; n < nodes; ++n) {
-      const double out = positive(late[n]) * gives[n], in = positive(-late[n]) * gives[n + step];
-      late[n] = out - in;
-      MASS[n] = out * C[n] - in * C[n + step];
-    }
+    for (int n = 0; n < nodes; ++n) MASS[n] = positive(late[n]) * C[n] - positive(-late[n]) * C[n + step];
 #pragma GCC ivdep
     for (int n = 0; n < nodes; ++n) {
       stand.WT[n] -= late[n] - late[n - step];
@@ -69,22 +99,23 @@ WaterAndSolute shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles
   return stand;
 }
 
-double keepPart(int cell, double stood, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles) {
-  double own = stood, all = 0;
-  const auto keep = [&](int n, double WT) {
-    if (WT <= 0 || particles.SUMWT[n] <= 0) return;
-    all += WT;
-    const double part = WT / particles.SUMWT[n], weighs = 1 - part * (1 - ofWater);
-    particles.change(n, weighs, {(1 - part * (1 - ofSolute)) / weighs, 0});
+void takeShares(const Subgrid& subgrid, const Cells<Particles::Account>& parts, Particles& particles) {
+  Cells<Particles::Account> lent = parts;  // of what a cell gets: others may have it now
+  const auto taken = [&](int n, double given) {  // by all who have the water of a cell that gives so much of it for each unit
+    Particles::Account part = parts[n];
+    forShares<true>(n, subgrid, particles, [&](int next, double water) {
+      part.WT += given * water * (lent[next].WT - parts[n].WT), part.MASS += given * water * (lent[next].MASS - parts[n].MASS);
+    });
+    return part;
   };
-  for (Axis axis : AXES) {
-    const int step = subgrid.step(highSide(axis));
-    const double ahead = particles.late[axis][cell], behind = -particles.late[axis][cell - step];
-    own -= std::max(-ahead, 0.0) + std::max(-behind, 0.0);
-    keep(cell + step, -ahead);
-    keep(cell - step, -behind);
+  for (int n : particles.passing | std::views::reverse) {
+    double gets = 0;
+    forShares<false>(n, subgrid, particles, [&](int, double water) { gets += water; });
+    if (gets > 0) lent[n] = taken(n, (1 - particles.ofOwn[n] * particles.SUMWT[n]) / gets);
   }
-  keep(cell, own);
-  particles.owed[cell] *= ofSolute;
-  return all;
+  for (int n = 0; n < subgrid.nodes(); ++n) {
+    if (particles.SUMWT[n] <= 0) continue;
+    const auto [WT, MASS] = taken(n, particles.ofOwn[n]);
+    if (WT != 0 || MASS != 0) particles.change(n, 1 - WT, {WT < 1 ? (1 - MASS) / (1 - WT) : 1, 0});
+  }
 }

@@ -17,6 +17,5 @@ void prepareSharing(const Subgrid& subgrid, Particles& particles);
 struct WaterAndSolute { Cells<double> WT, MASS; };
 WaterAndSolute shareWater(const Subgrid& subgrid, Cells<double> lacks, Particles& particles);
 
-// Only these parts of the water of a cell and of its solute are left: all particles that stand for it lose as much. Returns how much it was.
-// They stood for so much when water was shared, 0 where a cell has none of its own. Since then sinks around have taken some of theirs.
-double keepPart(int cell, double stood, double ofWater, double ofSolute, const Subgrid& subgrid, Particles& particles);
+// Of the water of each cell and of its solute these parts are taken: all particles that stand for it lose as much.
+void takeShares(const Subgrid& subgrid, const Cells<Particles::Account>& parts, Particles& particles);

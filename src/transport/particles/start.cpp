@@ -12,6 +12,7 @@ void placeInCell(int cell, double volume, Real CONC, const TransportOptions& opt
   const int n = particles.startsWith(cell);
   particles.NPCELL[cell] = n;
   particles.S[cell] = volume > 0 ? 1 / volume : 0;
+  particles.SUMWT[cell] = volume, particles.SUMMASS[cell] = volume * CONC;
   if (particles.NP() + n > options.NPMAX) {
     units.write(units.IOUTQSL, "(/,' TOTAL NUMBER OF PARTICLES GENERATED =',I10)"_f, options.NPMAX + 1);
     units.writeFree(units.IOUTQSL, " ** ERROR ** -- NPMAX EXCEEDED, STOPPING");
@@ -95,7 +96,9 @@ static void shiftRock(Transport& t) {
     if (rock < 0) t.budget.leaveOnRock(n, -rock, -rock * C);
     const double mass = rock > 0 ? t.budget.takeFromRock(n, rock, C) : rock * C;
     const Range::Change change = rock > 0 ? Range::Change{before / all, mass / all} : Range::Change{};
+    const double had = t.particles.SUMMASS[n];
     t.particles.change(n, all / before, change);
+    t.particles.owed[n] += had + mass - t.particles.SUMMASS[n];
     t.solute.CONC[n] = change(C);
   }
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "transport/ellam/ellam.h"
+#include "transport/particles/mover.h"
 #include "transport/weighted/weighted.h"
 
 // ---- Account of a move ----
@@ -79,10 +80,7 @@ double leavingConcentration(int n, Leaves leaves, const Transport& t) {
   if (leaves == Leaves::Clean) return 0;
   if (t.weighted) return takenFromParticles(n, leaves, t);
   if (t.ellam) return t.ellam->ofSink(n);
-  if (leaves == Leaves::AsBefore) return t.solute.CONCOLD[n];
-  const Particles::Exchange& e = t.particles.exchange[n];
-  const double exchanged = t.solute.CAVG[n] + (t.implicit ? t.options.FDTMTH * t.solute.DCONC[n] : 0);
-  return e.carried * e.takes + (1 - e.carried) * exchanged;
+  return leaves == Leaves::AsBefore ? double{t.solute.CONCOLD[n]} : takenBySinks(n, t.options, t.solute, t.particles);
 }
 
 void accountSources(Transport& t, const std::function<double(const SourceTerm&)>& leaving) {
@@ -96,12 +94,7 @@ void QSL1BDMOC(Transport& t) {
   if (t.weighted) return accountWeights(t, t.budget);
   storeMass(t, t.budget);
   decay(t, t.budget);
-  accountSources(t, [&](const SourceTerm& s) {
-    const double C = leavingConcentration(s.cell, s.leaves, t);
-    if (s.leaves == Leaves::AsBefore)  // particles have lost what the cell has now
-      t.particles.owed[s.cell] += s.flow * t.moves.TIMV * (C - leavingConcentration(s.cell, Leaves::WithCell, t));
-    return C;
-  });
+  accountSources(t, [&](const SourceTerm& s) { return leavingConcentration(s.cell, s.leaves, t); });
   for (const Water::BoundaryFace& b : t.water.boundary)
     if (b.flow < 0) t.budget[SoluteTerm::SubgridBoundary].out += b.flow * t.particles.exchange[b.cell].takes * t.moves.TIMV;
 }

@@ -75,6 +75,8 @@ struct Particles {
   std::array<Cells<double>, 3> late;
   Cells<Real> lateBy;  // by cell: times from which it follows
   Cells<double> through;  // by cell: what passes all its faces, and a little more
+  Cells<double> ofOwn;  // by cell: part of its own water that it gives for each unit of all that it gives
+  std::vector<int> passing;  // cells that also pass on what they get, in the order of that
   std::optional<RedBlackEquations> lateness;
   // Solute that particles of a cell still have to get, since at once it wouldn't have suited them.
   Cells<double> owed;
@@ -94,6 +96,7 @@ struct Particles {
   struct Account {
     double WT = 0, MASS = 0;  // water, and its solute
     void add(double water, double C) { WT += water, MASS += water * C; }
+    bool operator==(const Account&) const = default;
   };
 
   // Without weights, by cell: how particles come and go with water that comes from elsewhere than the cells around, or goes
@@ -142,10 +145,9 @@ struct Particles {
 
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
-      : NPCELL(subgrid.cells<int>()), NPOLD(subgrid.cells<int>()), SUMWT(subgrid.cells<double>()),
-        SUMMASS(subgrid.cells<double>()), ISRCFLAG(subgrid.cells<int>()),
-        changes(static_cast<std::size_t>(subgrid.nodes())), exchanges(subgrid.cells<char>()), losesParticles(exchanges), S(subgrid.cells<double>()),
-        REMAINS(subgrid.cells<double>()) {}
+      : NPCELL(subgrid.cells<int>()), NPOLD(NPCELL), SUMWT(subgrid.cells<double>()), SUMMASS(SUMWT), ISRCFLAG(NPCELL), owed(SUMWT),
+        changes(static_cast<std::size_t>(subgrid.nodes())), exchanges(subgrid.cells<char>()), losesParticles(exchanges), S(SUMWT),
+        REMAINS(SUMWT) {}
 
   int NP() const { return static_cast<int>(table.size()); }
 
