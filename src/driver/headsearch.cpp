@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <new>
 #include <utility>
 
@@ -68,7 +67,6 @@ void HeadSearch::ease(const MakeEquations& holdRegions) {
     goBack(before);
   }
   flow.easing = p.easing.get();
-  flow.easing->leftOut.clear();
 }
 
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
@@ -227,7 +225,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
   double first = 0;
-  flow.easing->leftOut = rests;
+  flow.easing->leftOut = rests;  // until all equations are made again
   makeEquations();
   for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
     const double change = step(newton, changes, oneWay);
@@ -381,7 +379,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     giveUp();
     goBack(before);
   }
-  if (flow.easing) flow.easing->leftOut.clear();
+  if (p.easing) p.easing->leftOut.clear();
   makeEquations();
 }
 
@@ -389,8 +387,7 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  const bool follows = balance(makeEquations, 25) && drain(makeEquations);
-  if (!follows && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in: on with the iterations
+  if (!(balance(makeEquations, 25) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
   p.easing->leftOut.clear();
   makeEquations();
 }

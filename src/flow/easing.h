@@ -17,7 +17,6 @@ struct Easing {
   Cells<Real> CONDVERT;             // conductances to the next layer before they were eased
   std::vector<char> leftOut;        // columns of cells whose equations nobody needs for now; empty when there are none
   std::vector<int> overdrawn;       // cells that don't give all that packages want from them
-
   bool isLeftOut(int column) const { return !leftOut.empty() && leftOut[column]; }
 };
 
