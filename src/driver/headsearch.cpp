@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <new>
 #include <utility>
 
@@ -121,7 +120,7 @@ bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
 // Marks the columns of cells that rest. Those whose heads move are searched with what lies around them, and are so until the time step ends.
 // Where one swings by metres, others follow it by centimetres: they needn't be searched. Tells whether few move.
 bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>& belongWet) {
-  constexpr int AROUND = 4;
+  constexpr int AROUND = 3;
   const Flow& flow = p.flow;
   if (searchesAll) return false;
   double least = HCLOSE;
@@ -138,7 +137,7 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
     if (IBOUND[n] > 0 && way(n) > least) add(n);
   std::ranges::for_each(belongWet, add);
   const auto count = std::ranges::count(others, false);
-  if (count == 0 || count > grid.plane() / 3) return false;
+  if (count == 0 || count > grid.plane() / 10) return false;
   for (std::size_t t = 0; t < rests.size(); ++t) others[t] &= rests[t];
   rests = std::move(others);
   return true;
@@ -226,6 +225,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
   double first = 0;
+  flow.easing->leftOut = rests;  // until all equations are made again
   makeEquations();
   for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
     const double change = step(newton, changes, oneWay);
@@ -380,6 +380,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     giveUp();
     goBack(before);
   }
+  if (p.easing) p.easing->leftOut.clear();
   makeEquations();
 }
 
@@ -387,9 +388,8 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (balance(makeEquations, 25) && drain(makeEquations)) return;
-  if (p.flow.KOUTER < next) return;
-  giveUp();  // it was no state to stay in: on with the iterations
+  if (!(balance(makeEquations, 25) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
+  p.easing->leftOut.clear();
   makeEquations();
 }
 
