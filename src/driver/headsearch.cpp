@@ -324,7 +324,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Heads before = heads();
     bool anyDries = dryOverdrawn(false);
-    for (int n = 0; n < grid.nodes(); ++n)
+    for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
       if (flow.IBOUND[n] > 0 && followsRule(n) && isSearched(n) && !stays[n] && !p.flowPackage->isReached(n, flow))
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
