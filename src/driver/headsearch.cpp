@@ -180,10 +180,17 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
 }
 
 bool HeadSearch::isEmpty(int n) const {
-  const double BOT = grid.bottomOf(n);
-  if (p.flow.HNEW[n] - BOT >= 10 * THINNEST_EASED * (grid.topOf(n) - BOT) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) return false;
+  const Flow& flow = p.flow;
+  const auto hasNone = [&](int m) { return p.flowPackage->LAYFLOWTYPE(grid.layerOf(m)) && flow.HNEW[m] < headOf(10 * THINNEST_EASED, m); };
+  if (!hasNone(n)) return false;
   const Alone water = alone(n);
-  return water.inflow < -water.rounding;
+  double neverCame = water.rounding;
+  for (const Face face : FACES)
+    for (const int m : {n - stepTo(face, grid), n + stepTo(face, grid)}) {
+      const double C = conductances(face, flow)[std::min(n, m)];
+      if (C != 0 && hasNone(m)) neverCame += C * std::max(0., flow.HNEW[m] - flow.HNEW[n]);
+    }
+  return water.inflow < neverCame;
 }
 
 // Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther. One that looks at
@@ -282,9 +289,15 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
 
 bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
+  const auto search = [&] { return balance(makeEquations, 100) || waitLong(makeEquations); };
   start();
   easing.upstream = 1;
-  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
+  if (!search()) return false;
+  if (const Heads first = heads(); std::ranges::count(overdrawn, true) > 0) {  // while heads were far off: that doesn't count
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (std::exchange(overdrawn[n], false) && p.flow.IBOUND[n] == 0) p.flow.putBack(n, headOf(FILM, n));
+    if (!search()) goBack(first);
+  }
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
   // Where they can't be followed, time may lead to others.
@@ -303,15 +316,16 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
 
 // ---- Dry cells ----
 
-// Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for,
-// unless they pass on water from above. In a transient step the last one of a column keeps its film: rain may come back, and would be lost.
+// Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for. The
+// highest does so first, since the next one then gets its rain. In a transient step the last one of a column keeps its film: rain may come
+// back, and would be lost.
 bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   Flow& flow = p.flow;
   const auto keepsFilm = [&](int n) { return !steady && flow.IBOUND[n + grid.plane()] == 0; };
   std::vector<int> cells;
   if (!onlyTheEmpty) cells = flow.easing->overdrawn;
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
+    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && flow.IBOUND[n - grid.plane()] == 0) cells.push_back(n);
   std::erase_if(cells, [&](int n) { return !isSearched(n); });
   for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
   return !cells.empty();
@@ -325,7 +339,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Heads before = heads();
     bool anyDries = dryOverdrawn(false);
-    for (int n = 0; n < grid.nodes(); ++n)
+    for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
       if (flow.IBOUND[n] > 0 && followsRule(n) && isSearched(n) && !stays[n] && !p.flowPackage->isReached(n, flow))
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);

@@ -82,7 +82,7 @@ class HeadSearch {
     double rounding;     // of `inflow`, since heads have so many digits
   };
   Alone alone(int cell) const;  // while all others stay
-  bool isEmpty(int cell) const;  // and more would leave it than comes in
+  bool isEmpty(int cell) const;  // and nothing comes in that stays: what leaves other empty cells never came
   double farthestAlone(double RCLOSE) const;
   bool dryOverdrawn(bool onlyTheEmpty);
   void tellConversions(const Cells<int>& before);
