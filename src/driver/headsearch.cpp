@@ -179,18 +179,25 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
   return a;
 }
 
+bool HeadSearch::hasWater(int n) const {
+  return !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)) || p.flow.HNEW[n] >= headOf(10 * THINNEST_EASED, n);
+}
+
+double HeadSearch::neverCame(int n) const {
+  double Q = 0;
+  for (const Face face : FACES) {
+    const int last = n - stepTo(face, grid), next = n + stepTo(face, grid);
+    const Cells<Real>& C = conductances(face, p.flow);
+    if (C[last] != 0 && !hasWater(last)) Q += std::max(0., p.flowPackage->flowThrough(face, last, p.flow));
+    if (C[n] != 0 && !hasWater(next)) Q += std::max(0., -p.flowPackage->flowThrough(face, n, p.flow));
+  }
+  return Q;
+}
+
 bool HeadSearch::isEmpty(int n) const {
-  const Flow& flow = p.flow;
-  const auto hasNone = [&](int m) { return p.flowPackage->LAYFLOWTYPE(grid.layerOf(m)) && flow.HNEW[m] < headOf(10 * THINNEST_EASED, m); };
-  if (!hasNone(n)) return false;
+  if (hasWater(n)) return false;
   const Alone water = alone(n);
-  double neverCame = water.rounding;
-  for (const Face face : FACES)
-    for (const int m : {n - stepTo(face, grid), n + stepTo(face, grid)}) {
-      const double C = conductances(face, flow)[std::min(n, m)];
-      if (C != 0 && hasNone(m)) neverCame += C * std::max(0., flow.HNEW[m] - flow.HNEW[n]);
-    }
-  return water.inflow < neverCame;
+  return water.inflow < water.rounding + neverCame(n);
 }
 
 // Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther. One that looks at
@@ -201,7 +208,9 @@ double HeadSearch::farthestAlone(double RCLOSE) const {
   for (int n = 0; n < grid.nodes(); ++n) {
     if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
     const auto [inflow, own, rounding] = alone(n);
-    if (std::abs(inflow) > rounding) farthest = std::max(farthest, std::abs(inflow) / std::min(own, stiffest));
+    if (std::abs(inflow) <= rounding) continue;
+    const double off = inflow > 0 ? inflow - neverCame(n) : -inflow;
+    if (off > rounding) farthest = std::max(farthest, off / std::min(own, stiffest));
   }
   return farthest;
 }
@@ -250,7 +259,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
 }
 
 // What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than a fifth of the way to the
-// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
+// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often. Heads
+// that wander about may come to rest with shorter steps: the next time they go half as far.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 200;
   Flow& flow = p.flow;
@@ -274,7 +284,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
           if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
-        delay = std::max(least, delay * std::clamp(5 * way, 0.3, 4.));
+        delay = std::max(least, delay * std::clamp(way / farthest, 0.3, 4.));
         makeEquations();
       }
       left = newton.left();
@@ -283,6 +293,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
     if (balance(makeEquations, 60)) return true;
   }
   delay = 0;
+  farthest /= 2;
   goBack(before);
   return false;
 }
@@ -300,17 +311,19 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   }
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
-  // Where they can't be followed, time may lead to others.
+  // Where following them becomes slow, time may lead to others sooner.
   constexpr double LITTLE = 0.01;
-  double known = 1;  // the least `upstream` with heads
-  for (double part = 0.1; known > LITTLE && part < 0.7 && left > 0;) {
-    easing.upstream = part * known;
-    if (balance(makeEquations, 50)) known = easing.upstream;
-    else part = std::sqrt(part);
+  double known = 1, part = 0.1;  // the least `upstream` with heads, and what of it to try next
+  for (const double slow : {0.7, 0.97}) {
+    while (known > LITTLE && part < slow && left > 0) {
+      easing.upstream = part * known;
+      if (balance(makeEquations, 50)) known = easing.upstream;
+      else part = std::sqrt(part);
+    }
+    easing.upstream = 0;
+    if ((known <= LITTLE && balance(makeEquations, 50)) || waitLong(makeEquations)) return true;
+    easing.upstream = known;
   }
-  easing.upstream = 0;
-  if ((known <= LITTLE && balance(makeEquations, 50)) || waitLong(makeEquations)) return true;
-  easing.upstream = known;
   return known <= LITTLE;  // more would change what the heads are
 }
 
@@ -351,7 +364,13 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
-    if (anyStays) goBack(before), makeEquations();
+    if (!anyStays) continue;
+    const Cells<double> HNEW = flow.HNEW;
+    const Cells<int> IBOUND = flow.IBOUND;
+    goBack(before);  // but heads that were found are nearer
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (IBOUND[n] > 0) flow.HNEW[n] = HNEW[n];
+    makeEquations();
   }
   return false;
 }
