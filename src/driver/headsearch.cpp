@@ -13,7 +13,7 @@
 HeadSearch::HeadSearch(Run& r)
     : r(r), p(*r.pass), grid(r.grid), solver(*r.solvers.front()), steady(p.time.steady()), HCLOSE(r.solvers.back()->HCLOSE),
       next(solver.solvesEachTime() ? 15 : 60) {
-  constexpr long MOST_WORK = 1'200'000'000;  // cells in steps that solve equations: a minute
+  constexpr long MOST_WORK = 2'400'000'000;  // cells in steps that solve equations: two minutes
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
   left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
