@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <new>
 #include <utility>
 
@@ -14,7 +13,7 @@
 HeadSearch::HeadSearch(Run& r)
     : r(r), p(*r.pass), grid(r.grid), solver(*r.solvers.front()), steady(p.time.steady()), HCLOSE(r.solvers.back()->HCLOSE),
       next(solver.solvesEachTime() ? 15 : 60) {
-  constexpr long MOST_WORK = 1'200'000'000;  // cells in steps that solve equations: a minute
+  constexpr long MOST_WORK = 2'400'000'000;  // cells in steps that solve equations: two minutes
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
   left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
@@ -121,7 +120,7 @@ bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
 // Marks the columns of cells that rest. Those whose heads move are searched with what lies around them, and are so until the time step ends.
 // Where one swings by metres, others follow it by centimetres: they needn't be searched. Tells whether few move.
 bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>& belongWet) {
-  constexpr int AROUND = 4;
+  constexpr int AROUND = 3;
   const Flow& flow = p.flow;
   if (searchesAll) return false;
   double least = HCLOSE;
@@ -138,7 +137,7 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
     if (IBOUND[n] > 0 && way(n) > least) add(n);
   std::ranges::for_each(belongWet, add);
   const auto count = std::ranges::count(others, false);
-  if (count == 0 || count > grid.plane() / 3) return false;
+  if (count == 0 || count > grid.plane() / 10) return false;
   for (std::size_t t = 0; t < rests.size(); ++t) others[t] &= rests[t];
   rests = std::move(others);
   return true;
@@ -180,11 +179,25 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
   return a;
 }
 
+bool HeadSearch::hasWater(int n) const {
+  return !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)) || p.flow.HNEW[n] >= headOf(10 * THINNEST_EASED, n);
+}
+
+double HeadSearch::neverCame(int n) const {
+  double Q = 0;
+  for (const Face face : FACES) {
+    const int last = n - stepTo(face, grid), next = n + stepTo(face, grid);
+    const Cells<Real>& C = conductances(face, p.flow);
+    if (C[last] != 0 && !hasWater(last)) Q += std::max(0., p.flowPackage->flowThrough(face, last, p.flow));
+    if (C[n] != 0 && !hasWater(next)) Q += std::max(0., -p.flowPackage->flowThrough(face, n, p.flow));
+  }
+  return Q;
+}
+
 bool HeadSearch::isEmpty(int n) const {
-  const double BOT = grid.bottomOf(n);
-  if (p.flow.HNEW[n] - BOT >= 10 * THINNEST_EASED * (grid.topOf(n) - BOT) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) return false;
+  if (hasWater(n)) return false;
   const Alone water = alone(n);
-  return water.inflow < -water.rounding;
+  return water.inflow < water.rounding + neverCame(n);
 }
 
 // Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther. One that looks at
@@ -195,7 +208,9 @@ double HeadSearch::farthestAlone(double RCLOSE) const {
   for (int n = 0; n < grid.nodes(); ++n) {
     if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
     const auto [inflow, own, rounding] = alone(n);
-    if (std::abs(inflow) > rounding) farthest = std::max(farthest, std::abs(inflow) / std::min(own, stiffest));
+    if (std::abs(inflow) <= rounding) continue;
+    const double off = inflow > 0 ? inflow - neverCame(n) : -inflow;
+    if (off > rounding) farthest = std::max(farthest, off / std::min(own, stiffest));
   }
   return farthest;
 }
@@ -226,6 +241,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
   double first = 0;
+  flow.easing->leftOut = rests;  // until all equations are made again
   makeEquations();
   for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
     const double change = step(newton, changes, oneWay);
@@ -243,7 +259,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
 }
 
 // What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than a fifth of the way to the
-// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
+// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often. Heads
+// that wander about may come to rest with shorter steps: the next time they go half as far.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 200;
   Flow& flow = p.flow;
@@ -267,7 +284,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
           if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
-        delay = std::max(least, delay * std::clamp(5 * way, 0.3, 4.));
+        delay = std::max(least, delay * std::clamp(way / farthest, 0.3, 4.));
         makeEquations();
       }
       left = newton.left();
@@ -276,41 +293,52 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
     if (balance(makeEquations, 60)) return true;
   }
   delay = 0;
+  farthest /= 2;
   goBack(before);
   return false;
 }
 
 bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
+  const auto search = [&] { return balance(makeEquations, 100) || waitLong(makeEquations); };
   start();
   easing.upstream = 1;
-  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
-
-  // The means of the packages come back bit by bit, as fast as the heads can be followed. Where they can't, time may lead to others.
-  double known = 1;  // the least `upstream` with heads
-  for (double part = 0.1; part < 0.9 && left > 0;) {
-    easing.upstream = known > 1e-6 ? part * known : 0;
-    if (!balance(makeEquations, 50)) part = std::sqrt(part);
-    else if (easing.upstream == 0) return true;
-    else known = easing.upstream;
+  if (!search()) return false;
+  if (const Heads first = heads(); std::ranges::count(overdrawn, true) > 0) {  // while heads were far off: that doesn't count
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (std::exchange(overdrawn[n], false) && p.flow.IBOUND[n] == 0) p.flow.putBack(n, headOf(FILM, n));
+    if (!search()) goBack(first);
   }
-  easing.upstream = 0;
-  if (waitLong(makeEquations)) return true;
-  easing.upstream = known;
-  return known <= 0.01;  // more would change what the heads are
+
+  // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
+  // Where following them becomes slow, time may lead to others sooner.
+  constexpr double LITTLE = 0.01;
+  double known = 1, part = 0.1;  // the least `upstream` with heads, and what of it to try next
+  for (const double slow : {0.7, 0.97}) {
+    while (known > LITTLE && part < slow && left > 0) {
+      easing.upstream = part * known;
+      if (balance(makeEquations, 50)) known = easing.upstream;
+      else part = std::sqrt(part);
+    }
+    easing.upstream = 0;
+    if ((known <= LITTLE && balance(makeEquations, 50)) || waitLong(makeEquations)) return true;
+    easing.upstream = known;
+  }
+  return known <= LITTLE;  // more would change what the heads are
 }
 
 // ---- Dry cells ----
 
-// Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for,
-// unless they pass on water from above. In a transient step the last one of a column keeps its film: rain may come back, and would be lost.
+// Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for. The
+// highest does so first, since the next one then gets its rain. In a transient step the last one of a column keeps its film: rain may come
+// back, and would be lost.
 bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
   Flow& flow = p.flow;
   const auto keepsFilm = [&](int n) { return !steady && flow.IBOUND[n + grid.plane()] == 0; };
   std::vector<int> cells;
   if (!onlyTheEmpty) cells = flow.easing->overdrawn;
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
+    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && flow.IBOUND[n - grid.plane()] == 0) cells.push_back(n);
   std::erase_if(cells, [&](int n) { return !isSearched(n); });
   for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
   return !cells.empty();
@@ -324,7 +352,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Heads before = heads();
     bool anyDries = dryOverdrawn(false);
-    for (int n = 0; n < grid.nodes(); ++n)
+    for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
       if (flow.IBOUND[n] > 0 && followsRule(n) && isSearched(n) && !stays[n] && !p.flowPackage->isReached(n, flow))
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
@@ -336,7 +364,13 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
-    if (anyStays) goBack(before), makeEquations();
+    if (!anyStays) continue;
+    const Cells<double> HNEW = flow.HNEW;
+    const Cells<int> IBOUND = flow.IBOUND;
+    goBack(before);  // but heads that were found are nearer
+    for (int n = 0; n < grid.nodes(); ++n)
+      if (IBOUND[n] > 0) flow.HNEW[n] = HNEW[n];
+    makeEquations();
   }
   return false;
 }
@@ -379,6 +413,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     giveUp();
     goBack(before);
   }
+  if (p.easing) p.easing->leftOut.clear();
   makeEquations();
 }
 
@@ -386,9 +421,8 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (balance(makeEquations, 25) && drain(makeEquations)) return;
-  if (p.flow.KOUTER < next) return;
-  giveUp();  // it was no state to stay in: on with the iterations
+  if (!(balance(makeEquations, 25) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
+  p.easing->leftOut.clear();
   makeEquations();
 }
 
