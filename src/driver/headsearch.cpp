@@ -349,6 +349,7 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
   constexpr int MOST = 20;
   Flow& flow = p.flow;
+  Heads nearer;  // to those that are looked for than the ones before: found without films that stay after all
   for (int i = 0; i < MOST && left > 0; ++i) {
     const Heads before = heads();
     bool anyDries = dryOverdrawn(false);
@@ -357,6 +358,8 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
     if (!anyDries) return true;
+    for (int n = 0; n < nearer.IBOUND.size(); ++n)
+      if (nearer.IBOUND[n] > 0 && flow.IBOUND[n] > 0) flow.HNEW[n] = nearer.HNEW[n];
     const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto stay = [&](int n) {
@@ -364,13 +367,8 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
-    if (!anyStays) continue;
-    const Cells<double> HNEW = flow.HNEW;
-    const Cells<int> IBOUND = flow.IBOUND;
-    goBack(before);  // but heads that were found are nearer
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (IBOUND[n] > 0) flow.HNEW[n] = HNEW[n];
-    makeEquations();
+    nearer = anyStays ? heads() : Heads{};
+    if (anyStays) goBack(before), makeEquations();
   }
   return false;
 }
