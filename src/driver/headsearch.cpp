@@ -317,11 +317,11 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   for (const double slow : {0.7, 0.97}) {
     while (known > LITTLE && part < slow && left > 0) {
       easing.upstream = part * known;
-      if (balance(makeEquations, 50)) known = easing.upstream;
+      if (balance(makeEquations, 40)) known = easing.upstream;
       else part = std::sqrt(part);
     }
     easing.upstream = 0;
-    if ((known <= LITTLE && balance(makeEquations, 50)) || waitLong(makeEquations)) return true;
+    if ((known <= LITTLE && balance(makeEquations, 40)) || waitLong(makeEquations)) return true;
     easing.upstream = known;
   }
   return known <= LITTLE;  // more would change what the heads are
@@ -347,10 +347,9 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
 // Where water would come back into a film that fell dry, or nothing is balanced without it, it stays. Where a well stops with its cell, the
 // water around it may rise far: that takes time. Tells whether all is drained.
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
-  constexpr int MOST = 20;
   Flow& flow = p.flow;
   Heads nearer;  // to those that are looked for than the ones before: found without films that stay after all
-  for (int i = 0; i < MOST && left > 0; ++i) {
+  while (left > 0) {
     const Heads before = heads();
     bool anyDries = dryOverdrawn(false);
     for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
