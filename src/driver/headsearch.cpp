@@ -206,16 +206,17 @@ double HeadSearch::farthestAlone(double RCLOSE) const {
   const double stiffest = RCLOSE > 0 ? RCLOSE / HCLOSE : INFINITY;
   double farthest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
+    if (p.flow.IBOUND[n] <= 0 || !isSearched(n)) continue;
     const auto [inflow, own, rounding] = alone(n);
     if (std::abs(inflow) <= rounding) continue;
-    const double off = inflow > 0 ? inflow - neverCame(n) : -inflow;
+    const double off = inflow > 0 ? inflow - neverCame(n) : hasWater(n) ? -inflow : 0;
     if (off > rounding) farthest = std::max(farthest, off / std::min(own, stiffest));
   }
   return farthest;
 }
 
-// Moves the heads for which the equations were made. Returns the largest change.
+// Moves the heads for which the equations were made, but for cells that are empty: what they lack can't come from those below. Returns the
+// largest change.
 double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay) {
   Flow& flow = p.flow;
   changes.byHead.clear(), changes.byOtherHead.clear();
@@ -224,7 +225,7 @@ double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay
   if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
   const Cells<int> all = flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && !isSearched(n)) flow.IBOUND[n] = -1;  // their heads are given
+    if (all[n] > 0 && (!isSearched(n) || isEmpty(n))) flow.IBOUND[n] = -1;  // their heads are given
   const double change = newton.step(*p.flowPackage, changes, oneWay, flow);
   flow.IBOUND = all;
   return change;
@@ -246,7 +247,6 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
     const double change = step(newton, changes, oneWay);
     makeEquations();
-    if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
     const double RCLOSE = change > 10 * least ? r.solvers.back()->RCLOSE : 0;  // else the heads of films have no digits left for it
     const double off = std::max(30 * change, 2 * farthestAlone(RCLOSE));
     isBalanced = off <= std::max(HCLOSE, 30 * least);
@@ -300,15 +300,9 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
 
 bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
-  const auto search = [&] { return balance(makeEquations, 100) || waitLong(makeEquations); };
   start();
   easing.upstream = 1;
-  if (!search()) return false;
-  if (const Heads first = heads(); std::ranges::count(overdrawn, true) > 0) {  // while heads were far off: that doesn't count
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (std::exchange(overdrawn[n], false) && p.flow.IBOUND[n] == 0) p.flow.putBack(n, headOf(FILM, n));
-    if (!search()) goBack(first);
-  }
+  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
   // Where following them becomes slow, time may lead to others sooner.
@@ -317,11 +311,11 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   for (const double slow : {0.7, 0.97}) {
     while (known > LITTLE && part < slow && left > 0) {
       easing.upstream = part * known;
-      if (balance(makeEquations, 50)) known = easing.upstream;
+      if (balance(makeEquations, 40)) known = easing.upstream;
       else part = std::sqrt(part);
     }
     easing.upstream = 0;
-    if ((known <= LITTLE && balance(makeEquations, 50)) || waitLong(makeEquations)) return true;
+    if ((known <= LITTLE && balance(makeEquations, 40)) || waitLong(makeEquations)) return true;
     easing.upstream = known;
   }
   return known <= LITTLE;  // more would change what the heads are
@@ -329,16 +323,15 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
 
 // ---- Dry cells ----
 
-// Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for. The
-// highest does so first, since the next one then gets its rain. In a transient step the last one of a column keeps its film: rain may come
-// back, and would be lost.
-bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
+// Cells from which more is taken than comes in. The highest falls dry first, since the next one then gets its rain. In a transient step the last
+// one of a column keeps its film: rain may come back, and would be lost.
+bool HeadSearch::dryOverdrawn() {
   Flow& flow = p.flow;
-  const auto keepsFilm = [&](int n) { return !steady && flow.IBOUND[n + grid.plane()] == 0; };
-  std::vector<int> cells;
-  if (!onlyTheEmpty) cells = flow.easing->overdrawn;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && flow.IBOUND[n - grid.plane()] == 0) cells.push_back(n);
+  std::vector<int> cells = flow.easing->overdrawn;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const bool keepsFilm = !steady && flow.IBOUND[n + grid.plane()] == 0;
+    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm && flow.IBOUND[n - grid.plane()] == 0) cells.push_back(n);
+  }
   std::erase_if(cells, [&](int n) { return !isSearched(n); });
   for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
   return !cells.empty();
@@ -347,16 +340,18 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
 // Where water would come back into a film that fell dry, or nothing is balanced without it, it stays. Where a well stops with its cell, the
 // water around it may rise far: that takes time. Tells whether all is drained.
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
-  constexpr int MOST = 20;
   Flow& flow = p.flow;
-  for (int i = 0; i < MOST && left > 0; ++i) {
+  Heads nearer;  // to those that are looked for than the ones before: found without films that stay after all
+  while (left > 0) {
     const Heads before = heads();
-    bool anyDries = dryOverdrawn(false);
+    bool anyDries = dryOverdrawn();
     for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
       if (flow.IBOUND[n] > 0 && followsRule(n) && isSearched(n) && !stays[n] && !p.flowPackage->isReached(n, flow))
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
     if (!anyDries) return true;
+    for (int n = 0; n < nearer.IBOUND.size(); ++n)
+      if (nearer.IBOUND[n] > 0 && flow.IBOUND[n] > 0) flow.HNEW[n] = nearer.HNEW[n];
     const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto stay = [&](int n) {
@@ -364,13 +359,8 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
-    if (!anyStays) continue;
-    const Cells<double> HNEW = flow.HNEW;
-    const Cells<int> IBOUND = flow.IBOUND;
-    goBack(before);  // but heads that were found are nearer
-    for (int n = 0; n < grid.nodes(); ++n)
-      if (IBOUND[n] > 0) flow.HNEW[n] = HNEW[n];
-    makeEquations();
+    nearer = anyStays ? heads() : Heads{};
+    if (anyStays) goBack(before), makeEquations();
   }
   return false;
 }
@@ -407,12 +397,8 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   } catch (const std::bad_alloc&) {  // the run can do without
     found = false, left = 0;
   }
-  if (found) {
-    tellConversions(before.IBOUND);
-  } else {
-    giveUp();
-    goBack(before);
-  }
+  if (found) tellConversions(before.IBOUND);
+  else giveUp(), goBack(before);
   if (p.easing) p.easing->leftOut.clear();
   makeEquations();
 }

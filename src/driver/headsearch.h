@@ -86,7 +86,7 @@ class HeadSearch {
   double neverCame(int cell) const;  // of its inflow: from cells without water
   bool isEmpty(int cell) const;      // without water, and none comes in
   double farthestAlone(double RCLOSE) const;
-  bool dryOverdrawn(bool onlyTheEmpty);
+  bool dryOverdrawn();
   void tellConversions(const Cells<int>& before);
 
   Run& r;
