@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <new>
 #include <utility>
 
@@ -14,7 +13,7 @@
 HeadSearch::HeadSearch(Run& r)
     : r(r), p(*r.pass), grid(r.grid), solver(*r.solvers.front()), steady(p.time.steady()), HCLOSE(r.solvers.back()->HCLOSE),
       next(solver.solvesEachTime() ? 15 : 60) {
-  constexpr long MOST_WORK = 1'200'000'000;  // cells in steps that solve equations: a minute
+  constexpr long MOST_WORK = 2'400'000'000;  // cells in steps that solve equations: two minutes
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
   left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
@@ -121,7 +120,7 @@ bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
 // Marks the columns of cells that rest. Those whose heads move are searched with what lies around them, and are so until the time step ends.
 // Where one swings by metres, others follow it by centimetres: they needn't be searched. Tells whether few move.
 bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>& belongWet) {
-  constexpr int AROUND = 4;
+  constexpr int AROUND = 3;
   const Flow& flow = p.flow;
   if (searchesAll) return false;
   double least = HCLOSE;
@@ -138,7 +137,7 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
     if (IBOUND[n] > 0 && way(n) > least) add(n);
   std::ranges::for_each(belongWet, add);
   const auto count = std::ranges::count(others, false);
-  if (count == 0 || count > grid.plane() / 3) return false;
+  if (count == 0 || count > grid.plane() / 10) return false;
   for (std::size_t t = 0; t < rests.size(); ++t) others[t] &= rests[t];
   rests = std::move(others);
   return true;
@@ -180,11 +179,25 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
   return a;
 }
 
+bool HeadSearch::hasWater(int n) const {
+  return !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)) || p.flow.HNEW[n] >= headOf(10 * THINNEST_EASED, n);
+}
+
+double HeadSearch::neverCame(int n) const {
+  double Q = 0;
+  for (const Face face : FACES) {
+    const int last = n - stepTo(face, grid), next = n + stepTo(face, grid);
+    const Cells<Real>& C = conductances(face, p.flow);
+    if (C[last] != 0 && !hasWater(last)) Q += std::max(0., p.flowPackage->flowThrough(face, last, p.flow));
+    if (C[n] != 0 && !hasWater(next)) Q += std::max(0., -p.flowPackage->flowThrough(face, n, p.flow));
+  }
+  return Q;
+}
+
 bool HeadSearch::isEmpty(int n) const {
-  const double BOT = grid.bottomOf(n);
-  if (p.flow.HNEW[n] - BOT >= 10 * THINNEST_EASED * (grid.topOf(n) - BOT) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) return false;
+  if (hasWater(n)) return false;
   const Alone water = alone(n);
-  return water.inflow < -water.rounding;
+  return water.inflow < water.rounding + neverCame(n);
 }
 
 // Small steps don't tell that the heads are balanced: the user's solver, which knows less of them, would go farther. One that looks at
@@ -193,14 +206,17 @@ double HeadSearch::farthestAlone(double RCLOSE) const {
   const double stiffest = RCLOSE > 0 ? RCLOSE / HCLOSE : INFINITY;
   double farthest = 0;
   for (int n = 0; n < grid.nodes(); ++n) {
-    if (p.flow.IBOUND[n] <= 0 || !isSearched(n) || isEmpty(n)) continue;
+    if (p.flow.IBOUND[n] <= 0 || !isSearched(n)) continue;
     const auto [inflow, own, rounding] = alone(n);
-    if (std::abs(inflow) > rounding) farthest = std::max(farthest, std::abs(inflow) / std::min(own, stiffest));
+    if (std::abs(inflow) <= rounding) continue;
+    const double off = inflow > 0 ? inflow - neverCame(n) : hasWater(n) ? -inflow : 0;
+    if (off > rounding) farthest = std::max(farthest, off / std::min(own, stiffest));
   }
   return farthest;
 }
 
-// Moves the heads for which the equations were made. Returns the largest change.
+// Moves the heads for which the equations were made, but for cells that are empty: what they lack can't come from those below. Returns the
+// largest change.
 double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay) {
   Flow& flow = p.flow;
   changes.byHead.clear(), changes.byOtherHead.clear();
@@ -209,7 +225,7 @@ double HeadSearch::step(Newton& newton, ConductanceChanges& changes, bool oneWay
   if (p.hfb) differentiateBarriersByHead(*p.hfb, *p.flowPackage, flow, changes);
   const Cells<int> all = flow.IBOUND;
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && !isSearched(n)) flow.IBOUND[n] = -1;  // their heads are given
+    if (all[n] > 0 && (!isSearched(n) || isEmpty(n))) flow.IBOUND[n] = -1;  // their heads are given
   const double change = newton.step(*p.flowPackage, changes, oneWay, flow);
   flow.IBOUND = all;
   return change;
@@ -226,11 +242,11 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
   double first = 0;
+  flow.easing->leftOut = rests;  // until all equations are made again
   makeEquations();
   for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
     const double change = step(newton, changes, oneWay);
     makeEquations();
-    if (steady && n % 20 == 0 && dryOverdrawn(true)) makeEquations();
     const double RCLOSE = change > 10 * least ? r.solvers.back()->RCLOSE : 0;  // else the heads of films have no digits left for it
     const double off = std::max(30 * change, 2 * farthestAlone(RCLOSE));
     isBalanced = off <= std::max(HCLOSE, 30 * least);
@@ -243,7 +259,8 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
 }
 
 // What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than a fifth of the way to the
-// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
+// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often. Heads
+// that wander about may come to rest with shorter steps: the next time they go half as far.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 200;
   Flow& flow = p.flow;
@@ -267,7 +284,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
           if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
-        delay = std::max(least, delay * std::clamp(5 * way, 0.3, 4.));
+        delay = std::max(least, delay * std::clamp(way / farthest, 0.3, 4.));
         makeEquations();
       }
       left = newton.left();
@@ -276,6 +293,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
     if (balance(makeEquations, 60)) return true;
   }
   delay = 0;
+  farthest /= 2;
   goBack(before);
   return false;
 }
@@ -286,31 +304,34 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   easing.upstream = 1;
   if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
 
-  // The means of the packages come back bit by bit, as fast as the heads can be followed. Where they can't, time may lead to others.
-  double known = 1;  // the least `upstream` with heads
-  for (double part = 0.1; part < 0.9 && left > 0;) {
-    easing.upstream = known > 1e-6 ? part * known : 0;
-    if (!balance(makeEquations, 50)) part = std::sqrt(part);
-    else if (easing.upstream == 0) return true;
-    else known = easing.upstream;
+  // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
+  // Where following them becomes slow, time may lead to others sooner.
+  constexpr double LITTLE = 0.01;
+  double known = 1, part = 0.1;  // the least `upstream` with heads, and what of it to try next
+  for (const double slow : {0.7, 0.97}) {
+    while (known > LITTLE && part < slow && left > 0) {
+      easing.upstream = part * known;
+      if (balance(makeEquations, 40)) known = easing.upstream;
+      else part = std::sqrt(part);
+    }
+    easing.upstream = 0;
+    if ((known <= LITTLE && balance(makeEquations, 40)) || waitLong(makeEquations)) return true;
+    easing.upstream = known;
   }
-  easing.upstream = 0;
-  if (waitLong(makeEquations)) return true;
-  easing.upstream = known;
-  return known <= 0.01;  // more would change what the heads are
+  return known <= LITTLE;  // more would change what the heads are
 }
 
 // ---- Dry cells ----
 
-// Cells from which more is taken than comes in. Those that are empty may go to and fro: they fall dry while heads are still looked for,
-// unless they pass on water from above. In a transient step the last one of a column keeps its film: rain may come back, and would be lost.
-bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
+// Cells from which more is taken than comes in. The highest falls dry first, since the next one then gets its rain. In a transient step the last
+// one of a column keeps its film: rain may come back, and would be lost.
+bool HeadSearch::dryOverdrawn() {
   Flow& flow = p.flow;
-  const auto keepsFilm = [&](int n) { return !steady && flow.IBOUND[n + grid.plane()] == 0; };
-  std::vector<int> cells;
-  if (!onlyTheEmpty) cells = flow.easing->overdrawn;
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm(n) && (!onlyTheEmpty || flow.IBOUND[n - grid.plane()] == 0)) cells.push_back(n);
+  std::vector<int> cells = flow.easing->overdrawn;
+  for (int n = 0; n < grid.nodes(); ++n) {
+    const bool keepsFilm = !steady && flow.IBOUND[n + grid.plane()] == 0;
+    if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm && flow.IBOUND[n - grid.plane()] == 0) cells.push_back(n);
+  }
   std::erase_if(cells, [&](int n) { return !isSearched(n); });
   for (const int n : cells) flow.takeOut(n, p.flowPackage->HDRY), overdrawn[n] = true;
   return !cells.empty();
@@ -319,16 +340,18 @@ bool HeadSearch::dryOverdrawn(bool onlyTheEmpty) {
 // Where water would come back into a film that fell dry, or nothing is balanced without it, it stays. Where a well stops with its cell, the
 // water around it may rise far: that takes time. Tells whether all is drained.
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
-  constexpr int MOST = 20;
   Flow& flow = p.flow;
-  for (int i = 0; i < MOST && left > 0; ++i) {
+  Heads nearer;  // to those that are looked for than the ones before: found without films that stay after all
+  while (left > 0) {
     const Heads before = heads();
-    bool anyDries = dryOverdrawn(false);
-    for (int n = 0; n < grid.nodes(); ++n)
+    bool anyDries = dryOverdrawn();
+    for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
       if (flow.IBOUND[n] > 0 && followsRule(n) && isSearched(n) && !stays[n] && !p.flowPackage->isReached(n, flow))
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
     if (!anyDries) return true;
+    for (int n = 0; n < nearer.IBOUND.size(); ++n)
+      if (nearer.IBOUND[n] > 0 && flow.IBOUND[n] > 0) flow.HNEW[n] = nearer.HNEW[n];
     const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto stay = [&](int n) {
@@ -336,6 +359,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
+    nearer = anyStays ? heads() : Heads{};
     if (anyStays) goBack(before), makeEquations();
   }
   return false;
@@ -373,12 +397,9 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   } catch (const std::bad_alloc&) {  // the run can do without
     found = false, left = 0;
   }
-  if (found) {
-    tellConversions(before.IBOUND);
-  } else {
-    giveUp();
-    goBack(before);
-  }
+  if (found) tellConversions(before.IBOUND);
+  else giveUp(), goBack(before);
+  if (p.easing) p.easing->leftOut.clear();
   makeEquations();
 }
 
@@ -386,9 +407,8 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (balance(makeEquations, 25) && drain(makeEquations)) return;
-  if (p.flow.KOUTER < next) return;
-  giveUp();  // it was no state to stay in: on with the iterations
+  if (!(balance(makeEquations, 25) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
+  p.easing->leftOut.clear();
   makeEquations();
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 #include <array>
-#include <cmath>
 #include <functional>
 #include <limits>
 #include <vector>
@@ -83,9 +82,11 @@ class HeadSearch {
     double rounding;     // of `inflow`, since heads have so many digits
   };
   Alone alone(int cell) const;  // while all others stay
-  bool isEmpty(int cell) const;  // and more would leave it than comes in
+  bool hasWater(int cell) const;    // more than the least that all keep
+  double neverCame(int cell) const;  // of its inflow: from cells without water
+  bool isEmpty(int cell) const;      // without water, and none comes in
   double farthestAlone(double RCLOSE) const;
-  bool dryOverdrawn(bool onlyTheEmpty);
+  bool dryOverdrawn();
   void tellConversions(const Cells<int>& before);
 
   Run& r;
@@ -104,6 +105,7 @@ class HeadSearch {
   std::vector<char> overdrawn;  // cells that fell dry since more was taken from them than came in
   std::vector<char> stays;      // films that don't fall dry: something needs them
   bool found = false, wasInVain = false;
+  double farthest = 0.2;        // part of the way to the bottom of its cell that a head goes in a step while time passes
   std::vector<char> rests;      // columns of cells that aren't searched; empty when all are
   bool searchesAll = false;     // from now on
 };

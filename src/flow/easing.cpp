@@ -25,7 +25,7 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
     const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
     const Real *TOP2 = grid.top(k + 1).data(), *BOT2 = grid.bottom(k + 1).data();
     for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
-      if (flow.CONDVERT[n] == 0) continue;
+      if (flow.CONDVERT[n] == 0 || flow.easing->isLeftOut(t)) continue;
       const double below = flow.HNEW[n + grid.plane()];
       Seepage s;
       const double half = lower ? package.conductanceOfUpperHalf(n + grid.plane()).value_or(0) : 0;
@@ -59,6 +59,7 @@ void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
       const Real *TOP = grid.top(k).data(), *BOT = grid.bottom(k).data();
       for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
         if (full[n] == 0 || flow.IBOUND[n] == 0 || flow.IBOUND[n + step] == 0) continue;
+        if (flow.easing->isLeftOut(t) && flow.easing->isLeftOut(t + step)) continue;
         const bool first = flow.HNEW[n] >= flow.HNEW[n + step];
         const int higher = first ? 0 : step;
         const bool isThin = flow.HNEW[n + higher] - BOT[t + higher] < EASED_THIN * (double{TOP[t + higher]} - BOT[t + higher]);

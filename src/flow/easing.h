@@ -15,7 +15,9 @@ struct Easing {
   double delay = 0;     // storage of a unit of area that keeps heads from going far in a step
   Cells<Real> fullRow, fullColumn;  // conductances of full cells
   Cells<Real> CONDVERT;             // conductances to the next layer before they were eased
+  std::vector<char> leftOut;        // columns of cells whose equations nobody needs for now; empty when there are none
   std::vector<int> overdrawn;       // cells that don't give all that packages want from them
+  bool isLeftOut(int column) const { return !leftOut.empty() && leftOut[column]; }
 };
 
 // What decides about heads as they decide about it may leap, but not while `upstream` counts.

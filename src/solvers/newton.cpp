@@ -41,8 +41,8 @@ void Newton::differentiate(const FlowPackage& package, const ConductanceChanges&
       const Real* TOP = limited ? grid.top(k + 1).data() : nullptr;
       for (int t = 0, n = grid.cell(1, 1, k); t < grid.plane(); ++t, ++n) {
         const double C = conductances(face, flow)[n], h = flow.HNEW[n];
-        if (C == 0) continue;
         const int m = n + step;
+        if (C == 0 || !(isVariable(n) || isVariable(m))) continue;
         const bool hangs = limited && flow.HNEW[m] < TOP[t];  // and draws no more water as it falls: see limitLeakage
         const double fall = h - (hangs ? TOP[t] : flow.HNEW[m]), Q = C * (balanced[n] - balanced[m]);
         double ofFirst = changes.byHead[face][n] * fall, ofOther = changes.byOtherHead[face][n] * fall;

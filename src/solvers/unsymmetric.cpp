@@ -78,8 +78,9 @@ int UnsymmetricEquations::solve(double tolerance, int steps, const Flow& flow) {
   whole.plan(grid, flow);
   const int each = 4 + static_cast<int>(whole.work() / nodes / STEP);
   if (each <= QUICK) return eliminate(enough, steps, each, flow);
-  const int taken = approach(enough, each, flow);
-  if (dot(rest, rest) <= enough) return taken;
+  const int taken = approach(enough, wasInVain ? each / 4 : each, flow);
+  wasInVain = dot(rest, rest) > enough;
+  if (!wasInVain) return taken;
   x.fill(0);
   rest = rightSide;
   return taken + eliminate(enough, steps, each, flow);

@@ -41,4 +41,5 @@ class UnsymmetricEquations {
   Cells<double> rest;             // of the right side, that x doesn't explain
   NestedElimination whole;
   Cells<double> pivot;            // inverse, on larger grids
+  bool wasInVain = false;         // to look for x step by step, the last time
 };

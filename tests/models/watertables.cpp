@@ -642,6 +642,40 @@ TEST(WaterTables, RainRunsOverCliffs) {
   }
 }
 
+// Four columns on a slope have no outlet but their plants, whose roots end below the upper layer. What rains on the dry cells uphill is for the
+// layer below them, and all of it is drunk: the plants take as much as the depth of the water tables asks for.
+TEST(WaterTables, PlantsDrinkFromBelowDryCells) {
+  struct Case {
+    const char* bottom;  // of the lowest layer
+    double rain, need, roots;
+  };
+  for (const Case& c : {Case{"21 16 11 6", 2e-3, 6e-3, 3}, Case{"29 24 19 14", 3e-3, 6e-3, 4}})
+    for (const Program& program : programs) {
+      const std::string grid = "INTERNAL 1 (FREE) -1\n", land = grid + "35 30 25 20\n";
+      std::ostringstream rain, plants;
+      rain << "3 51\n0\nCONSTANT " << c.rain << '\n';
+      plants << "3 51\n0 0 0\n" << land << "CONSTANT " << c.need << "\nCONSTANT " << c.roots << '\n';
+      Model m("deep-roots");
+      m.package("DIS", "3 1 4 1 0 0\n0 0 0\nCONSTANT 10\nCONSTANT 10\n" + land + grid + "33 28 23 18\n" + grid + "31 26 21 16\n" + grid +
+                           c.bottom + "\n1 1 1 SS\n")
+          .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 0\nCONSTANT 0\nCONSTANT 0\n")
+          .package("LPF", "51 -888 0\n1 1 1\n0 0 0\n1 1 1\n0 0 0\n0 0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n")
+          .package("PCG", "200 30 1\n1e-6 1e-6 1 0 0 1 1\n")
+          .package("RCH", rain.str())
+          .package("EVT", plants.str())
+          .saveAll();
+      ASSERT_EQ(m.run(program.name), 0) << program.name << m.screen;
+      const auto h = m.heads();
+      double drunk = 0;
+      for (int j = 0; j < 4; ++j) {
+        int n = j;
+        while (n < 8 && h.at(n) == -888) n += 4;
+        drunk += c.need * std::clamp(1 - (35 - 5 * j - h.at(n)) / c.roots, 0., 1.);
+      }
+      EXPECT_NEAR(drunk, 4 * c.rain, 1e-6) << program.name << c.rain;
+    }
+}
+
 // Two cells of six lie so high that they are dry from the first iteration on, and one between them is a no-flow cell. Rain brings 10
 // a day to each cell, and a river would bring 2·(35 − 32) to the first of the two. A stream keeps what it has, and the lake beside
 // the other one lies too low to bring anything. It is told once, and again when a second river brings nothing.
