@@ -97,7 +97,7 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
     e.leaves = leaves * moves.TIMV;
     particles.gains[n] = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
-    e.begins = options.AGER ? 0 : mixed - passing;
+    e.begins = mixed - passing;
     e.replaced = mixed - passing - e.begins + (1 - e.carried) * carries;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > flowsIn;
     particles.losesParticles[n] = e.goes > 0;

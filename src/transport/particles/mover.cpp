@@ -138,7 +138,7 @@ class Advection {
     for (int n = 0; n < subgrid.nodes(); ++n)
       if (particles.exchanges[n] && particles.exchange[n].comes > 0) {
         Particles::Exchange& e = particles.exchange[n];
-        e.replaces = meanOfMove(n);
+        e.replaces = leavesForSources(n);
         e.inside.add(particles.comes(n) - e.boundary.WT, e.replaces);
         e.entered.add(e.boundary.WT, agedOnEntry(options, moves));
         e.entered.MASS += std::sqrt(particles.REMAINS[n]) * e.boundary.MASS;
@@ -232,12 +232,15 @@ class Advection {
     return true;
   }
 
-  // The mean concentration of a source's cell in the course of a move, with which its water leaves. What the source puts in
-  // place of that must have the same one (changeBySources), or solute is lost or made.
-  double meanOfMove(int n) const {
-    const double before = solute.CONC[n], there = particles.SUMWT[n], comes = particles.comes(n);
-    const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
-    return (before + after) / 2;
+  // The concentration of what leaves a cell for the water of sources: that of the cell, and once more comes than it holds, also theirs. New
+  // particles begin with it, for they may leave in the same move. What they lack stays here (changeBySources), and there is room for it.
+  double leavesForSources(int n) const {
+    const Particles::Exchange& e = particles.exchange[n];
+    const double before = particles.REMAINS[n] * solute.CONC[n], comes = particles.comes(n) + e.replaced * moves.TIMV;
+    const double goesOn = comes - 1 / particles.S[n], there = particles.SUMWT[n];
+    if (goesOn <= 0) return before;
+    const double brings = std::sqrt(particles.REMAINS[n]) * ((sources.SRCMASS[n] + e.mixedIn) * moves.TIMV + e.boundary.MASS);
+    return (there * before + goesOn * brings / comes) / (there + goesOn);
   }
 
   void fill(int n, double volume, double C) {
@@ -358,20 +361,11 @@ void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Mov
 }
 
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
-                Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
+                const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
   changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
-    const Particles::Exchange& e = particles.exchange[n];
     const double TIMV = moves.TIMV / subgrid.areaOf(n);
     implicit.IMPEXPL[n] = (comes - replaced * C) * TIMV;
-    if (e.begins > 0) {  // the equations don't hold back what is in place of new particles
-      const double ofNew = (comes + e.begins * e.replaces) / (e.begins + replaced);
-      Range possible = solute.possible;
-      possible.add(ofNew);
-      const double after = solute.CONC[n] + e.begins * (ofNew - e.replaces) * moves.TIMV * particles.S[n];
-      const double beyond = (after - possible.nearest(after)) / particles.S[n];
-      particles.owed[n] += beyond, implicit.IMPEXPL[n] -= beyond / subgrid.areaOf(n);
-    }
     if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * replaced;
   });
 }

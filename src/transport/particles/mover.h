@@ -18,7 +18,7 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Moves& moves, Particles& particles, Solute& solute,
               SoluteBudget& budget);
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
-                Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
+                const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
 
 // Brings DCONC into the cells and the particles.
 void SMOC5CONC(const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves, Solute& solute,
