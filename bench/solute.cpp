@@ -54,7 +54,7 @@ void moveParticles(Method method, const char* what, double atLeast) {
     if (t.weighted) MOVEWT(flow, t, units);
     else MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, nullptr, t.solute, t.particles, units);
     t.solute.DCONC.fill(0);
-    t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.options, t.water, t.solute, t.particles);
+    t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.options, t.water, t.sources, t.moves, t.solute, t.particles);
   };
   std::vector<Particle> plain = t.particles.table;
   Cells<double> sums = t.subgrid.cells<double>();
