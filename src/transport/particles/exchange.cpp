@@ -91,14 +91,14 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
     e.mixedIn = (1 - drives) * crosses.MASS;
     const double mixed = w.all() - drives * crosses.WT, dries = e.carried * clean;
     const double passing = std::min(dries, mixed);  // comes and evaporates again: no solute has less water, and no particle moves
-    e.comes = (w.all() - passing) * cells * particles.startsWith(n);
+    e.begins = (mixed - passing) * moves.TIMV;
+    e.replaced = (1 - e.carried) * carries * moves.TIMV;
+    e.comes = (e.begins + e.boundary.WT) / particles.weighs(n);
     const double leaves = w.leaves + w.goesOn - passing;
     e.goes = std::max(-w.inside - passing, 0.0) * cells / (1 + leaves * cells);
     e.leaves = leaves * moves.TIMV;
     particles.gains[n] = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
-    e.begins = mixed - passing;
-    e.replaced = mixed - passing - e.begins + (1 - e.carried) * carries;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > flowsIn;
     particles.losesParticles[n] = e.goes > 0;
     particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;

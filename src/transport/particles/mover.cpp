@@ -139,7 +139,7 @@ class Advection {
       if (particles.exchanges[n] && particles.exchange[n].comes > 0) {
         Particles::Exchange& e = particles.exchange[n];
         e.replaces = leavesForSources(n);
-        e.inside.add(particles.comes(n) - e.boundary.WT, e.replaces);
+        e.inside.add(e.begins, e.replaces);
         e.entered.add(e.boundary.WT, agedOnEntry(options, moves));
         e.entered.MASS += std::sqrt(particles.REMAINS[n]) * e.boundary.MASS;
       }
@@ -213,7 +213,7 @@ class Advection {
     const double before = std::floor(e.born), born = std::floor(e.born += e.comes) - before;
     if (born == 0) return true;
     // They take what has entered, and the rest of their water from the others.
-    const double take = born / (particles.S[n] * particles.startsWith(n)), part = std::min(take / e.entered.WT, 1.0);
+    const double take = born * particles.weighs(n), part = std::min(take / e.entered.WT, 1.0);
     Particles::Account all{part * e.entered.WT, part * e.entered.MASS};
     e.entered.WT -= all.WT, e.entered.MASS -= all.MASS;
     const double rest = take - all.WT;
@@ -236,7 +236,7 @@ class Advection {
   // particles begin with it, for they may leave in the same move. What they lack stays here (changeBySources), and there is room for it.
   double leavesForSources(int n) const {
     const Particles::Exchange& e = particles.exchange[n];
-    const double before = particles.REMAINS[n] * solute.CONC[n], comes = particles.comes(n) + e.replaced * moves.TIMV;
+    const double before = particles.REMAINS[n] * solute.CONC[n], comes = e.begins + e.boundary.WT + e.replaced;
     const double goesOn = comes - 1 / particles.S[n], there = particles.SUMWT[n];
     if (goesOn <= 0) return before;
     const double brings = std::sqrt(particles.REMAINS[n]) * ((sources.SRCMASS[n] + e.mixedIn) * moves.TIMV + e.boundary.MASS);
@@ -254,8 +254,7 @@ class Advection {
 
   bool append(int cell, const std::array<double, 3>& at, double PCONC) {
     if (particles.NP() == options.NPMAX) return false;
-    const double PTWT = 1 / (particles.S[cell] * particles.startsWith(cell));
-    particles.table.push_back({cell, Particle::AWAY, static_cast<Real>(PCONC), at, PTWT});
+    particles.table.push_back({cell, Particle::AWAY, static_cast<Real>(PCONC), at, particles.weighs(cell)});
     return true;
   }
 
@@ -297,19 +296,19 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
 }
 
 // The water of sources takes the place of other water in its cell. New particles began with the concentration of what left for them
-// (Exchange::replaces), and get that of their source now. Calls change(cell, solute that comes beyond theirs, flow of what sinks take
-// instead, its concentration). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
+// (Exchange::replaces), and get that of their source now. Calls change(cell, solute that comes beyond theirs, water that sinks take
+// instead). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
 template <class Change>
-void changeBySources(const TransportOptions& options, const Sources& sources, const Moves& moves, const Solute& solute,
-                     const Particles& particles, SoluteBudget& budget, Change change) {
-  for (int n = 0; n < solute.CONC.size(); ++n) {
+void changeBySources(const TransportOptions& options, const Sources& sources, const Moves& moves, const Particles& particles,
+                     SoluteBudget& budget, Change change) {
+  for (int n = 0; n < particles.S.size(); ++n) {
     if (!particles.exchanges[n]) continue;
     const Particles::Exchange& e = particles.exchange[n];
     const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
-    const double brings = sources.SRCMASS[n] + e.mixedIn;
-    budget.SRCTERMDECAY += (A - 1) * (brings * moves.TIMV + e.boundary.MASS);
+    const double brings = (sources.SRCMASS[n] + e.mixedIn) * moves.TIMV;
+    budget.SRCTERMDECAY += (A - 1) * (brings + e.boundary.MASS);
     budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.WT;
-    if (brings != 0 || e.begins + e.replaced != 0) change(n, A * brings - e.begins * e.replaces, e.replaced, solute.CAVG[n]);
+    if (brings != 0 || e.begins + e.replaced != 0) change(n, A * brings - e.begins * e.replaces, e.replaced);
   }
 }
 
@@ -348,13 +347,13 @@ void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions&
 void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Moves& moves, Particles& particles, Solute& solute,
               SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
-  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
+  changeBySources(options, sources, moves, particles, budget, [&](int n, double comes, double replaced) {
     const Particles::Exchange& e = particles.exchange[n];
-    const double all = e.begins + replaced, change = (comes + aged * all - C * replaced) * moves.TIMV * particles.S[n];
-    budget.SRCTERMAGE += aged * all * moves.TIMV;
+    const double all = e.begins + replaced;
+    budget.SRCTERMAGE += aged * all;
     Range possible = solute.possible;
-    possible.add((sources.SRCMASS[n] + e.mixedIn) / all);  // some of the new water may have evaporated
-    const double after = solute.CONC[n] + change;
+    possible.add((sources.SRCMASS[n] + e.mixedIn) * moves.TIMV / all);  // some of the new water may have evaporated
+    const double after = solute.CONC[n] + (comes + aged * all - solute.CAVG[n] * replaced) * particles.S[n];
     solute.DCONC[n] += possible.nearest(after) - solute.CONC[n];
     particles.owed[n] += (after - possible.nearest(after)) / particles.S[n];
   });
@@ -363,10 +362,9 @@ void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Mov
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
                 const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
-  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
-    const double TIMV = moves.TIMV / subgrid.areaOf(n);
-    implicit.IMPEXPL[n] = (comes - replaced * C) * TIMV;
-    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * replaced;
+  changeBySources(options, sources, moves, particles, budget, [&](int n, double comes, double replaced) {
+    implicit.IMPEXPL[n] = (comes - replaced * solute.CAVG[n]) / subgrid.areaOf(n);
+    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * replaced / subgrid.areaOf(n);
   });
 }
 

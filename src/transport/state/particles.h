@@ -62,6 +62,7 @@ struct Particles {
   int startsWith(int cell) const {  // so many particles
     return densities ? static_cast<int>(densities->count(cell)) : static_cast<int>(pattern.size()) - 1;
   }
+  double weighs(int cell) const { return 1 / (S[cell] * startsWith(cell)); }  // without weights: the water of each
   std::array<double, 3> startingPlace(int cell, int IPTPND) const {  // of the one with this number, from 0
     return densities ? densities->at(cell, IPTPND) : pattern[IPTPND].at();
   }
@@ -112,7 +113,7 @@ struct Particles {
     double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
     double evaporates = 0;  // part of that whose solute stays
     double carried = 0;     // part of what sinks take that goes with them
-    double begins = 0;      // water of sources that new particles stand for, length³/time
+    double begins = 0;      // water of sources that new particles stand for, length³ in a move
     double replaced = 0;    // that for which sinks take other water of the cell, likewise
     bool mixes = false;     // all particles of the cell have the same concentration
     bool hasWater = false;
@@ -126,7 +127,6 @@ struct Particles {
   };
   std::vector<Exchange> exchange;
   Cells<char> exchanges;       // it does so here
-  double comes(int cell) const { return exchange[cell].comes / (S[cell] * startsWith(cell)); }  // as length³
   Cells<double> gains;         // water that storage gains in a move
   bool mixes(int cell) const { return exchanges[cell] && exchange[cell].mixes; }
   Cells<char> losesParticles;  // sinks take some of those that stay here
