@@ -330,6 +330,24 @@ TEST(Particles, FlushedInAMove) {
   }
 }
 
+// One cell gives water to another one while both are on their way to the same volume. When there are too many particles, the new ones have
+// to stand for the water of that moment.
+TEST(Particles, RegeneratedInAFlowTimeStep) {
+  Moving m(2, 1, 1, {1, 1, 1}, {1, 1, 2});
+  const double V = m.t.water.poreVolume(0, m.t.subgrid), Q = V / 50;
+  m.t.solute.CONC[0] = 1;
+  m.t.water.THCK[0] *= Real{1.2}, m.t.water.THCK[1] *= Real{0.6};
+  m.t.options.NPMAX = 41;
+  m.start(20);
+  m.t.water.THCK.fill(m.t.water.THCK[0] / Real{1.2});
+  m.t.water.addInflow(0, Side::Right, -Q), m.t.water.addInflow(1, Side::Left, Q);
+  m.t.sources.add({SoluteTerm::Wells, 1, Q});
+  m.t.moves.NMOV = 10;
+  m.move(5, 1);
+  EXPECT_TRUE(m.block.lists("REGENERATING PARTICLES"));
+  EXPECT_NEAR(1.1 * m.t.solute.CONC[0] + 0.8 * m.t.solute.CONC[1], 1.2, 2e-3);
+}
+
 // On an exact diagonal a particle goes round the corner by a neighbour: the water doesn't reach the cell behind.
 TEST(Particles, DoNotCutCorners) {
   Moving m(2, 2, 1);

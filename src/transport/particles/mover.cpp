@@ -49,6 +49,8 @@ class Advection {
                     "'REGENERATING PARTICLES',/)"_f))
       return;
     SMOC5GEN(subgrid, options, water, solute, particles, units);
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      if (water.IBOUND[n] != 0) particles.changes[n].weighs = waterAfter(moves.IMOV - 1, n) * particles.S[n];
     particles.NPCELL.fill(0);
     for (Particles::Exchange& e : particles.exchange) e.inside = e.entered = {};
     particles.owed.fill(0);
@@ -79,11 +81,12 @@ class Advection {
     return static_cast<int>(empty.size());
   }
 
-  // The water of a cell at the end of this move: that at the end of the flow time step without what storage still gains until then.
-  double waterNow(int n) const {
+  // The water of a cell after a move: that at the end of the flow time step without what storage still gains until then.
+  double waterAfter(int move, int n) const {
     const double atEnd = 1 / particles.S[n], nearlyDry = 1e-3 * atEnd;
-    return std::max(atEnd - particles.gains[n] * (moves.NMOV - moves.IMOV), nearlyDry);
+    return std::max(atEnd - particles.gains[n] * (moves.NMOV - move), nearlyDry);
   }
+  double waterNow(int n) const { return waterAfter(moves.IMOV, n); }
 
   // Particles take the water that has come, or has lost its own. Returns how much more water than at the end of the move they should
   // have until sinks take theirs.
