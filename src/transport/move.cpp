@@ -146,8 +146,7 @@ void carryOn(const Flow& flow, Transport& t, Units& units) {
     MOVEWT(flow, t, units);
     return findPossible(t.subgrid, t.water, t.sources, t.solute);
   }
-  MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
-       units);
+  MOVE(t, units);
   if (t.files.has("PTOB")) PTOBWRITE(t, false, units);
 }
 

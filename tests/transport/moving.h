@@ -114,8 +114,7 @@ struct Moving {
       t.solute.CONCOLD = t.solute.CONC;
       t.particles.NPOLD = t.particles.NPCELL;
       t.particles.NPCELL.fill(0);
-      MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
-           block.units);
+      MOVE(t, block.units);
       t.solute.DCONC.fill(0);
       if (implicit) {
         SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, *t.implicit, t.budget);

@@ -38,7 +38,7 @@ void thickenFilms(const Grid& grid, const Subgrid& subgrid, Water& water) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const int cell = subgrid.inGrid[n];
     const Real least = static_cast<Real>(1e-3 * (double{grid.topOf(cell)} - grid.bottomOf(cell)));
-    if (water.IBOUND[n] != 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
+    if (water.THCK[n] != 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
   }
 }
 

@@ -39,10 +39,9 @@ void findWholeMoves(const TransportOptions& options, const Water& water, const M
 // brought as much, and a sink takes some of those in its cell. The others then stand for all the water that is left.
 class Advection {
  public:
-  Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-            const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
-      : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
-        particles(particles), units(units), tracker(subgrid, options, water, moves, particles) {}
+  Advection(Transport& t, Units& units)
+      : files(t.files), subgrid(t.subgrid), options(t.options), water(t.water), sources(t.sources), moves(t.moves), solute(t.solute),
+        particles(t.particles), units(units), tracker(subgrid, options, water, moves, particles) {}
 
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
@@ -302,8 +301,8 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
 // (Exchange::replaces), and get that of their source now. Calls change(cell, solute that comes beyond theirs, water that sinks take
 // instead). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
 template <class Change>
-void changeBySources(const TransportOptions& options, const Sources& sources, const Moves& moves, const Particles& particles,
-                     SoluteBudget& budget, Change change) {
+void changeBySources(const TransportOptions& options, const Sources& sources, const Moves& moves, const Solute& solute,
+                     const Particles& particles, SoluteBudget& budget, Change change) {
   for (int n = 0; n < particles.S.size(); ++n) {
     if (!particles.exchanges[n]) continue;
     const Particles::Exchange& e = particles.exchange[n];
@@ -311,7 +310,7 @@ void changeBySources(const TransportOptions& options, const Sources& sources, co
     const double brings = (sources.SRCMASS[n] + e.mixedIn) * moves.TIMV;
     budget.SRCTERMDECAY += (A - 1) * (brings + e.boundary.MASS);
     budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.WT;
-    if (brings != 0 || e.begins + e.replaced != 0) change(n, A * brings - e.begins * e.replaces, e.replaced);
+    if (brings != 0 || e.begins + e.replaced != 0) change(n, A * brings - e.begins * (options.AGER ? double{solute.CAVG[n]} : e.replaces), e.replaced);
   }
 }
 
@@ -331,26 +330,26 @@ void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const
   findWholeMoves(options, water, moves, particles);
 }
 
-void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-          const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
-          Units& units) {
-  if (moves.IMOV == 1) prepareCells(subgrid, options, water, moves, dk, solute, particles);
-  Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
-  if (moves.IMOV == 1) findExchange(subgrid, options, water, sources, moves, particles);
+void MOVE(Transport& t, Units& units) {
+  Particles& particles = t.particles;
+  if (t.moves.IMOV == 1) {
+    prepareCells(t.subgrid, t.options, t.water, t.moves, t.dk ? &*t.dk : nullptr, t.solute, particles);
+    findExchange(t.subgrid, t.options, t.water, t.sources, t.moves, particles);
+  }
+  Advection advection(t, units);
   advection.carryAll();
-  units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
-              moves.IMOV);
+  units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(), t.moves.IMOV);
 
   const int empty = advection.averageCells();
   if (empty > 0) units.write(units.IOUTQSL, "(/,5X,'NUMBER OF CELLS WITH ZERO PARTICLES  =',I6)"_f, empty);
-  if (empty > particles.NZCRIT) tellRegeneration(subgrid, particles, units);
+  if (empty > particles.NZCRIT) tellRegeneration(t.subgrid, particles, units);
   advection.takeAll(empty > particles.NZCRIT);
 }
 
 void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Moves& moves, Particles& particles, Solute& solute,
               SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
-  changeBySources(options, sources, moves, particles, budget, [&](int n, double comes, double replaced) {
+  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced) {
     const Particles::Exchange& e = particles.exchange[n];
     const double all = e.begins + replaced;
     budget.SRCTERMAGE += aged * all;
@@ -365,8 +364,10 @@ void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Mov
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
                 const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
-  changeBySources(options, sources, moves, particles, budget, [&](int n, double comes, double replaced) {
-    implicit.IMPEXPL[n] = (comes - replaced * solute.CAVG[n]) / subgrid.areaOf(n);
+  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced) {
+    const double aged = agedOnEntry(options, moves) * particles.exchange[n].begins;  // the equations see to the rest
+    budget.SRCTERMAGE += aged;
+    implicit.IMPEXPL[n] = (comes + aged - replaced * solute.CAVG[n]) / subgrid.areaOf(n);
     if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * replaced / subgrid.areaOf(n);
   });
 }

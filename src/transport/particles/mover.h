@@ -10,8 +10,7 @@ void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const
                   const Dk* dk, const Solute& solute, Particles& particles);
 
 // Takes every particle along with the water. CONC and CAVG follow.
-void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-          const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles, Units& units);
+void MOVE(Transport& transport, Units& units);
 
 // How sources, sinks and evapotranspiration change the concentrations: in DCONC with explicit dispersion, in the
 // equations with the implicit one.
