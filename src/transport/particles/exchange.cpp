@@ -64,7 +64,6 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
   for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
     particles.exchange.emplace_back().born = std::fmod(0.5 + n * 0.6180339887498949, 1);
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    particles.exchange[n].hasWater = water.IBOUND[n] != 0;
     particles.exchanges[n] = particles.losesParticles[n] = false;
     for (Axis axis : AXES) {
       const bool goesOn = subgrid.has(n, highSide(axis)) && water.IBOUND[n] != 0 && water.IBOUND[n + subgrid.step(highSide(axis))] != 0;

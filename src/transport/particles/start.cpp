@@ -106,7 +106,7 @@ static void shiftRock(Transport& t, Cells<Particles::Account>& taken) {
 void startWettedCells(Transport& t) {
   std::vector<int> cells;
   for (int n = 0; n < static_cast<int>(t.particles.exchange.size()); ++n)
-    if (t.water.IBOUND[n] != 0 && !t.particles.exchange[n].hasWater && t.solute.CONC[n] == t.options.CONCINACT) cells.push_back(n);
+    if (t.water.IBOUND[n] != 0 && t.particles.S[n] == 0 && t.solute.CONC[n] == t.options.CONCINACT) cells.push_back(n);
   startWettedCells(cells, t.subgrid, t.water, t.sources, t.solute);
   for (int n : cells) {
     const double RF = t.solute.RF[n], V = t.water.poreVolume(n, t.subgrid), C = t.solute.CONC[n];

@@ -116,7 +116,6 @@ struct Particles {
     double begins = 0;      // water of sources that new particles stand for, length³ in a move
     double replaced = 0;    // that for which sinks take other water of the cell, likewise
     bool mixes = false;     // all particles of the cell have the same concentration
-    bool hasWater = false;
 
     double replaces = 0;  // the concentration of the water that leaves for that of sources, in this move
     double takes = 0;     // that of what sinks take
@@ -132,7 +131,7 @@ struct Particles {
   Cells<char> losesParticles;  // sinks take some of those that stay here
 
   // What moves need of each cell, made anew in each flow time step:
-  Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face
+  Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face; 0 in dry cells
   Cells<double> REMAINS;  // part of the solute that first-order decay leaves in a move
   bool decays = false;    // it leaves less than all somewhere
   Cells<double> decaying;  // by cell: solute of which that part decays in this move
