@@ -172,10 +172,7 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
   from(n - 1, flow.CONDROW[n - 1]), from(n + 1, flow.CONDROW[n]);
   from(n - row, flow.CONDCOL[n - row]), from(n + row, flow.CONDCOL[n]);
   from(n - layer, flow.CONDVERT[n - layer]), from(n + layer, flow.CONDVERT[n]);
-  const double b = h - grid.bottomOf(n);
-  const bool isFilm = b > 0 && b < EASED_THIN * (grid.topOf(n) - grid.bottomOf(n));  // the last digit of its head is much of what seeps from it
-  const double seeps = isFilm ? std::max(0., p.flowPackage->flowThrough(Face::Lower, n, flow)) / b : 0;
-  a.rounding = std::numeric_limits<double>::epsilon() * std::abs(h) * (10 * a.own + seeps);
+  a.rounding = 10 * std::numeric_limits<double>::epsilon() * std::abs(h) * a.own;
   return a;
 }
 
@@ -290,7 +287,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
       left = newton.left();
     }
     delay = 0;
-    if (balance(makeEquations, 60)) return true;
+    if (balance(makeEquations, FAR)) return true;
   }
   delay = 0;
   farthest /= 2;
@@ -302,7 +299,7 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
   easing.upstream = 1;
-  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
+  if (!balance(makeEquations, FAR) && !waitLong(makeEquations)) return false;
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
   // Where following them becomes slow, time may lead to others sooner.
@@ -311,11 +308,11 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   for (const double slow : {0.7, 0.97}) {
     while (known > LITTLE && part < slow && left > 0) {
       easing.upstream = part * known;
-      if (balance(makeEquations, 40)) known = easing.upstream;
+      if (balance(makeEquations)) known = easing.upstream;
       else part = std::sqrt(part);
     }
     easing.upstream = 0;
-    if ((known <= LITTLE && balance(makeEquations, 40)) || waitLong(makeEquations)) return true;
+    if ((known <= LITTLE && balance(makeEquations)) || waitLong(makeEquations)) return true;
     easing.upstream = known;
   }
   return known <= LITTLE;  // more would change what the heads are
@@ -352,7 +349,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     if (!anyDries) return true;
     for (int n = 0; n < nearer.IBOUND.size(); ++n)
       if (nearer.IBOUND[n] > 0 && flow.IBOUND[n] > 0) flow.HNEW[n] = nearer.HNEW[n];
-    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
+    const bool isBalanced = balance(makeEquations) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto stay = [&](int n) {
       if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n]) stays[n] = anyStays = true;
@@ -386,11 +383,11 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     if (findMoving(last, belongWet)) {
       next = flow.KOUTER + 15;
       for (const int n : belongWet) flow.putBack(n, headOf(FILM, n));
-      found = balance(makeEquations, 25);
+      found = balance(makeEquations);
     }
     if (!found) {
       rests.clear(), searchesAll = true;
-      if (!steady) start(), found = balance(makeEquations, 25) || waitLong(makeEquations);
+      if (!steady) start(), found = balance(makeEquations) || waitLong(makeEquations);
       found = found || findFromAnywhere(makeEquations);
     }
     found = found && drain(makeEquations);
@@ -407,7 +404,7 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (!(balance(makeEquations, 25) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
+  if (!(balance(makeEquations) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
   p.easing->leftOut.clear();
   makeEquations();
 }

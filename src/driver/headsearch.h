@@ -71,7 +71,8 @@ class HeadSearch {
   void ease(const MakeEquations& holdRegions);
   void start();
   double step(Newton& newton, ConductanceChanges& changes, bool oneWay);
-  bool balance(const MakeEquations& makeEquations, int most);
+  static constexpr int NEAR = 40, FAR = 60;  // steps
+  bool balance(const MakeEquations& makeEquations, int most = NEAR);
   bool waitLong(const MakeEquations& makeEquations);
   bool findFromAnywhere(const MakeEquations& makeEquations);
   bool drain(const MakeEquations& makeEquations);
@@ -81,8 +82,8 @@ class HeadSearch {
     double inflow, own;  // what comes into a cell beyond what leaves it, and by how much that falls as its head rises by 1
     double rounding;     // of `inflow`, since heads have so many digits
   };
-  Alone alone(int cell) const;  // while all others stay
-  bool hasWater(int cell) const;    // more than the least that all keep
+  Alone alone(int cell) const;       // while all others stay
+  bool hasWater(int cell) const;     // more than the least that all keep
   double neverCame(int cell) const;  // of its inflow: from cells without water
   bool isEmpty(int cell) const;      // without water, and none comes in
   double farthestAlone(double RCLOSE) const;
