@@ -172,7 +172,10 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
   from(n - 1, flow.CONDROW[n - 1]), from(n + 1, flow.CONDROW[n]);
   from(n - row, flow.CONDCOL[n - row]), from(n + row, flow.CONDCOL[n]);
   from(n - layer, flow.CONDVERT[n - layer]), from(n + layer, flow.CONDVERT[n]);
-  a.rounding = 10 * std::numeric_limits<double>::epsilon() * std::abs(h) * a.own;
+  const double b = h - grid.bottomOf(n);
+  const bool isFilm = b > 0 && b < EASED_THIN * (grid.topOf(n) - grid.bottomOf(n));  // the last digit of its head is much of what seeps from it
+  const double seeps = isFilm ? std::max(0., p.flowPackage->flowThrough(Face::Lower, n, flow)) / b : 0;
+  a.rounding = std::numeric_limits<double>::epsilon() * std::abs(h) * (10 * a.own + seeps);
   return a;
 }
 
