@@ -175,16 +175,17 @@ StepResult solveHeads(Run& r) {
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = improveHeads(r, p, follower);
-    learn(r, p, before);
     const bool rests = closed && lakesRest && othersAtRest(p, before, HCLOSE);
-    isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong(make);
+    isWrong = rests && search.isWrong(before, make);  // as long as nothing is learnt, the same equations can be made again
+    learn(r, p, before);
     if (rests && !isWrong) {
       reportSolution(r, regions, closed);
       return {.converged = true};
     }
-    if (closed && !lakesRest && !isWrong) {
-      if (r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
-      requireBounds(*p.lak, r.units);
+    if (closed && !rests && p.lak && isBeyondBounds(*p.lak)) {
+      isWrong = search.isWrong(before, make);
+      if (!isWrong && r.pes) return {.converged = false};  // other values are to follow
+      if (!isWrong) requireBounds(*p.lak, r.units);
     }
     if (p.brq) learn(*p.brq);
   }
