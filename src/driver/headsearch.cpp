@@ -71,7 +71,10 @@ void HeadSearch::ease(const MakeEquations& holdRegions) {
 
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
 // wet, and were dry before, have a rule of their own.
-std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
+//
+// Wells, lakes and streams keep what they found for the last equations, and their budget goes on from there. So these are made once more for
+// the heads that they had been made for, `last`.
+std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const MakeEquations& makeEquations) {
   struct Trial {
     Flow& flow;
     Flow before = flow;
@@ -103,13 +106,15 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > water.rounding;
     if (water.inflow > water.rounding || passes) belong.push_back(n);
   }
+  flow.IBOUND = trial.before.IBOUND, flow.HNEW = std::move(last);
+  makeEquations();
   return belong;
 }
 
-bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
-  if ((found && rests.empty()) || wasInVain || !canHelp()) return false;
+bool HeadSearch::isWrong(const Cells<double>& before, const MakeEquations& makeEquations) {
+  if ((found && rests.empty()) || wasInVain || !canHelp() || p.flow.KOUTER == p.flow.MXITER) return false;
   try {
-    return std::ranges::any_of(findThoseThatBelongWet(makeEquations), [&](int n) { return !found || !isSearched(n); });
+    return std::ranges::any_of(findThoseThatBelongWet(before, makeEquations), [&](int n) { return !found || !isSearched(n); });
   } catch (const std::bad_alloc&) {  // the run can do without
     return false;
   }
@@ -357,7 +362,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     const auto stay = [&](int n) {
       if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n]) stays[n] = anyStays = true;
     };
-    if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(makeEquations), stay);
+    if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
     nearer = anyStays ? heads() : Heads{};
     if (anyStays) goBack(before), makeEquations();
@@ -379,7 +384,7 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   try {
     ease(holdRegions);
     flow.easing->upstream = 0;
-    const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(makeEquations);
+    const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(flow.HNEW, makeEquations);
     if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     found = false;
     next = std::max(next, 2 * flow.KOUTER);

@@ -38,8 +38,8 @@ class HeadSearch {
   //
   // Before an iteration: whether it is time for a search, since the iterations haven't closed and won't do so soon.
   bool isDue(const Cells<double>& before);
-  // Once they have closed: whether that can't be the answer.
-  bool isWrong(const MakeEquations& makeEquations);
+  // Once they have closed: whether that can't be the answer. Packages are left as the last equations were made.
+  bool isWrong(const Cells<double>& before, const MakeEquations& makeEquations);
   // `makeEquations` lets streams, lakes and wells follow the heads first. `holdRegions` doesn't, but in steady state it takes out what has
   // no outlet (see regions.h).
   void find(const Cells<double>& before, const MakeEquations& makeEquations, const MakeEquations& holdRegions);
@@ -52,7 +52,7 @@ class HeadSearch {
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
   bool followsRule(int cell) const { return IBOUND[cell] == WAS_DRY && (!steady || p.noFlow[cell]); }
-  std::vector<int> findThoseThatBelongWet(const MakeEquations& makeEquations);
+  std::vector<int> findThoseThatBelongWet(Cells<double> last, const MakeEquations& makeEquations);
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
   bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
