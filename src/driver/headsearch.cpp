@@ -71,7 +71,10 @@ void HeadSearch::ease(const MakeEquations& holdRegions) {
 
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
 // wet, and were dry before, have a rule of their own.
-std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEquations) {
+//
+// Wells, lakes and streams keep what they found for the last equations, and their budget goes on from there. So these are made once more for
+// the heads that they had been made for, `last`.
+std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const MakeEquations& makeEquations) {
   struct Trial {
     Flow& flow;
     Flow before = flow;
@@ -103,13 +106,15 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > water.rounding;
     if (water.inflow > water.rounding || passes) belong.push_back(n);
   }
+  flow.IBOUND = trial.before.IBOUND, flow.HNEW = std::move(last);
+  makeEquations();
   return belong;
 }
 
-bool HeadSearch::isWrong(const MakeEquations& makeEquations) {
-  if ((found && rests.empty()) || wasInVain || !canHelp()) return false;
+bool HeadSearch::isWrong(const Cells<double>& before, const MakeEquations& makeEquations) {
+  if ((found && rests.empty()) || wasInVain || !canHelp() || p.flow.KOUTER == p.flow.MXITER) return false;
   try {
-    return std::ranges::any_of(findThoseThatBelongWet(makeEquations), [&](int n) { return !found || !isSearched(n); });
+    return std::ranges::any_of(findThoseThatBelongWet(before, makeEquations), [&](int n) { return !found || !isSearched(n); });
   } catch (const std::bad_alloc&) {  // the run can do without
     return false;
   }
@@ -290,7 +295,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
       left = newton.left();
     }
     delay = 0;
-    if (balance(makeEquations, 60)) return true;
+    if (balance(makeEquations, FAR)) return true;
   }
   delay = 0;
   farthest /= 2;
@@ -302,7 +307,7 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
   easing.upstream = 1;
-  if (!balance(makeEquations, 100) && !waitLong(makeEquations)) return false;
+  if (!balance(makeEquations, FAR) && !waitLong(makeEquations)) return false;
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
   // Where following them becomes slow, time may lead to others sooner.
@@ -311,11 +316,11 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   for (const double slow : {0.7, 0.97}) {
     while (known > LITTLE && part < slow && left > 0) {
       easing.upstream = part * known;
-      if (balance(makeEquations, 40)) known = easing.upstream;
+      if (balance(makeEquations)) known = easing.upstream;
       else part = std::sqrt(part);
     }
     easing.upstream = 0;
-    if ((known <= LITTLE && balance(makeEquations, 40)) || waitLong(makeEquations)) return true;
+    if ((known <= LITTLE && balance(makeEquations)) || waitLong(makeEquations)) return true;
     easing.upstream = known;
   }
   return known <= LITTLE;  // more would change what the heads are
@@ -352,12 +357,12 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     if (!anyDries) return true;
     for (int n = 0; n < nearer.IBOUND.size(); ++n)
       if (nearer.IBOUND[n] > 0 && flow.IBOUND[n] > 0) flow.HNEW[n] = nearer.HNEW[n];
-    const bool isBalanced = balance(makeEquations, 40) || (steady && waitLong(makeEquations));
+    const bool isBalanced = balance(makeEquations) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto stay = [&](int n) {
       if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n]) stays[n] = anyStays = true;
     };
-    if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(makeEquations), stay);
+    if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
     nearer = anyStays ? heads() : Heads{};
     if (anyStays) goBack(before), makeEquations();
@@ -379,18 +384,18 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   try {
     ease(holdRegions);
     flow.easing->upstream = 0;
-    const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(makeEquations);
+    const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(flow.HNEW, makeEquations);
     if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     found = false;
     next = std::max(next, 2 * flow.KOUTER);
     if (findMoving(last, belongWet)) {
       next = flow.KOUTER + 15;
       for (const int n : belongWet) flow.putBack(n, headOf(FILM, n));
-      found = balance(makeEquations, 25);
+      found = balance(makeEquations);
     }
     if (!found) {
       rests.clear(), searchesAll = true;
-      if (!steady) start(), found = balance(makeEquations, 25) || waitLong(makeEquations);
+      if (!steady) start(), found = balance(makeEquations) || waitLong(makeEquations);
       found = found || findFromAnywhere(makeEquations);
     }
     found = found && drain(makeEquations);
@@ -407,7 +412,7 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (!(balance(makeEquations, 25) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
+  if (!(balance(makeEquations) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
   p.easing->leftOut.clear();
   makeEquations();
 }

@@ -38,8 +38,8 @@ class HeadSearch {
   //
   // Before an iteration: whether it is time for a search, since the iterations haven't closed and won't do so soon.
   bool isDue(const Cells<double>& before);
-  // Once they have closed: whether that can't be the answer.
-  bool isWrong(const MakeEquations& makeEquations);
+  // Once they have closed: whether that can't be the answer. Packages are left as the last equations were made.
+  bool isWrong(const Cells<double>& before, const MakeEquations& makeEquations);
   // `makeEquations` lets streams, lakes and wells follow the heads first. `holdRegions` doesn't, but in steady state it takes out what has
   // no outlet (see regions.h).
   void find(const Cells<double>& before, const MakeEquations& makeEquations, const MakeEquations& holdRegions);
@@ -52,7 +52,7 @@ class HeadSearch {
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
   bool followsRule(int cell) const { return IBOUND[cell] == WAS_DRY && (!steady || p.noFlow[cell]); }
-  std::vector<int> findThoseThatBelongWet(const MakeEquations& makeEquations);
+  std::vector<int> findThoseThatBelongWet(Cells<double> last, const MakeEquations& makeEquations);
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
   bool isSearched(int cell) const { return rests.empty() || !rests[static_cast<std::size_t>(cell % grid.plane())]; }
@@ -71,7 +71,8 @@ class HeadSearch {
   void ease(const MakeEquations& holdRegions);
   void start();
   double step(Newton& newton, ConductanceChanges& changes, bool oneWay);
-  bool balance(const MakeEquations& makeEquations, int most);
+  static constexpr int NEAR = 40, FAR = 60;  // steps
+  bool balance(const MakeEquations& makeEquations, int most = NEAR);
   bool waitLong(const MakeEquations& makeEquations);
   bool findFromAnywhere(const MakeEquations& makeEquations);
   bool drain(const MakeEquations& makeEquations);
@@ -81,8 +82,8 @@ class HeadSearch {
     double inflow, own;  // what comes into a cell beyond what leaves it, and by how much that falls as its head rises by 1
     double rounding;     // of `inflow`, since heads have so many digits
   };
-  Alone alone(int cell) const;  // while all others stay
-  bool hasWater(int cell) const;    // more than the least that all keep
+  Alone alone(int cell) const;       // while all others stay
+  bool hasWater(int cell) const;     // more than the least that all keep
   double neverCame(int cell) const;  // of its inflow: from cells without water
   bool isEmpty(int cell) const;      // without water, and none comes in
   double farthestAlone(double RCLOSE) const;

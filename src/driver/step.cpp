@@ -106,7 +106,7 @@ void learn(Run& r, Pass& p, const Cells<double>& before) {
 }
 
 bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
-  takeOutLoneCells(r.grid, p.flow, &r.units);
+  const bool leavesOut = takeOutLoneCells(r.grid, p.flow, &r.units);
   const bool levelsStay = !p.flow.levels.empty() && !(r.solvers.size() == 1 && r.solvers.front()->followsLevels());
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
@@ -119,7 +119,7 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
       explainFailure(r);
       UERRSTOP(r.units);
     }
-    closed &= solved == Solved::Closed || p.flow.MXITER == 1;
+    closed &= (solved == Solved::Closed && !leavesOut) || p.flow.MXITER == 1;
   }
   return closed;
 }
@@ -175,16 +175,17 @@ StepResult solveHeads(Run& r) {
     const bool lakesRest = !p.lak || lakesAtRest(*p.lak, p.sfr.get(), HCLOSE);
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = improveHeads(r, p, follower);
-    learn(r, p, before);
     const bool rests = closed && lakesRest && othersAtRest(p, before, HCLOSE);
-    isWrong = closed && KOUTER < MXITER && (rests || (p.lak && isBeyondBounds(*p.lak))) && search.isWrong(make);
+    isWrong = rests && search.isWrong(before, make);  // as long as nothing is learnt, the same equations can be made again
+    learn(r, p, before);
     if (rests && !isWrong) {
       reportSolution(r, regions, closed);
       return {.converged = true};
     }
-    if (closed && !lakesRest && !isWrong) {
-      if (r.pes && isBeyondBounds(*p.lak)) return {.converged = false};  // other values are to follow
-      requireBounds(*p.lak, r.units);
+    if (closed && !rests && p.lak && isBeyondBounds(*p.lak)) {
+      isWrong = search.isWrong(before, make);
+      if (!isWrong && r.pes) return {.converged = false};  // other values are to follow
+      if (!isWrong) requireBounds(*p.lak, r.units);
     }
     if (p.brq) learn(*p.brq);
   }

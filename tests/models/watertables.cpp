@@ -422,6 +422,25 @@ TEST(WaterTables, RainPerchesOnABed) {
     }
 }
 
+// Between two cells lies a dry one. The upper cell stands alone then, and rain falls on to the lower one, from which 10 a day flow off at 6.
+// Its head begins where it would stand without rain.
+TEST(WaterTables, RainFallsPastACellThatStandsAlone) {
+  const std::string layer = "CONSTANT 1\nCONSTANT 1\nCONSTANT 0\nCONSTANT 0\n";
+  for (const auto& [solver, settings] : solvers) {
+    Model m("stands-alone");
+    m.package("DIS", "3 1 1 1 4 2\n0 0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 30\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 25\nCONSTANT 5\nCONSTANT 5\n")
+        .package("LPF", "51 -888 0\n1 1 1\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n" + layer + layer + layer)
+        .package("GHB", "1 51\n1\n3 1 1 5 10\n")
+        .package("RCH", "3 51\n0\nCONSTANT 1e-3\n")
+        .package(solver, settings)
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << solver << m.screen;
+    EXPECT_NEAR(m.heads()[2], 6, 1e-4) << solver;
+    EXPECT_LT(m.worstBalance(), 1e-4) << solver;
+  }
+}
+
 // Wells make the water fall below the upper layer. On their way to that solvers empty cells that would keep some, and each has a way of its own.
 TEST(WaterTables, CellsThatKeepWaterWithEverySolver) {
   std::vector<std::vector<double>> found;

@@ -365,6 +365,26 @@ TEST(MultiNodeWells, AWellThatTakesAllOfARiver) {
   }
 }
 
+// The upper of two cells falls dry, and the well takes all from the lower one, which lies beside a canal.
+TEST(MultiNodeWells, ACellThatFallsDry) {
+  for (const std::string kind : {"SS", "TR"})
+    for (const auto& [type, text] : {std::pair{"MNW2", "1 51 0\nW 2\nSPECIFYCWC 0 0 0 0\n50\n1 1 1\n2 1 1\n1\nW -20\n"},
+                                     {"MNW1", "2 51\nSKIN\n2\n1 1 1 -20 -1 -50\n2 1 1 0 -1 -50 0 MN\n"}}) {
+      const std::string layer = kind == "SS" ? "CONSTANT 10\nCONSTANT 1\n" : "CONSTANT 10\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .01\n";
+      Model m("falls-dry");
+      m.package("DIS", "2 1 2 1 4 2\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 0\nCONSTANT -10\nCONSTANT -20\n1 1 1 " + kind + "\n")
+          .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 0\nINTERNAL 1 (FREE) -1\n1 -1\n-999\nCONSTANT -5\nCONSTANT -15\n")
+          .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\n" + layer + layer)
+          .package("PCG", "200 30 1\n1e-9 1e-6 1 0 0 1 1\n")
+          .package(type, text)
+          .saveAll();
+      ASSERT_EQ(m.run(), 0) << type << kind << m.screen;
+      EXPECT_EQ(m.heads()[0], -888);
+      EXPECT_NEAR(m.total(type == std::string("MNW2") ? "MNW2" : "MNW"), -20, 1e-6) << type << kind;
+      EXPECT_LT(m.worstBalance(), 1e-7) << type << kind;
+    }
+}
+
 // Wells that want more than there is. They get what runs in, and cells that end below a limit never go dry, wherever heads begin
 // and however levels go on from one iteration to the next.
 TEST(MultiNodeWells, WantMoreThanThereIs) {
