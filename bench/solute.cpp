@@ -52,9 +52,9 @@ void moveParticles(Method method, const char* what, double atLeast) {
     t.particles.NPOLD = t.particles.NPCELL;
     t.particles.NPCELL.fill(0);
     if (t.weighted) MOVEWT(flow, t, units);
-    else MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, nullptr, t.solute, t.particles, units);
+    else MOVE(t, units);
     t.solute.DCONC.fill(0);
-    t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.options, t.water, t.solute, t.particles);
+    t.weighted ? PTWT1CONC(t) : SMOC5CONC(t.options, t.water, t.sources, t.moves, t.solute, t.particles);
   };
   std::vector<Particle> plain = t.particles.table;
   Cells<double> sums = t.subgrid.cells<double>();

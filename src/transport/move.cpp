@@ -41,7 +41,7 @@ void MVOTSTART(const Time& time, Moves& moves, Solute& solute, Particles& partic
 // What sources, reactions and dispersion change, with each in its own way from the mean concentrations. Weighted
 // particles have the water of sources already.
 void changeExplicitly(Transport& t) {
-  if (!t.weighted) SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
+  if (!t.weighted) SMOC5SRC(t.options, t.sources, t.moves, t.particles, t.solute, t.budget);
   if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, t.weighted.get(), t.solute, t.budget);
   if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, t.weighted.get(), t.solute, t.budget);
   if (!t.options.disperses()) return;
@@ -146,8 +146,7 @@ void carryOn(const Flow& flow, Transport& t, Units& units) {
     MOVEWT(flow, t, units);
     return findPossible(t.subgrid, t.water, t.sources, t.solute);
   }
-  MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
-       units);
+  MOVE(t, units);
   if (t.files.has("PTOB")) PTOBWRITE(t, false, units);
 }
 

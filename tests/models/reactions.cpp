@@ -71,6 +71,24 @@ TEST(Solute, AgeOfATank) {
   }
 }
 
+// Rain fills a strip in 100 days, and flows to its end. Wherever it is mixed with all below, the water is as old as that.
+TEST(Solute, AgeOfRainThatFlowsOn) {
+  for (const std::string method : {"MOC", "MOCIMP"}) {
+    Model m("mixed-rain");
+    m.package("DIS", "1 1 10 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nCONSTANT 10\nCONSTANT 0\n2000 1 1 SS\n")
+        .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n9*1 -1\n-999\nCONSTANT 10\n")
+        .package("LPF", "0 -888 0\n0\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 1\n")
+        .package("RCH", "1 0\n0\nCONSTANT .01\n")
+        .package("PCG", "50 50 1\n1E-10 1E-10 1 2 1 1 1\n");
+    MainInput input{.method = method, .subgrid = "1 1 1 1 1 10", .porosity = "CONSTANT .1"};
+    if (method == "MOCIMP") input.reactions = "0 0 0", input.dispersivities = "CONSTANT 0\nCONSTANT 0\nCONSTANT 0";
+    Plume plume(m, input);
+    plume.file("AGE", "1.0\n").file("CRCH", "0\nCONSTANT 0\n");
+    ASSERT_EQ(plume.run(), 0) << m.screen << plume.listing();
+    for (int j = 0; j < 9; ++j) EXPECT_NEAR(plume.last().at(j), 100, 0.1) << method << j;
+  }
+}
+
 // The same rate for all, once in the main input and once by cell; retardation likewise.
 TEST(Solute, ReactionsByCell) {
   struct Case {

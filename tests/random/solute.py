@@ -17,7 +17,7 @@ methods. For each kind of models this tells
   same     how far concentrations at the end are off those of another run, in relation to 20, which must give the same: either all of them
            are lower by 10 there, and so partly below 0, or reactions add next to nothing and take next to nothing away
   mass     the largest residual of the budget, in relation to all solute, with MOCWT and ELLAM, which lose nothing
-  lost     the same with MOC and MOCIMP, which lose some, in the middle one of their models
+  lost     the same with MOC and MOCIMP, which lose some
 
 usage: solute.py PROGRAM [options]
   --kinds NAME ...  the kinds to run
@@ -26,7 +26,7 @@ usage: solute.py PROGRAM [options]
   --models N        the number of models of each kind, 50 without it
   --jobs N          how many models run side by side
   --check           fail when something changes that must not: uniform above 1e-5, range, stored, drains or same above 0.01,
-                    mass above 1e-10, lost above 0.01 where there are ten such models
+                    mass above 1e-10, lost above 0.01
 
 usage: solute.py --keep FOLDER KIND SEED METHOD [uniform | lower | reacts]
 """
@@ -293,7 +293,7 @@ def judge(program, kind, seed, method):
 
 # How the results of all models become one, and how large it may be.
 TOLD = {'uniform': (max, 1e-5), 'range': (max, 0.01), 'stored': (max, 0.01), 'drains': (lambda all: abs(statistics.mean(all)), 0.01),
-        'same': (max, 0.01), 'mass': (max, 1e-10), 'lost': (statistics.median_low, 0.01)}
+        'same': (max, 0.01), 'mass': (max, 1e-10), 'lost': (max, 0.01)}
 
 
 def main():
@@ -320,7 +320,7 @@ def main():
                 all = {seed: told[name] for seed, told in models.items() if name in told}
                 value = together(all.values()) if all else 0.
                 line += f' {value:8.1e}'
-                failed |= not value <= limit and (name != 'lost' or len(all) >= 10)
+                failed |= not value <= limit
                 if all:
                     farthest.append(str(max(all, key=all.get)))
             print(line, ' ', ', '.join(farthest), flush=True)

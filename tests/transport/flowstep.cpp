@@ -74,6 +74,21 @@ TEST(Thickness, ACellWithoutWaterStopsTheRun) {
   }
 }
 
+// A full cell gives what was squeezed into it, and then all but its last water: a film is left.
+TEST(Thickness, AFullCellEmpties) {
+  Block b(1, 1, 1);
+  Storage flowPackage(b.grid);
+  flowPackage.convertible = true;
+  flowPackage.SY = 0.25;
+  Water& water = b.transport.water;
+  for (const auto& [before, after, thickness] : {std::tuple{1.2, 1e-4, 1e-3}, {1e-4, 0.5, 0.5 - 0.002 / 0.25}}) {
+    b.flow.HOLD[0] = before, b.flow.HNEW[0] = after;
+    UPDATE(flowPackage, b.time, b.transport.subgrid, b.transport.options, b.flow, water, b.units);
+    thickenFilms(b.grid, b.transport.subgrid, water);
+    EXPECT_NEAR(water.THCK[0], thickness, 1e-7) << after;
+  }
+}
+
 // Two cells, one below the other: the upper one falls dry and becomes wet again.
 TEST(Thickness, FollowsTheWaterTable) {
   Block b(1, 1, 2);

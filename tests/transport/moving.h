@@ -114,8 +114,7 @@ struct Moving {
       t.solute.CONCOLD = t.solute.CONC;
       t.particles.NPOLD = t.particles.NPCELL;
       t.particles.NPCELL.fill(0);
-      MOVE(t.files, t.subgrid, t.options, t.water, t.sources, t.moves, t.dk ? &*t.dk : nullptr, t.solute, t.particles,
-           block.units);
+      MOVE(t, block.units);
       t.solute.DCONC.fill(0);
       if (implicit) {
         SMOCIMPSRC(t.subgrid, t.options, t.sources, t.moves, t.particles, t.solute, *t.implicit, t.budget);
@@ -124,7 +123,7 @@ struct Moving {
         solveDispersion(t.subgrid, t.options, t.water, t.dispersion, t.moves, *t.implicit, t.solute, block.units);
         if (t.dp) MOCIMPDPCOR(t.subgrid, t.options, t.water, t.moves, nullptr, t.solute, *t.dp, t.budget);
       } else {
-        SMOC5SRC(t.subgrid, t.options, t.water, t.sources, t.moves, t.particles, t.solute, t.budget);
+        SMOC5SRC(t.options, t.sources, t.moves, t.particles, t.solute, t.budget);
         if (t.dk && t.dk->grows()) QSL1DKMOC(t.subgrid, t.water, t.moves, *t.dk, nullptr, t.solute, t.budget);
         if (t.dp) QSL1DPMOC(t.subgrid, t.water, t.moves, *t.dp, nullptr, t.solute, t.budget);
         if (disperses) SMOC5DSP(t.subgrid, t.options, t.water, t.moves, t.dispersion, t.solute);

@@ -72,10 +72,6 @@ TEST(Particles, StandForWaterFarAway) {
   Block block(4, 1, 1);
   const Subgrid& subgrid = block.transport.subgrid;
   Particles& p = block.transport.particles;
-  p.passes.fill(subgrid.cells<Real>());
-  p.late.fill(subgrid.cells<double>());
-  p.lateBy = subgrid.cells<Real>();
-  p.ofOwn = subgrid.cells<double>();
   for (int n : {0, 1, 2}) p.passes[COLUMN][n] = 1;
   prepareSharing(subgrid, p);
   p.SUMWT[0] = 4, p.SUMMASS[0] = 20;
@@ -314,6 +310,42 @@ TEST(Particles, SourcesOfTwoCells) {
         EXPECT_NEAR(m.t.solute.CONC[cell] / unit, C, 1e-12) << c.what << c.FDTMTH << cell;
       }
     }
+}
+
+// Clean water replaces that of a cell four times in a move, while half a cell flows on: no solute is lost or made.
+TEST(Particles, FlushedInAMove) {
+  for (const Method method : {Method::MOC, Method::MOCIMP}) {
+    Moving m(2, 1, 1, {1, 1, 1}, {1, 1, 2}, method);
+    m.disperse(COLUMN, COLUMN, 0);
+    m.t.solute.CONC[0] = 1;
+    m.t.water.addInflow(0, Side::Right, -0.125), m.t.water.addInflow(1, Side::Left, 0.125);
+    for (const auto& [cell, Q] : {std::pair{0, 0.125}, {0, 1.}, {0, -1.}, {1, -0.125}}) m.t.sources.add({SoluteTerm::Wells, cell, Q});
+    m.start(8);
+    const double V = m.t.water.poreVolume(0, m.t.subgrid);
+    m.move(1, method == Method::MOC ? 0.1 : 1);
+    double all = V * (m.t.solute.CONC[0] + m.t.solute.CONC[1]);
+    for (const SourceTerm& s : m.t.sources.terms)
+      if (s.flow < 0) all -= s.flow * m.t.moves.TIMV * takenBySinks(s.cell, m.t.options, m.t.solute, m.t.particles);
+    EXPECT_NEAR(all, V, 1e-3 * V) << static_cast<int>(method);
+  }
+}
+
+// One cell gives water to another one while both are on their way to the same volume. When there are too many particles, the new ones have
+// to stand for the water of that moment.
+TEST(Particles, RegeneratedInAFlowTimeStep) {
+  Moving m(2, 1, 1, {1, 1, 1}, {1, 1, 2});
+  const double V = m.t.water.poreVolume(0, m.t.subgrid), Q = V / 50;
+  m.t.solute.CONC[0] = 1;
+  m.t.water.THCK[0] *= Real{1.2}, m.t.water.THCK[1] *= Real{0.6};
+  m.t.options.NPMAX = 41;
+  m.start(20);
+  m.t.water.THCK.fill(m.t.water.THCK[0] / Real{1.2});
+  m.t.water.addInflow(0, Side::Right, -Q), m.t.water.addInflow(1, Side::Left, Q);
+  m.t.sources.add({SoluteTerm::Wells, 1, Q});
+  m.t.moves.NMOV = 10;
+  m.move(5, 1);
+  EXPECT_TRUE(m.block.lists("REGENERATING PARTICLES"));
+  EXPECT_NEAR(1.1 * m.t.solute.CONC[0] + 0.8 * m.t.solute.CONC[1], 1.2, 2e-3);
 }
 
 // On an exact diagonal a particle goes round the corner by a neighbour: the water doesn't reach the cell behind.

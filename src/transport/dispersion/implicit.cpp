@@ -1,6 +1,7 @@
 #include "transport/dispersion/implicit.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "transport/dispersion/fluxes.h"
@@ -38,7 +39,7 @@ void MOCIMPMATVEC(const Subgrid& subgrid, const TransportOptions& options, const
 void MOCIMPAP(const TransportOptions& options, bool report, ImplicitDispersion& implicit, Solute& solute,
               Units& units) {
   const int IOUT = units.IOUTQSL;
-  if (std::ranges::all_of(implicit.IMPRHS.all(), [](double b) { return b == 0; })) {
+  if (std::ranges::all_of(implicit.IMPRHS.all(), [](double b) { return std::abs(b) < 1e-99; })) {  // its square would vanish
     solute.DCONC.fill(0);
     if (report) units.writeFree(IOUT, "  Initial residual < EPSSLV; delta-C = 0 accepted; iterative solver skipped");
     return;

@@ -38,7 +38,7 @@ void thickenFilms(const Grid& grid, const Subgrid& subgrid, Water& water) {
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const int cell = subgrid.inGrid[n];
     const Real least = static_cast<Real>(1e-3 * (double{grid.topOf(cell)} - grid.bottomOf(cell)));
-    if (water.THCK[n] > 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
+    if (water.THCK[n] != 0 && water.THCK[n] < least) water.film[n] = std::exchange(water.THCK[n], least);
   }
 }
 
@@ -106,14 +106,16 @@ void UPDATE(const FlowPackage& flowPackage, const Time& time, const Subgrid& sub
   for (int n = 0; n < subgrid.nodes(); ++n) {
     const int cell = subgrid.inGrid[n];
     if (flow.IBOUND[cell] <= 0) continue;
-    if (water.film[n] > 0) water.THCK[n] = std::exchange(water.film[n], 0);
+    if (water.film[n] != 0) water.THCK[n] = std::exchange(water.film[n], 0);
     const double Q = flowPackage.storage(cell, time, flow).at(flow.HNEW[cell]), gained = -Q * time.DELT;
     const double area = subgrid.areaOf(n), TOP = grid.topOf(cell);
     const bool follows = flowPackage.LAYFLOWTYPE(grid.layerOf(cell));
     if (follows) water.THCK[n] += gained / (area * water.POROS[n]);
     else fill(n, gained, flowPackage.primaryStorage(cell).value_or(0), flow.HNEW[cell] - TOP, flow.HOLD[cell] - TOP,
               area, water);
-    const bool holdsWater = water.THCK[n] > 0 && water.POROS[n] > 0;  // false for what is no number, too
+    // What a full cell had squeezed into its pores isn't part of its thickness, and leaves it all the same.
+    const double squeezed = follows ? 0.01 * (TOP - grid.bottomOf(cell)) : 0;
+    const bool holdsWater = water.THCK[n] > -squeezed && water.POROS[n] > 0;  // false for what is no number, too
     if (holdsWater) continue;
     if (follows && !options.particles())
       goDry(n, flowPackage.HDRY, grid, subgrid, flow, water, units);

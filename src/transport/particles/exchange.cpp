@@ -60,17 +60,10 @@ std::array<double, 3> placeOf(double number, int cell, const NewWater& w, const 
 
 void findExchange(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves,
                   Particles& particles) {
-  if (particles.exchange.empty()) {
-    particles.passes.fill(subgrid.cells<Real>());
-    particles.late.fill(subgrid.cells<double>());
-    particles.lateBy = subgrid.cells<Real>();
-    particles.gains = particles.decaying = particles.ofOwn = subgrid.cells<double>();
-  }
   // Cells take turns: if all had to wait as long for their first particle, little water would bring no solute anywhere.
   for (int n = static_cast<int>(particles.exchange.size()); n < subgrid.nodes(); ++n)
     particles.exchange.emplace_back().born = std::fmod(0.5 + n * 0.6180339887498949, 1);
   for (int n = 0; n < subgrid.nodes(); ++n) {
-    particles.exchange[n].hasWater = water.IBOUND[n] != 0;
     particles.exchanges[n] = particles.losesParticles[n] = false;
     for (Axis axis : AXES) {
       const bool goesOn = subgrid.has(n, highSide(axis)) && water.IBOUND[n] != 0 && water.IBOUND[n + subgrid.step(highSide(axis))] != 0;
@@ -97,13 +90,14 @@ void findExchange(const Subgrid& subgrid, const TransportOptions& options, const
     e.mixedIn = (1 - drives) * crosses.MASS;
     const double mixed = w.all() - drives * crosses.WT, dries = e.carried * clean;
     const double passing = std::min(dries, mixed);  // comes and evaporates again: no solute has less water, and no particle moves
-    e.comes = (w.all() - passing) * cells * particles.startsWith(n);
+    e.begins = (mixed - passing) * moves.TIMV;
+    e.replaced = (1 - e.carried) * carries * moves.TIMV;
+    e.comes = (e.begins + e.boundary.WT) / particles.weighs(n);
     const double leaves = w.leaves + w.goesOn - passing;
     e.goes = std::max(-w.inside - passing, 0.0) * cells / (1 + leaves * cells);
     e.leaves = leaves * moves.TIMV;
     particles.gains[n] = gains * moves.TIMV;
     e.evaporates = leaves > 0 ? (dries - passing) / leaves : 0;
-    e.replaced = mixed + (1 - e.carried) * carries - passing;
     e.mixes = water.IBOUND[n] < 0 || particles.ISRCFLAG[n] != 0 || sources.SRCFLO[n] > flowsIn;
     particles.losesParticles[n] = e.goes > 0;
     particles.exchanges[n] = e.mixes || e.leaves > 0 || e.comes > 0 || sources.SRCFLO[n] > 0;

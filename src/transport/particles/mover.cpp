@@ -13,11 +13,6 @@
 
 namespace {
 
-// The mean concentration in the course of a move of water that makes room for that of sources, once all changes are known.
-double ofReplaced(int n, const TransportOptions& options, const Solute& solute) {
-  return solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
-}
-
 // Finds Particles::whole. Bilinear interpolation has nothing like it.
 void findWholeMoves(const TransportOptions& options, const Water& water, const Moves& moves, Particles& particles) {
   if (options.INTRPL == 2) return;
@@ -44,16 +39,17 @@ void findWholeMoves(const TransportOptions& options, const Water& water, const M
 // brought as much, and a sink takes some of those in its cell. The others then stand for all the water that is left.
 class Advection {
  public:
-  Advection(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-            const Sources& sources, const Moves& moves, Solute& solute, Particles& particles, Units& units)
-      : files(files), subgrid(subgrid), options(options), water(water), sources(sources), moves(moves), solute(solute),
-        particles(particles), units(units), tracker(subgrid, options, water, moves, particles) {}
+  Advection(Transport& t, Units& units)
+      : files(t.files), subgrid(t.subgrid), options(t.options), water(t.water), sources(t.sources), moves(t.moves), solute(t.solute),
+        particles(t.particles), units(units), tracker(subgrid, options, water, moves, particles) {}
 
   void carryAll() {
     if (tryCarryAll("(/,5X,' ***   NOTE   ***',10X,'# Particles = NPMAX -- IMOV=',I4,2X,'PT. NO.=',I8,5X,"
                     "'REGENERATING PARTICLES',/)"_f))
       return;
     SMOC5GEN(subgrid, options, water, solute, particles, units);
+    for (int n = 0; n < subgrid.nodes(); ++n)
+      if (water.IBOUND[n] != 0) particles.changes[n].weighs = waterAfter(moves.IMOV - 1, n) * particles.S[n];
     particles.NPCELL.fill(0);
     for (Particles::Exchange& e : particles.exchange) e.inside = e.entered = {};
     particles.owed.fill(0);
@@ -84,11 +80,12 @@ class Advection {
     return static_cast<int>(empty.size());
   }
 
-  // The water of a cell at the end of this move: that at the end of the flow time step without what storage still gains until then.
-  double waterNow(int n) const {
+  // The water of a cell after a move: that at the end of the flow time step without what storage still gains until then.
+  double waterAfter(int move, int n) const {
     const double atEnd = 1 / particles.S[n], nearlyDry = 1e-3 * atEnd;
-    return std::max(atEnd - particles.gains[n] * (moves.NMOV - moves.IMOV), nearlyDry);
+    return std::max(atEnd - particles.gains[n] * (moves.NMOV - move), nearlyDry);
   }
+  double waterNow(int n) const { return waterAfter(moves.IMOV, n); }
 
   // Particles take the water that has come, or has lost its own. Returns how much more water than at the end of the move they should
   // have until sinks take theirs.
@@ -143,8 +140,8 @@ class Advection {
     for (int n = 0; n < subgrid.nodes(); ++n)
       if (particles.exchanges[n] && particles.exchange[n].comes > 0) {
         Particles::Exchange& e = particles.exchange[n];
-        e.replaces = meanOfMove(n);
-        e.inside.add(particles.comes(n) - e.boundary.WT, e.replaces);
+        e.replaces = leavesForSources(n);
+        e.inside.add(e.begins, e.replaces);
         e.entered.add(e.boundary.WT, agedOnEntry(options, moves));
         e.entered.MASS += std::sqrt(particles.REMAINS[n]) * e.boundary.MASS;
       }
@@ -218,7 +215,7 @@ class Advection {
     const double before = std::floor(e.born), born = std::floor(e.born += e.comes) - before;
     if (born == 0) return true;
     // They take what has entered, and the rest of their water from the others.
-    const double take = born / (particles.S[n] * particles.startsWith(n)), part = std::min(take / e.entered.WT, 1.0);
+    const double take = born * particles.weighs(n), part = std::min(take / e.entered.WT, 1.0);
     Particles::Account all{part * e.entered.WT, part * e.entered.MASS};
     e.entered.WT -= all.WT, e.entered.MASS -= all.MASS;
     const double rest = take - all.WT;
@@ -237,12 +234,15 @@ class Advection {
     return true;
   }
 
-  // The mean concentration of a source's cell in the course of a move, with which its water leaves. What the source puts in
-  // place of that must have the same one (changeBySources), or solute is lost or made.
-  double meanOfMove(int n) const {
-    const double before = solute.CONC[n], there = particles.SUMWT[n], comes = particles.comes(n);
-    const double after = (particles.SUMMASS[n] + particles.REMAINS[n] * before * comes) / (there + comes);
-    return (before + after) / 2;
+  // The concentration of what leaves a cell for the water of sources: that of the cell, and once more comes than it holds, also theirs. New
+  // particles begin with it, for they may leave in the same move. What they lack stays here (changeBySources), and there is room for it.
+  double leavesForSources(int n) const {
+    const Particles::Exchange& e = particles.exchange[n];
+    const double before = particles.REMAINS[n] * solute.CONC[n], comes = e.begins + e.boundary.WT + e.replaced;
+    const double goesOn = comes - 1 / particles.S[n], there = particles.SUMWT[n];
+    if (goesOn <= 0) return before;
+    const double brings = std::sqrt(particles.REMAINS[n]) * ((sources.SRCMASS[n] + e.mixedIn) * moves.TIMV + e.boundary.MASS);
+    return (there * before + goesOn * brings / comes) / (there + goesOn);
   }
 
   void fill(int n, double volume, double C) {
@@ -256,8 +256,7 @@ class Advection {
 
   bool append(int cell, const std::array<double, 3>& at, double PCONC) {
     if (particles.NP() == options.NPMAX) return false;
-    const double PTWT = 1 / (particles.S[cell] * particles.startsWith(cell));
-    particles.table.push_back({cell, Particle::AWAY, static_cast<Real>(PCONC), at, PTWT});
+    particles.table.push_back({cell, Particle::AWAY, static_cast<Real>(PCONC), at, particles.weighs(cell)});
     return true;
   }
 
@@ -298,19 +297,20 @@ void tellRegeneration(const Subgrid& subgrid, const Particles& particles, Units&
   }
 }
 
-// The water of sources takes the place of other water in its cell. Calls change(cell, solute that comes, flow that is replaced, its
-// concentration). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
+// The water of sources takes the place of other water in its cell. New particles began with the concentration of what left for them
+// (Exchange::replaces), and get that of their source now. Calls change(cell, solute that comes beyond theirs, water that sinks take
+// instead). Where water across the boundary of the subgrid drives the particles, they have brought its solute.
 template <class Change>
 void changeBySources(const TransportOptions& options, const Sources& sources, const Moves& moves, const Solute& solute,
                      const Particles& particles, SoluteBudget& budget, Change change) {
-  for (int n = 0; n < solute.CONC.size(); ++n) {
+  for (int n = 0; n < particles.S.size(); ++n) {
     if (!particles.exchanges[n]) continue;
     const Particles::Exchange& e = particles.exchange[n];
     const double A = std::sqrt(particles.REMAINS[n]);  // new solute decays for half of the move, on average
-    const double brings = sources.SRCMASS[n] + e.mixedIn;
-    budget.SRCTERMDECAY += (A - 1) * (brings * moves.TIMV + e.boundary.MASS);
+    const double brings = (sources.SRCMASS[n] + e.mixedIn) * moves.TIMV;
+    budget.SRCTERMDECAY += (A - 1) * (brings + e.boundary.MASS);
     budget.SRCTERMAGE += agedOnEntry(options, moves) * e.boundary.WT;
-    if (brings != 0 || e.replaced != 0) change(n, A * brings, e.replaced, solute.CAVG[n]);
+    if (brings != 0 || e.begins + e.replaced != 0) change(n, A * brings - e.begins * (options.AGER ? double{solute.CAVG[n]} : e.replaces), e.replaced);
   }
 }
 
@@ -330,31 +330,32 @@ void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const
   findWholeMoves(options, water, moves, particles);
 }
 
-void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-          const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles,
-          Units& units) {
-  if (moves.IMOV == 1) prepareCells(subgrid, options, water, moves, dk, solute, particles);
-  Advection advection(files, subgrid, options, water, sources, moves, solute, particles, units);
-  if (moves.IMOV == 1) findExchange(subgrid, options, water, sources, moves, particles);
+void MOVE(Transport& t, Units& units) {
+  Particles& particles = t.particles;
+  if (t.moves.IMOV == 1) {
+    prepareCells(t.subgrid, t.options, t.water, t.moves, t.dk ? &*t.dk : nullptr, t.solute, particles);
+    findExchange(t.subgrid, t.options, t.water, t.sources, t.moves, particles);
+  }
+  Advection advection(t, units);
   advection.carryAll();
-  units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(),
-              moves.IMOV);
+  units.write(units.IOUTQSL, "(2X,'NP',7X,'=',I9,' AT START OF MOVE',10X,'IMOV     =',I13)"_f, particles.NP(), t.moves.IMOV);
 
   const int empty = advection.averageCells();
   if (empty > 0) units.write(units.IOUTQSL, "(/,5X,'NUMBER OF CELLS WITH ZERO PARTICLES  =',I6)"_f, empty);
-  if (empty > particles.NZCRIT) tellRegeneration(subgrid, particles, units);
+  if (empty > particles.NZCRIT) tellRegeneration(t.subgrid, particles, units);
   advection.takeAll(empty > particles.NZCRIT);
 }
 
-void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-              const Moves& moves, Particles& particles, Solute& solute, SoluteBudget& budget) {
+void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Moves& moves, Particles& particles, Solute& solute,
+              SoluteBudget& budget) {
   const double aged = agedOnEntry(options, moves);  // with the implicit method new concentrations see to that
-  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
-    budget.SRCTERMAGE += aged * replaced * moves.TIMV;
-    const double change = (comes + (aged - C) * replaced) * moves.TIMV / (water.poreVolume(n, subgrid) * solute.RF[n]);
+  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced) {
+    const Particles::Exchange& e = particles.exchange[n];
+    const double all = e.begins + replaced;
+    budget.SRCTERMAGE += aged * all;
     Range possible = solute.possible;
-    possible.add(comes / replaced);  // some of the new water may have evaporated
-    const double after = solute.CONC[n] + change;
+    possible.add((sources.SRCMASS[n] + e.mixedIn) * moves.TIMV / all);  // some of the new water may have evaporated
+    const double after = solute.CONC[n] + (comes + aged * all - solute.CAVG[n] * replaced) * particles.S[n];
     solute.DCONC[n] += possible.nearest(after) - solute.CONC[n];
     particles.owed[n] += (after - possible.nearest(after)) / particles.S[n];
   });
@@ -363,22 +364,18 @@ void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Wat
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
                 const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget) {
   implicit.IMPEXPL.fill(0);
-  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced, double C) {
-    const double TIMV = moves.TIMV / subgrid.areaOf(n);
-    implicit.IMPEXPL[n] = (comes - replaced * C) * TIMV;
-    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * TIMV * replaced;
+  changeBySources(options, sources, moves, solute, particles, budget, [&](int n, double comes, double replaced) {
+    const double aged = agedOnEntry(options, moves) * particles.exchange[n].begins;  // the equations see to the rest
+    budget.SRCTERMAGE += aged;
+    implicit.IMPEXPL[n] = (comes + aged - replaced * solute.CAVG[n]) / subgrid.areaOf(n);
+    if (implicit.isNew) implicit.IMPDIAG[n] += options.FDTMTH * replaced / subgrid.areaOf(n);
   });
 }
 
 double takenBySinks(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
   const Particles::Exchange& e = particles.exchange[n];
-  return e.carried * e.takes + (1 - e.carried) * ofReplaced(n, options, solute);
-}
-
-// New water has come with a concentration that was guessed. Now it is known what sources have replaced.
-static double replacedTooMuch(int n, const TransportOptions& options, const Solute& solute, const Particles& particles) {
-  if (!particles.exchanges[n]) return 0;
-  return (particles.comes(n) - particles.exchange[n].boundary.WT) * (ofReplaced(n, options, solute) - particles.exchange[n].replaces);
+  const double replaced = solute.CAVG[n] + (options.method == Method::MOCIMP ? options.FDTMTH * solute.DCONC[n] : 0);
+  return e.carried * e.takes + (1 - e.carried) * replaced;
 }
 
 void SMOC5CONC(const TransportOptions& options, const Water& water, const Sources& sources, const Moves& moves, Solute& solute,
@@ -390,11 +387,7 @@ void SMOC5CONC(const TransportOptions& options, const Water& water, const Source
     // Particles change as the water of their cell does, though they may stand for less, or for up to twice as much. The difference is owed.
     const double alike = std::min(particles.SUMWT[n], 2 / particles.S[n]) * solute.DCONC[n];
     double& owed = particles.owed[n];
-    if (!options.AGER) {
-      const double guessed = replacedTooMuch(n, options, solute, particles);
-      owed += solute.DCONC[n] / particles.S[n] - alike + guessed;
-      if (guessed != 0) solute.CONC[n] = solute.possible.nearest(solute.CONC[n] + guessed * particles.S[n]);
-    }
+    if (!options.AGER) owed += solute.DCONC[n] / particles.S[n] - alike;
     constexpr double paid = 0.3;  // in a move: all at once would be as uneven as the particles, but those of a mixed cell are alike
     const double pays = particles.mixes(n) ? owed : paid * owed;
     owed -= pays;

@@ -10,13 +10,12 @@ void prepareCells(const Subgrid& subgrid, const TransportOptions& options, const
                   const Dk* dk, const Solute& solute, Particles& particles);
 
 // Takes every particle along with the water. CONC and CAVG follow.
-void MOVE(const QslFiles& files, const Subgrid& subgrid, const TransportOptions& options, const Water& water,
-          const Sources& sources, const Moves& moves, const Dk* dk, Solute& solute, Particles& particles, Units& units);
+void MOVE(Transport& transport, Units& units);
 
 // How sources, sinks and evapotranspiration change the concentrations: in DCONC with explicit dispersion, in the
 // equations with the implicit one.
-void SMOC5SRC(const Subgrid& subgrid, const TransportOptions& options, const Water& water, const Sources& sources,
-              const Moves& moves, Particles& particles, Solute& solute, SoluteBudget& budget);
+void SMOC5SRC(const TransportOptions& options, const Sources& sources, const Moves& moves, Particles& particles, Solute& solute,
+              SoluteBudget& budget);
 void SMOCIMPSRC(const Subgrid& subgrid, const TransportOptions& options, const Sources& sources, const Moves& moves,
                 const Particles& particles, const Solute& solute, ImplicitDispersion& implicit, SoluteBudget& budget);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "transport/flowstep/newwater.h"
+#include "transport/particles/shares.h"
 #include "transport/state/schedule.h"
 
 namespace {
@@ -86,27 +87,26 @@ void QSL1PTSTART(const Time& time, Transport& transport, Units& units) {
   writeParticles(time, transport, units);
 }
 
-// In a transient time step rock comes into the water, or leaves it, with all that clings to it.
-static void shiftRock(Transport& t) {
+// In a transient time step rock comes into the water, or leaves it, with all that clings to it. All particles that stand for the water do
+// their part, as with sinks.
+static void shiftRock(Transport& t, Cells<Particles::Account>& taken) {
   if (!t.solute.RFFLAG) return;
   for (int n = 0; n < t.subgrid.nodes(); ++n) {
     if (t.water.IBOUND[n] == 0 || t.particles.S[n] == 0) continue;
     const double RF = t.solute.RF[n], before = 1 / t.particles.S[n], C = t.solute.CONC[n];
     const double rock = (t.water.poreVolume(n, t.subgrid) * RF - before) * (1 - 1 / RF), all = before + rock;
     if (rock < 0) t.budget.leaveOnRock(n, -rock, -rock * C);
-    const double mass = rock > 0 ? t.budget.takeFromRock(n, rock, C) : rock * C;
-    const Range::Change change = rock > 0 ? Range::Change{before / all, mass / all} : Range::Change{};
-    const double had = t.particles.SUMMASS[n];
-    t.particles.change(n, all / before, change);
-    t.particles.owed[n] += had + mass - t.particles.SUMMASS[n];
-    t.solute.CONC[n] = change(C);
+    const double finds = rock > 0 ? t.budget.takeFromRock(n, rock, C) - rock * C : 0;
+    taken[n] = {-rock / before, -rock / before};
+    t.particles.owed[n] = all / before * t.particles.owed[n] + finds;
+    t.solute.CONC[n] += finds / all;
   }
 }
 
 void startWettedCells(Transport& t) {
   std::vector<int> cells;
   for (int n = 0; n < static_cast<int>(t.particles.exchange.size()); ++n)
-    if (t.water.IBOUND[n] != 0 && !t.particles.exchange[n].hasWater && t.solute.CONC[n] == t.options.CONCINACT) cells.push_back(n);
+    if (t.water.IBOUND[n] != 0 && t.particles.S[n] == 0 && t.solute.CONC[n] == t.options.CONCINACT) cells.push_back(n);
   startWettedCells(cells, t.subgrid, t.water, t.sources, t.solute);
   for (int n : cells) {
     const double RF = t.solute.RF[n], V = t.water.poreVolume(n, t.subgrid), C = t.solute.CONC[n];
@@ -117,16 +117,24 @@ void startWettedCells(Transport& t) {
 void emptyDriedCells(const Time& time, Transport& t) {
   const bool first = t.particles.exchange.empty();
   std::vector<int> emptied;
+  Cells<Particles::Account> taken = t.subgrid.cells<Particles::Account>();
   takeFallenWater(t, time, [&](int n, double volume, int) {
     const double mass = volume * t.solute.CONC[n];
     if (first) t.budget.find(mass, 1);  // it had no particles yet
     emptied.push_back(n);
+    taken[n] = {1, 1}, t.particles.owed[n] = 0;
     if (t.particles.S[n] == 0) return mass;
     const double room = (1 - 1 / t.solute.RF[n]) / t.particles.S[n];
     t.budget.leaveOnRock(n, room, room * t.solute.CONC[n]);
     return mass;
   });
-  if (!time.steady()) shiftRock(t);
+  if (!time.steady()) shiftRock(t, taken);
+  takeShares(t.subgrid, taken, t.particles);
+  for (const SourceTerm& s : t.sources.terms) {  // what is left to particles of an emptied cell is water of others
+    if (s.term != SoluteTerm::DriedCells || first) continue;
+    Particles::Account& inside = t.particles.exchange[s.cell].inside;
+    inside.WT += t.particles.SUMWT[s.from], inside.MASS += t.particles.SUMMASS[s.from];
+  }
   for (int n = 0; n < t.subgrid.nodes(); ++n)
     if (t.water.IBOUND[n] == 0) t.particles.S[n] = 0;
   for (int n = 0; n < t.subgrid.nodes() && first; ++n)

@@ -62,6 +62,7 @@ struct Particles {
   int startsWith(int cell) const {  // so many particles
     return densities ? static_cast<int>(densities->count(cell)) : static_cast<int>(pattern.size()) - 1;
   }
+  double weighs(int cell) const { return 1 / (S[cell] * startsWith(cell)); }  // without weights: the water of each
   std::array<double, 3> startingPlace(int cell, int IPTPND) const {  // of the one with this number, from 0
     return densities ? densities->at(cell, IPTPND) : pattern[IPTPND].at();
   }
@@ -112,9 +113,9 @@ struct Particles {
     double leaves = 0;      // water that goes with them, and with those that leave through outer faces, length³ in a move
     double evaporates = 0;  // part of that whose solute stays
     double carried = 0;     // part of what sinks take that goes with them
-    double replaced = 0;    // water of the cell for which that of sources comes, length³/time
+    double begins = 0;      // water of sources that new particles stand for, length³ in a move
+    double replaced = 0;    // that for which sinks take other water of the cell, likewise
     bool mixes = false;     // all particles of the cell have the same concentration
-    bool hasWater = false;
 
     double replaces = 0;  // the concentration of the water that leaves for that of sources, in this move
     double takes = 0;     // that of what sinks take
@@ -125,13 +126,12 @@ struct Particles {
   };
   std::vector<Exchange> exchange;
   Cells<char> exchanges;       // it does so here
-  double comes(int cell) const { return exchange[cell].comes / (S[cell] * startsWith(cell)); }  // as length³
   Cells<double> gains;         // water that storage gains in a move
   bool mixes(int cell) const { return exchanges[cell] && exchange[cell].mixes; }
   Cells<char> losesParticles;  // sinks take some of those that stay here
 
   // What moves need of each cell, made anew in each flow time step:
-  Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face
+  Cells<double> S;        // rate of solute, in cells/time, for a unit of flow through a face; 0 in dry cells
   Cells<double> REMAINS;  // part of the solute that first-order decay leaves in a move
   bool decays = false;    // it leaves less than all somewhere
   Cells<double> decaying;  // by cell: solute of which that part decays in this move
@@ -145,9 +145,11 @@ struct Particles {
 
   Particles() = default;
   explicit Particles(const Subgrid& subgrid)
-      : NPCELL(subgrid.cells<int>()), NPOLD(NPCELL), SUMWT(subgrid.cells<double>()), SUMMASS(SUMWT), ISRCFLAG(NPCELL), owed(SUMWT),
-        changes(static_cast<std::size_t>(subgrid.nodes())), exchanges(subgrid.cells<char>()), losesParticles(exchanges), S(SUMWT),
-        REMAINS(SUMWT) {}
+      : NPCELL(subgrid.cells<int>()), NPOLD(NPCELL), SUMWT(subgrid.cells<double>()), SUMMASS(SUMWT), ISRCFLAG(NPCELL),
+        lateBy(subgrid.cells<Real>()), ofOwn(SUMWT), owed(SUMWT), changes(static_cast<std::size_t>(subgrid.nodes())),
+        exchanges(subgrid.cells<char>()), gains(SUMWT), losesParticles(exchanges), S(SUMWT), REMAINS(SUMWT), decaying(SUMWT) {
+    passes.fill(lateBy), late.fill(SUMWT);
+  }
 
   int NP() const { return static_cast<int>(table.size()); }
 

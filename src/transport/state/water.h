@@ -18,7 +18,7 @@ struct Through {
 struct Water {
   Cells<int> IBOUND;    // below 0 constant head, 0 no ground water, above 0 variable head
   Cells<Real> THCK;     // saturated thickness
-  Cells<Real> film;     // the real one where it is next to nothing (thickenFilms), 0 in all others
+  Cells<Real> film;     // the real one where it is next to nothing, or a little less (thickenFilms), 0 in all others
   Cells<Real> POROS;    // effective porosity; it grows and shrinks with what full cells store
   Cells<Real> SATFRAC;  // saturated part of a cell that holds the water table, 0 in all others
 
