@@ -106,7 +106,7 @@ void learn(Run& r, Pass& p, const Cells<double>& before) {
 }
 
 bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
-  takeOutLoneCells(r.grid, p.flow, &r.units);
+  const bool leavesOut = takeOutLoneCells(r.grid, p.flow, &r.units);
   const bool levelsStay = !p.flow.levels.empty() && !(r.solvers.size() == 1 && r.solvers.front()->followsLevels());
   bool closed = false;  // as the last solver sees it
   for (Solver* s : r.solvers) {
@@ -121,7 +121,7 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
     }
     closed &= solved == Solved::Closed || p.flow.MXITER == 1;
   }
-  return closed;
+  return closed && (!leavesOut || p.flow.KOUTER == p.flow.MXITER);
 }
 
 void reportSolution(Run& r, const Regions& regions, bool closed) {

@@ -17,11 +17,13 @@ void clear(int n, const Grid& grid, Flow& flow) {
 
 }  // namespace
 
-void takeOutLoneCells(const Grid& grid, Flow& flow, Units* units) {
+bool takeOutLoneCells(const Grid& grid, Flow& flow, Units* units) {
+  bool leavesOut = false;
   for (int n = 0; n < grid.nodes(); ++n)
     if (flow.IBOUND[n] == 0) clear(n, grid, flow);
   for (int n = 0; n < grid.nodes(); ++n) {
     if (flow.IBOUND[n] <= 0 || hasCoefficient(n, grid, flow)) continue;
+    leavesOut |= flow.RIGHTSIDE[n] != 0;
     if (units && flow.RIGHTSIDE[n] != 0) {
       const Place at = grid.place(n);
       units->warn(units->LIST,
@@ -32,4 +34,5 @@ void takeOutLoneCells(const Grid& grid, Flow& flow, Units* units) {
     flow.takeOut(n, flow.HNOFLO);
     flow.RIGHTSIDE[n] = 0;
   }
+  return leavesOut;
 }

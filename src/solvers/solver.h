@@ -26,8 +26,9 @@ enum class Solved { Closed, Open, Failed };  // Failed: the equations can't be s
 
 // Leaves nothing in the matrix that belongs to no-flow cells, and makes a no-flow cell of each variable-head cell without any
 // coefficient, such as one between dry neighbours: nothing says how high its water stands. One that stands alone but has
-// storage, say, still has a head of its own. Who passes `units` has flows that are left out told.
-void takeOutLoneCells(const Grid& grid, Flow& flow, Units* units);
+// storage, say, still has a head of its own. Who passes `units` has flows that are left out told. Tells whether
+// there were any: what fell there may come to a cell below in the next equations.
+bool takeOutLoneCells(const Grid& grid, Flow& flow, Units* units);
 
 // By so much numbers can change that are rounded anew in every iteration. Nobody can ask them to come closer.
 template <class T>

@@ -706,6 +706,22 @@ TEST(WaterTables, WaterForDryCellsIsTold) {
   }
 }
 
+// Rain falls on a cell without storage that rock cuts off from the ground below. Once that cell is left out, the ground has the rain.
+TEST(WaterTables, RainOnACellThatIsLeftOut) {
+  Model m("cell-on-rock");
+  m.package("DIS", "3 1 1 1 0 0\n0 0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\nCONSTANT -10\n1 1 1 TR\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 0\nCONSTANT 1\n-999\nCONSTANT 15\nCONSTANT 6\nCONSTANT 5\n")
+      .package("LPF", "51 -888 0\n0 0 0\n0 0 0\n1 1 1\n0 0 0\n0 0 0\n"
+                      "CONSTANT 1\nCONSTANT 1\nCONSTANT 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 0\n")
+      .package("PCG", "100 50 1\n1e-8 1e-8 1 0 0 1 1\n")
+      .package("GHB", "1 51\n1\n3 1 1 5 1\n")
+      .package("RCH", "3 51\n0\nCONSTANT 1e-4\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  EXPECT_NEAR(m.heads().at(2), 6, 1e-6);
+  EXPECT_LT(m.worstBalance(), 1e-6);
+}
+
 // From a thin cell on a bank water runs down to a lake, 10 deep. With a head of 12 it is 1 thick, conducts 2·1·10/(1 + 10) and
 // passes on 40/11, which a spring brings. But the thickness is that of the last iteration: after 0.1 the equation wants a
 // head far above the top, and from there 0.1 again.
