@@ -103,6 +103,8 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(const MakeEquations& makeEqu
     const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > water.rounding;
     if (water.inflow > water.rounding || passes) belong.push_back(n);
   }
+  flow.HNEW = trial.before.HNEW, flow.IBOUND = trial.before.IBOUND;
+  makeEquations();  // the budget has what streams lose from the last equations
   return belong;
 }
 
