@@ -364,6 +364,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
+    if (!isBalanced && !anyStays) return false;
     nearer = anyStays ? heads() : Heads{};
     if (anyStays) goBack(before), makeEquations();
   }
@@ -412,6 +413,8 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
+  for (int n = 0; n < grid.nodes(); ++n)  // the solver has left some films below their bottoms
+    if (p.flow.IBOUND[n] > 0 && !hasWater(n)) p.flow.HNEW[n] = headOf(THINNEST_EASED, n);
   if (!(balance(makeEquations) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
   p.easing->leftOut.clear();
   makeEquations();

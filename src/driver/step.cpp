@@ -119,9 +119,9 @@ bool improveHeads(Run& r, Pass& p, LevelFollower& follower) {
       explainFailure(r);
       UERRSTOP(r.units);
     }
-    closed &= (solved == Solved::Closed && !leavesOut) || p.flow.MXITER == 1;
+    closed &= solved == Solved::Closed || p.flow.MXITER == 1;
   }
-  return closed;
+  return closed && (!leavesOut || p.flow.KOUTER == p.flow.MXITER);
 }
 
 void reportSolution(Run& r, const Regions& regions, bool closed) {

@@ -51,6 +51,7 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
 template <class Work>
 void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
   const Grid& grid = package.grid;
+  const double least = flow.easing->upstream > 0 ? 1e-9 : THINNEST_EASED;  // more leads on, but in the end empty cells give next to nothing
   for (const Face face : {Face::Right, Face::Front}) {
     const int step = stepTo(face, grid);
     const Cells<Real>& full = face == Face::Right ? flow.easing->fullRow : flow.easing->fullColumn;
@@ -65,7 +66,7 @@ void forSlopes(const FlowPackage& package, const Flow& flow, Work work) {
         const bool isThin = flow.HNEW[n + higher] - BOT[t + higher] < EASED_THIN * (double{TOP[t + higher]} - BOT[t + higher]);
         if (!isThin && flow.easing->upstream == 0) continue;
         const auto [part, byHead] = package.conductingPart(n + higher, flow);
-        work(face, n, first, full[n] * std::max(part, 1e-9), full[n] * byHead);
+        work(face, n, first, full[n] * std::max(part, least), full[n] * byHead);
       }
     }
   }

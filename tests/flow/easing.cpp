@@ -60,7 +60,7 @@ TEST(Easing, ChangesWithHeads) {
 // full, that mean is what it was.
 TEST(Easing, ThinWaterUphill) {
   for (const char* LAYAVG : {"0", "1", "2"})
-    for (const double depth : {0.011, 1e-3, 1e-6}) {
+    for (const double depth : {0.011, 1e-3, 1e-6, 5e-9}) {
       Aquifer a(2, 1, {20, 0});
       a.grid.BOTELEV[2] = 10;
       a.readLpf("0 -999 0\n1\n" + std::string(LAYAVG) + "\n1\n0\n0\nCONSTANT 5\nCONSTANT .1\n");

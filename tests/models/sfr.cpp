@@ -127,6 +127,21 @@ TEST(StreamflowRouting, SpringThatLivesOnRainInADryBed) {
   }
 }
 
+// A bed leaks 1 into a water table in the second layer. What it would leak with water in the dry cell above isn't in the budget.
+TEST(StreamflowRouting, BedOverADryCell) {
+  Model m("bed-over-a-dry-cell");
+  m.package("DIS", "2 1 1 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT -10\n1 1 1 SS\n")
+      .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 6\nCONSTANT 6\n")
+      .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\nCONSTANT 1\n")
+      .package("PCG", "100 50 1\n1e-8 1e-8 1 0 0 1 1\n")
+      .package("GHB", "1 51\n1\n2 1 1 5 1\n")
+      .package("SFR", "1 1 0 0 1 1e-6 51 0\n1 1 1 1 1 100\n1 0 0\n1 0 0 0 10 0 0 0\n.005 .5 7 1 .5\n.005 .5 7 1 .5\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen << m.listing();
+  EXPECT_NEAR(m.heads().at(1), 6, 1e-6);
+  EXPECT_NEAR(m.total("STREAM LEAKAGE"), 1, 1e-6);
+}
+
 // Streams take part in a run with sensitivities, but give none themselves, and only simple channels can be there.
 TEST(StreamflowRouting, SensitivitiesWithStreams) {
   const std::string wide = "1 1 0 0 1.1 0 0 0 0.1\n2.0E-4 2.0 10.005 10.0\n2.0E-4 2.0 9.995 10.0\n",
