@@ -307,7 +307,7 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
   easing.upstream = 1;
-  if (!balance(makeEquations, FAR) && !waitLong(makeEquations)) return false;
+  if (!balance(makeEquations, 2 * FAR) && !waitLong(makeEquations)) return false;
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
   // Where following them becomes slow, time may lead to others sooner.
