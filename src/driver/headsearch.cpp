@@ -307,7 +307,7 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
   easing.upstream = 1;
-  if (!balance(makeEquations, FAR) && !waitLong(makeEquations)) return false;
+  if (!balance(makeEquations, 2 * FAR) && !waitLong(makeEquations)) return false;
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
   // Where following them becomes slow, time may lead to others sooner.
@@ -346,7 +346,6 @@ bool HeadSearch::dryOverdrawn() {
 // water around it may rise far: that takes time. Tells whether all is drained.
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
   Flow& flow = p.flow;
-  Heads nearer;  // to those that are looked for than the ones before: found without films that stay after all
   while (left > 0) {
     const Heads before = heads();
     bool anyDries = dryOverdrawn();
@@ -355,8 +354,6 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
     if (!anyDries) return true;
-    for (int n = 0; n < nearer.IBOUND.size(); ++n)
-      if (nearer.IBOUND[n] > 0 && flow.IBOUND[n] > 0) flow.HNEW[n] = nearer.HNEW[n];
     const bool isBalanced = balance(makeEquations) || (steady && waitLong(makeEquations));
     bool anyStays = false;
     const auto stay = [&](int n) {
@@ -364,9 +361,8 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
-    if (!isBalanced && !anyStays) return false;
-    nearer = anyStays ? heads() : Heads{};
     if (anyStays) goBack(before), makeEquations();
+    else if (!isBalanced) return false;
   }
   return false;
 }
