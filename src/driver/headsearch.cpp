@@ -185,7 +185,7 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
 }
 
 bool HeadSearch::hasWater(int n) const {
-  return !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)) || p.flow.HNEW[n] >= headOf(10 * THINNEST_EASED, n);
+  return p.flow.HNEW[n] >= headOf(10 * THINNEST_EASED, n) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
 }
 
 double HeadSearch::neverCame(int n) const {

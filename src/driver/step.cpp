@@ -184,8 +184,10 @@ StepResult solveHeads(Run& r) {
     }
     if (closed && !rests && p.lak && isBeyondBounds(*p.lak)) {
       isWrong = search.isWrong(before, make);
-      if (!isWrong && r.pes) return {.converged = false};  // other values are to follow
-      if (!isWrong) requireBounds(*p.lak, r.units);
+      if (!isWrong) {
+        if (r.pes) return {.converged = false};  // other values are to follow
+        requireBounds(*p.lak, r.units);
+      }
     }
     if (p.brq) learn(*p.brq);
   }
