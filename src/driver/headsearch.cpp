@@ -156,7 +156,7 @@ void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
-    if (IBOUND[n] <= 0) continue;
+    if (IBOUND[n] <= 0 || (steady && overdrawn[n])) continue;
     const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
     double h = flow.HOLD[n];
@@ -354,7 +354,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
     if (!anyDries) return true;
-    const bool isBalanced = balance(makeEquations) || (steady && waitLong(makeEquations));
+    const bool isBalanced = balance(makeEquations);
     bool anyStays = false;
     const auto stay = [&](int n) {
       if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n]) stays[n] = anyStays = true;
@@ -362,7 +362,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
     if (anyStays) goBack(before), makeEquations();
-    else if (!isBalanced) return false;
+    else if (!isBalanced && !(steady && findFromAnywhere(makeEquations))) return false;
   }
   return false;
 }
