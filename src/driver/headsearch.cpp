@@ -271,11 +271,12 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   Flow& flow = p.flow;
   const Heads before = heads();
   double& delay = flow.easing->delay;
+  const auto hasTable = [&](int n) { return flow.IBOUND[n] > 0 && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)); };
   const auto heightOf = [&](int n) { return std::max<double>(grid.topOf(n), flow.HNEW[n]) - grid.bottomOf(n) + 1e-3; };
   makeEquations();
   double largest = 0;  // storage that keeps every head from changing by more than its cell's height
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0) largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / heightOf(n));
+    if (hasTable(n)) largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / heightOf(n));
   const double least = 1e-7 * largest;
   delay = largest;
   for (int n = 0, next = 0; n < MOST && left > 0; next = 2 * n, delay = least) {
@@ -288,7 +289,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         step(newton, changes, true);
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
-          if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
+          if (hasTable(m)) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
         delay = std::max(least, delay * std::clamp(way / farthest, 0.3, 4.));
         makeEquations();
       }
@@ -347,6 +348,7 @@ bool HeadSearch::dryOverdrawn() {
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
   Flow& flow = p.flow;
   while (left > 0) {
+    makeEquations();
     const Heads before = heads();
     bool anyDries = dryOverdrawn();
     for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
@@ -361,7 +363,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
-    if (anyStays) goBack(before), makeEquations();
+    if (anyStays) goBack(before);
     else if (!isBalanced && !(steady && findFromAnywhere(makeEquations))) return false;
   }
   return false;
