@@ -112,9 +112,13 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
 }
 
 bool HeadSearch::isWrong(const Cells<double>& before, const MakeEquations& makeEquations) {
-  if ((found && rests.empty()) || wasInVain || !canHelp() || p.flow.KOUTER == p.flow.MXITER) return false;
+  if ((found && rests.empty()) || IBOUND.all().empty()) return false;
   try {
-    return std::ranges::any_of(findThoseThatBelongWet(before, makeEquations), [&](int n) { return !found || !isSearched(n); });
+    std::vector<int> cells = findThoseThatBelongWet(before, makeEquations);
+    std::erase_if(cells, [&](int n) { return found && isSearched(n); });
+    const bool helps = canHelp() && p.flow.KOUTER < p.flow.MXITER;
+    if (!helps) tellCells(cells, "THE WATER AROUND THEM SHOULD MAKE THEM WET");
+    return helps && !cells.empty();
   } catch (const std::bad_alloc&) {  // the run can do without
     return false;
   }
@@ -372,8 +376,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
 // ---- All of it ----
 
 void HeadSearch::giveUp() {
-  found = false, wasInVain = true;
-  next = 4 * p.flow.KOUTER;
+  found = false, left = 0;
   p.flow.easing = nullptr;
 }
 
@@ -431,8 +434,12 @@ void HeadSearch::tellConversions(const Cells<int>& before) {
   std::vector<int> cells;
   for (int n = 0; n < grid.nodes(); ++n)
     if (overdrawn[n] && p.flowPackage->canBecomeWet(n)) cells.push_back(n);
+  tellCells(cells, "MORE IS TAKEN FROM THEM THAN COMES IN");
+}
+
+void HeadSearch::tellCells(const std::vector<int>& cells, std::string_view why) const {
   if (cells.empty()) return;
   const Place at = grid.place(cells.front());
-  r.units.warn(r.units.LIST, "(I8,' CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN',/,"
-                             "' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f, cells.size(), at.layer, at.row, at.column);
+  r.units.warn(r.units.LIST, "(I8,' CELLS STAY DRY IN THIS TIME STEP: ',A,/,' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f,
+               cells.size(), why, at.layer, at.row, at.column);
 }
