@@ -112,9 +112,13 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
 }
 
 bool HeadSearch::isWrong(const Cells<double>& before, const MakeEquations& makeEquations) {
-  if ((found && rests.empty()) || wasInVain || !canHelp() || p.flow.KOUTER == p.flow.MXITER) return false;
+  if ((found && rests.empty()) || IBOUND.all().empty()) return false;
   try {
-    return std::ranges::any_of(findThoseThatBelongWet(before, makeEquations), [&](int n) { return !found || !isSearched(n); });
+    std::vector<int> cells = findThoseThatBelongWet(before, makeEquations);
+    std::erase_if(cells, [&](int n) { return found && isSearched(n); });
+    const bool helps = canHelp() && p.flow.KOUTER < p.flow.MXITER;
+    if (!helps) tellCells(cells, "THE WATER AROUND THEM SHOULD MAKE THEM WET");
+    return helps && !cells.empty();
   } catch (const std::bad_alloc&) {  // the run can do without
     return false;
   }
@@ -156,7 +160,7 @@ void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
-    if (IBOUND[n] <= 0) continue;
+    if (IBOUND[n] <= 0 || (steady && overdrawn[n])) continue;
     const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
     double h = flow.HOLD[n];
@@ -271,11 +275,12 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   Flow& flow = p.flow;
   const Heads before = heads();
   double& delay = flow.easing->delay;
+  const auto hasTable = [&](int n) { return flow.IBOUND[n] > 0 && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)); };
   const auto heightOf = [&](int n) { return std::max<double>(grid.topOf(n), flow.HNEW[n]) - grid.bottomOf(n) + 1e-3; };
   makeEquations();
   double largest = 0;  // storage that keeps every head from changing by more than its cell's height
   for (int n = 0; n < grid.nodes(); ++n)
-    if (flow.IBOUND[n] > 0) largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / heightOf(n));
+    if (hasTable(n)) largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / heightOf(n));
   const double least = 1e-7 * largest;
   delay = largest;
   for (int n = 0, next = 0; n < MOST && left > 0; next = 2 * n, delay = least) {
@@ -288,7 +293,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         step(newton, changes, true);
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
-          if (flow.IBOUND[m] > 0) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
+          if (hasTable(m)) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
         delay = std::max(least, delay * std::clamp(way / farthest, 0.3, 4.));
         makeEquations();
       }
@@ -347,6 +352,7 @@ bool HeadSearch::dryOverdrawn() {
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
   Flow& flow = p.flow;
   while (left > 0) {
+    makeEquations();
     const Heads before = heads();
     bool anyDries = dryOverdrawn();
     for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
@@ -354,15 +360,15 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
         flow.takeOut(n, p.flowPackage->HDRY), anyDries = true;
     anyDries |= dryFilms(*p.flowPackage, stays, flow);
     if (!anyDries) return true;
-    const bool isBalanced = balance(makeEquations) || (steady && waitLong(makeEquations));
+    const bool isBalanced = balance(makeEquations);
     bool anyStays = false;
     const auto stay = [&](int n) {
       if (flow.IBOUND[n] == 0 && before.IBOUND[n] > 0 && !overdrawn[n] && !stays[n]) stays[n] = anyStays = true;
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
-    if (anyStays) goBack(before), makeEquations();
-    else if (!isBalanced) return false;
+    if (anyStays) goBack(before);
+    else if (!isBalanced && !(steady && findFromAnywhere(makeEquations))) return false;
   }
   return false;
 }
@@ -370,8 +376,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
 // ---- All of it ----
 
 void HeadSearch::giveUp() {
-  found = false, wasInVain = true;
-  next = 4 * p.flow.KOUTER;
+  found = false, left = 0;
   p.flow.easing = nullptr;
 }
 
@@ -429,8 +434,12 @@ void HeadSearch::tellConversions(const Cells<int>& before) {
   std::vector<int> cells;
   for (int n = 0; n < grid.nodes(); ++n)
     if (overdrawn[n] && p.flowPackage->canBecomeWet(n)) cells.push_back(n);
+  tellCells(cells, "MORE IS TAKEN FROM THEM THAN COMES IN");
+}
+
+void HeadSearch::tellCells(const std::vector<int>& cells, std::string_view why) const {
   if (cells.empty()) return;
   const Place at = grid.place(cells.front());
-  r.units.warn(r.units.LIST, "(I8,' CELLS STAY DRY IN THIS TIME STEP: MORE IS TAKEN FROM THEM THAN COMES IN',/,"
-                             "' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f, cells.size(), at.layer, at.row, at.column);
+  r.units.warn(r.units.LIST, "(I8,' CELLS STAY DRY IN THIS TIME STEP: ',A,/,' THE FIRST IS IN LAYER',I4,', ROW',I6,', COLUMN',I6)"_f,
+               cells.size(), why, at.layer, at.row, at.column);
 }

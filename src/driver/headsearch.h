@@ -2,6 +2,7 @@
 #include <array>
 #include <functional>
 #include <limits>
+#include <string_view>
 #include <vector>
 
 #include "driver/run.h"
@@ -89,6 +90,7 @@ class HeadSearch {
   double farthestAlone(double RCLOSE) const;
   bool dryOverdrawn();
   void tellConversions(const Cells<int>& before);
+  void tellCells(const std::vector<int>& cells, std::string_view why) const;
 
   Run& r;
   Pass& p;
@@ -105,7 +107,7 @@ class HeadSearch {
   Cells<int> IBOUND;            // as the step began, with WAS_DRY in dry cells that can become wet
   std::vector<char> overdrawn;  // cells that fell dry since more was taken from them than came in
   std::vector<char> stays;      // films that don't fall dry: something needs them
-  bool found = false, wasInVain = false;
+  bool found = false;
   double farthest = 0.2;        // part of the way to the bottom of its cell that a head goes in a step while time passes
   std::vector<char> rests;      // columns of cells that aren't searched; empty when all are
   bool searchesAll = false;     // from now on

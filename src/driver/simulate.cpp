@@ -10,6 +10,7 @@
 #include "sen/sen.h"
 #include "solvers/report.h"
 #include "stress/drn.h"
+#include "stress/riv.h"
 #include "subsidence/sub.h"
 #include "surface/lak.h"
 #include "wells/mnw1.h"
@@ -25,31 +26,36 @@ void announceStep(const Run& r) {
                  r.pass->time.KPER, r.pass->time.KSTP));
 }
 
-// Such a drain takes more than a nearly empty cell can give. Once that is dry, the water around it rises again, and may have no other outlet.
-std::string whichDrainsAreTooLow(const Pass& p, const Grid& grid) {
-  if (!p.drn) return "";
-  const auto isTooLow = [&](const Drain& d) { return d.elevation < grid.bottomOf(d.cell) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(d.cell)); };
-  const auto count = std::ranges::count_if(p.drn->active, isTooLow);
+// Such a drain or river takes more than a nearly empty cell can give. Once that is dry, the water around it rises again, and may have no other
+// outlet.
+template <class Outlet>
+std::string whichAreTooLow(std::string_view what, const StressList<Outlet>* list, Real Outlet::* level, const Pass& p, const Grid& grid) {
+  if (!list) return "";
+  const auto isTooLow = [&](const Outlet& o) { return o.*level < grid.bottomOf(o.cell) && p.flowPackage->LAYFLOWTYPE(grid.layerOf(o.cell)); };
+  const auto count = std::ranges::count_if(list->active, isTooLow);
   if (count == 0) return "";
-  const Place at = grid.place(std::ranges::find_if(p.drn->active, isTooLow)->cell);
-  return "Drains that lie below the bottoms of their cells: " + std::to_string(count) + ". The first is in layer " + std::to_string(at.layer) +
-         ", row " + std::to_string(at.row) + ", column " + std::to_string(at.column) + ".\n";
+  const Place at = grid.place(std::ranges::find_if(list->active, isTooLow)->cell);
+  return std::string(what) + " that lie below the bottoms of their cells: " + std::to_string(count) + ". The first is in layer " +
+         std::to_string(at.layer) + ", row " + std::to_string(at.row) + ", column " + std::to_string(at.column) + ".\n";
 }
 
 [[noreturn]] void stopUnconverged(const Run& r) {
   const Pass& p = *r.pass;
   const Solver& solver = *r.solvers.back();
   const double HCLOSE = solver.HCLOSE;
+  if (p.lak) tellBeyondBounds(*p.lak, r.units);
   const auto open = [&] {
-    if (p.lak && !lakesAtRest(*p.lak, p.sfr.get(), HCLOSE)) return whatIsOpen(*p.lak, p.sfr.get(), HCLOSE);
     const bool heads = std::abs(solver.lastChange().value) > HCLOSE || std::abs(solver.lastResidual().value) > solver.RCLOSE;
+    const std::string lakes = p.lak && !lakesAtRest(*p.lak, p.sfr.get(), HCLOSE) ? whatIsOpen(*p.lak, p.sfr.get(), HCLOSE) : "";
+    if (!heads && !lakes.empty()) return lakes;
     if (!heads && p.mnw1 && !atRest(*p.mnw1, p.flow, HCLOSE)) return whatIsOpen(*p.mnw1, p.flow, HCLOSE);
     if (!heads && p.mnw2 && !atRest(*p.mnw2, p.flow, HCLOSE)) return whatIsOpen(*p.mnw2, p.flow, HCLOSE);
-    return whatIsOpen(solver, r.grid);
+    return lakes + whatIsOpen(solver, r.grid);
   };
   UERRSTOP(r.units, "The heads of time step " + std::to_string(p.time.KSTP) + " in stress period " +
                         std::to_string(p.time.KPER) + " did not converge.\n" +
-                        open() + whichDrainsAreTooLow(p, r.grid));
+                        open() + whichAreTooLow("Drains", p.drn.get(), &Drain::elevation, p, r.grid) +
+                        whichAreTooLow("Rivers", p.riv.get(), &RiverReach::stage, p, r.grid));
 }
 
 // Once: a model without any water to move looks like one that has been solved.

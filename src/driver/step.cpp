@@ -93,7 +93,7 @@ void learnLevels(Run& r, Pass& p, const Solver* solver) {
   if (p.str) learn(*p.str, p.flow);
   if (p.sub) learn(*p.sub, solver);
   if (p.sfr) learn(*p.sfr, p.flow, r.units);
-  if (p.lak) learn(*p.lak, p.sfr.get(), p.flow, r.units);
+  if (p.lak) learn(*p.lak, p.sfr.get());
   if (p.mnw1) learn(*p.mnw1, *p.flowPackage, p.flow);
   if (p.mnw2) learn(*p.mnw2);
 }
@@ -101,6 +101,7 @@ void learnLevels(Run& r, Pass& p, const Solver* solver) {
 // And all others, once an iteration is solved; only the channel network waits until the step is to go on.
 void learn(Run& r, Pass& p, const Cells<double>& before) {
   learnLevels(r, p, r.solvers.front());
+  if (p.lak) tellStages(*p.lak, p.flow.KOUTER, r.units);
   if (p.evt) learn(*p.evt, before, r.grid, p.flow);
   if (p.ets) learn(*p.ets, before, r.grid, p.flow);
 }
@@ -184,14 +185,11 @@ StepResult solveHeads(Run& r) {
     }
     if (closed && !rests && p.lak && isBeyondBounds(*p.lak)) {
       isWrong = search.isWrong(before, make);
-      if (!isWrong) {
-        if (r.pes) return {.converged = false};  // other values are to follow
-        requireBounds(*p.lak, r.units);
-      }
+      if (!isWrong) break;
     }
     if (p.brq) learn(*p.brq);
   }
-  KOUTER = MXITER;
+  KOUTER = std::min(KOUTER, MXITER);
   reportSolution(r, regions, closed);
   if (closed) tellWhatIsOpen(p, HCLOSE, r.units);
   return {.converged = false};

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "flow/easing.h"
 #include "records/units.h"
 #include "state/budget.h"
 #include "state/downward.h"
@@ -164,7 +165,7 @@ void formulateUptake(Package& package, const Grid& grid, Flow& flow) {
   forCells(package, grid, flow.IBOUND, [&](int spot, int cell) {
     const double h = flow.HNEW[cell];
     auto& course = package.courses[spot];
-    const bool itself = flow.MXITER == 1 || flow.easing || course.settled;
+    const bool itself = flow.easing ? flow.easing->delay == 0 : flow.MXITER == 1 || course.settled;
     const Inflow Q = itself ? inflow(package, spot, h) : lineDown(package, spot, h);
     course.slope = Q.slope;
     addInflow(Q, cell, flow);

@@ -159,14 +159,15 @@ void GWF1LAK3AD(Lak& lak, Sfr* sfr, const Time& time);
 // Where a lake stands above the cells of the aquifer, nothing reaches the highest active one from the air.
 void SGWF1LAK3FLAG(const Lak& lak, ArealPackage& package, const Grid& grid);
 void GWF1LAK3FM(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, Flow& flow);
-void learn(Lak& lak, Sfr* sfr, const Flow& flow, Units& units);  // once an iteration: the next one begins with these stages
+void learn(Lak& lak, Sfr* sfr);  // the next equations begin with these stages
+void tellStages(Lak& lak, int KOUTER, Units& units);  // once an iteration
 // What the stages answer to small changes, once a time step is solved.
 std::vector<FollowingLevel> followingLevels(Lak& lak, const Sfr* sfr, const Grid& grid, const Time& time, const Flow& flow);
 // Whether lakes, streams and aquifer agree, as far as the solver's HCLOSE and SSCNCR ask for it.
 bool lakesAtRest(const Lak& lak, const Sfr* sfr, double HCLOSE);
-// A steady-state lake still finds no stage within its bounds, though the heads have come to rest. Stops a run for it.
+// A steady-state lake has found no stage within its bounds for many iterations.
 bool isBeyondBounds(const Lak& lak);
-void requireBounds(const Lak& lak, Units& units);
+void tellBeyondBounds(const Lak& lak, Units& units);
 std::string whatIsOpen(const Lak& lak, const Sfr* sfr, double HCLOSE);  // when a time step ends before they do
 // BUDPRFLAG: the budget table is printed in this time step.
 void GWF1LAK3BD(Lak& lak, const Sfr* sfr, bool BUDPRFLAG, const Grid& grid, const Time& time, Flow& flow,

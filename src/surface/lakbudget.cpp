@@ -9,9 +9,10 @@ namespace {
 
 constexpr std::string_view BUDNAM = "   LAKE  SEEPAGE";
 
+// A dry lake needs no ground that could take its water.
 void requireAquifer(const Lak& lak, const Grid& grid, Units& units) {
   for (const Interface& f : lak.interfaces) {
-    if (f.ground < grid.nodes() || f.conductance == 0) continue;
+    if (f.ground < grid.nodes() || f.conductance == 0 || lak.lakes[f.lake].isDry()) continue;
     const Place p = grid.place(f.cell);
     units.write(units.LIST, "(1X,'ERROR - NO AQUIFER UNDER LAKE CELL ',4I5)"_f, &f - lak.interfaces.data() + 1,
                 p.column, p.row, p.layer);

@@ -198,10 +198,15 @@ void reportSearches(const Lak& lak, int KOUTER, Units& units) {
 
 }  // namespace
 
-void learn(Lak& lak, Sfr* sfr, const Flow& flow, Units& units) {
+void learn(Lak& lak, Sfr* sfr) {
   if (lak.interfaces.empty()) return;
-  for (Lake& lake : lak.lakes) countViolations(lake, units), keep(lake, sfr);
-  reportSearches(lak, flow.KOUTER, units);
+  for (Lake& lake : lak.lakes) keep(lake, sfr);
+}
+
+void tellStages(Lak& lak, int KOUTER, Units& units) {
+  if (lak.interfaces.empty()) return;
+  for (Lake& lake : lak.lakes) countViolations(lake, units);
+  reportSearches(lak, KOUTER, units);
 }
 
 void followLast(Lak& lak, const Flow& flow) {
@@ -244,27 +249,29 @@ bool isBeyondBounds(const Lak& lak) {
   return std::ranges::any_of(lak.lakes, [](const Lake& lake) { return lake.violations >= Lake::mostViolations; });
 }
 
-void requireBounds(const Lak& lak, Units& units) {
+void tellBeyondBounds(const Lak& lak, Units& units) {
   for (int n = 1; n <= lak.NLAKES; ++n) {
     const Lake& lake = lak.lakes[n];
     if (lake.violations < Lake::mostViolations) continue;
-    units.write(units.LIST, "(/,1X,'LAKE',I3,3X,'STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION',/,"
-                            "1X,'ITS WATER BALANCES AT NO STAGE BETWEEN',G13.6,' AND',G13.6)"_f, n, lake.LAKSSMIN, lake.LAKSSMAX);
-    USTOP();
+    units.write(units.LIST, "(/,1X,'LAKE',I3,3X,'STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION',/,1X,'IT ',A,' EVEN AT',G13.6)"_f, n,
+                lake.search.solution == StageSearch::Above ? "GETS MORE WATER THAN IT LOSES" : "LOSES MORE WATER THAN IT GETS", lake.LAKSTAGE);
   }
 }
 
 std::string whatIsOpen(const Lak& lak, const Sfr* sfr, double HCLOSE) {
   const double closure = std::max<double>(lak.SSCNCR, HCLOSE);
   std::ostringstream text;
-  text << std::setprecision(4);
   int farthest = 1;
   for (int n = 1; n <= lak.NLAKES; ++n) {
     const Lake& lake = lak.lakes[n];
-    if (lake.outOfBounds)
-      text << "Lake " << n << " finds no steady stage between " << lake.LAKSSMIN << " and " << lake.LAKSSMAX << ".\n";
+    if (lake.outOfBounds && lake.search.solution == StageSearch::Above)
+      text << "Lake " << n << " gets more water than it loses, even at " << lake.LAKSTAGE << ", the highest stage that it may have.\n";
+    else if (lake.outOfBounds)
+      text << "Lake " << n << " loses more water than it gets, even at " << lake.LAKSTAGE
+           << ", the lowest stage that it may have. To let it fall dry, allow all down to its bottom.\n";
     if (std::abs(lake.step) > std::abs(lak.lakes[farthest].step)) farthest = n;
   }
+  text << std::setprecision(4);
   if (const double left = std::abs(lak.lakes[farthest].step); text.str().empty() && left > closure)
     text << "Lakes, streams and aquifer don't agree yet: lake " << farthest << " had " << left
          << " to go. That can take many iterations.\n";

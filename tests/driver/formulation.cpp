@@ -30,7 +30,7 @@ const struct { const char* example; void (*formulate)(Run&); void (*learn)(Run&)
     {"wadi", streams, [](Run& r) { learn(*r.pass->sfr, r.pass->flow, r.units); }},
     {"lake", lakes, [](Run& r) {
        learn(*r.pass->sfr, r.pass->flow, r.units);
-       learn(*r.pass->lak, r.pass->sfr.get(), r.pass->flow, r.units);
+       learn(*r.pass->lak, r.pass->sfr.get());
      }},
     {"bowl", clay, [](Run& r) { learn(*r.pass->sub, nullptr); }},
 };

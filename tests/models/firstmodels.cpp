@@ -115,7 +115,7 @@ TEST(FirstModels, HeadsThatDoNotConverge) {
             "The last change was -0.143 in layer 1, row 1, column 4; HCLOSE is 1e-09.\n");
 }
 
-// In a convertible layer, which can run dry, such drains may be why: the one at -9 isn't.
+// In a convertible layer, which can run dry, such drains and rivers may be why: those at -9 aren't.
 TEST(FirstModels, DrainsThatMayKeepHeadsFromConvergingAreNamed) {
   for (const char* type : {"1", "0"}) {
     Model m("drains-too-low");
@@ -123,9 +123,11 @@ TEST(FirstModels, DrainsThatMayKeepHeadsFromConvergingAreNamed) {
         .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n-1 8*1\n-999\nINTERNAL 1 (FREE) -1\n10 8*0\n")
         .package("LPF", "0 -888 0\n" + std::string(type) + "\n0\n1\n0\n0\nCONSTANT 10\nCONSTANT 10\n")
         .package("DRN", "3 0\n3\n1 1 4 -9 1\n1 1 5 -11 1\n1 1 6 -12 1\n")
+        .package("RIV", "2 0\n2\n1 1 7 -9 1 -11\n1 1 8 -11 1 -12\n")
         .package("PCG", "2 1 2\n1e-9 1e-9 1 0 0 0 1\n");
     EXPECT_EQ(m.run(), 1);
-    const std::string told = "Drains that lie below the bottoms of their cells: 2. The first is in layer 1, row 1, column 5.\n";
+    const std::string told = "Drains that lie below the bottoms of their cells: 2. The first is in layer 1, row 1, column 5.\n"
+                             "Rivers that lie below the bottoms of their cells: 1. The first is in layer 1, row 1, column 8.\n";
     EXPECT_EQ(m.screen.find(told) != std::string::npos, *type == '1') << m.screen;
   }
 }

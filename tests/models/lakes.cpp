@@ -84,12 +84,28 @@ TEST(Lakes, StandStill) {
           EXPECT_NEAR(m.heads().at(13), river.heads().at(13), 1e-5);
           EXPECT_NEAR(m.total("LAKE  SEEPAGE"), 1, 1e-4);
         }
-  for (const char* bounds : {"10 11.50", "13 20.00", "0 0"}) {  // none of them has room for 12
+  const struct { const char *bounds, *told; } cases[] = {{"10 11.50", "Lake 1 gets more water than it loses, even at 11.5, the highest"},
+                                                         {"13 20.00", "Lake 1 loses more water than it gets, even at 13, the lowest"},
+                                                         {"0 0", "Lake 1 gets more water than it loses, even at 10, the highest"}};
+  for (const auto& [bounds, told] : cases) {  // none of them has room for 12
     Model full =
         pond("still-pond", programs[0], "1 1 1 SS", "11", "1 0 0\n11 " + std::string(bounds) + "\n" + cell(".02", "0 0 1 0"));
     EXPECT_EQ(full.run(), 1) << bounds;
     EXPECT_TRUE(full.lists("COMPUTED STAGE EXCEEDS SPECIFIED MAXIMUM OR MINIMUM")) << bounds;
     EXPECT_TRUE(full.lists("LAKE  1   STAGE REPEATEDLY EXCEEDS ITS BOUNDS--STOPPING EXECUTION")) << bounds;
+    EXPECT_NE(full.screen.find(told), std::string::npos) << full.screen;
+    EXPECT_TRUE(full.lists("HYDROLOGIC BUDGET SUMMARIES")) << bounds;  // how much it is
+  }
+}
+
+// No cell below this lake has water. That matters once there is some in the lake.
+TEST(Lakes, MayBeDryAboveDryGround) {
+  for (const bool isDry : {true, false}) {
+    Model m = pond("dry-ground", programs[0], "1 1 1 TR", "11", "1\n" + std::string(isDry ? "10" : "11") + "\n" + cell(".02", "0 .01 0 0"));
+    m.file("bas6.txt", "FREE\nCONSTANT 0\nINTERNAL 1 (FREE) -1\n1 1 1\n1 0 1\n1 1 1\n-999\nCONSTANT 11\nCONSTANT 11\n");
+    m.file("ghb.txt", "1 51\n1\n2 1 1 11 1\n");
+    EXPECT_EQ(m.run(), isDry ? 0 : 1) << m.screen;
+    EXPECT_EQ(m.lists("NO AQUIFER UNDER LAKE CELL"), !isDry);
   }
 }
 
@@ -344,7 +360,7 @@ TEST(Lakes, LoseNoWater) {
 // The lake of the guide stands at 53.3 in its steady state. With too few iterations the screen tells what is open.
 TEST(Lakes, WhatIsOpen) {
   const struct { const char *bounds, *text; } cases[] = {
-      {"47. 60.", "don't agree yet: lake 1 had "}, {"47. 48.", "Lake 1 finds no steady stage between 47 and 48.\n"}};
+      {"47. 60.", "don't agree yet: lake 1 had "}, {"47. 48.", "Lake 1 gets more water than it loses, even at 48, the highest"}};
   for (const auto& c : cases) {
     Model m = Model::example("lake");
     const std::string lak = m.read("lake.lak"), pcg = m.read("lake.pcg");

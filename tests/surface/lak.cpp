@@ -30,7 +30,7 @@ struct Basin : Strip {
   void formulate() {
     flow.HCOEF.fill(0), flow.RIGHTSIDE.fill(0);
     GWF1LAK3FM(*lak, nullptr, grid, time, flow);
-    learn(*lak, nullptr, flow, units);
+    learn(*lak, nullptr);
   }
   void run() {
     read();
