@@ -34,9 +34,12 @@ HeadSearch::HeadSearch(Run& r)
 // of the step with a solver that goes to the heads step by step. Who closes by then needs no search. On large grids a search of all cells
 // takes as long as many iterations: it waits for most heads to come to rest.
 bool HeadSearch::isDue(const Cells<double>& before) {
+  constexpr double BEYOND_ALL = 1e7;  // nothing holds heads that go so far: soon they are no numbers any more
   const int KOUTER = p.flow.KOUTER;
   const double change = std::abs(solver.lastChange().value), last = std::exchange(lastChanges[KOUTER % WINDOW], change);
-  if (KOUTER < next || !canHelp()) return false;
+  if (!canHelp()) return false;
+  if (change > BEYOND_ALL) return true;
+  if (KOUTER < next) return false;
   const double windows = solver.solvesEachTime() ? 3 : std::max(3., double(solver.MXITER - KOUTER) / WINDOW);
   if (change * std::pow(change / last, windows) <= solver.HCLOSE) return false;
   if (KOUTER < 15 + grid.nodes() / 10'000 && !findMoving(before)) return false;
