@@ -9,6 +9,7 @@
 #include "flow/flowterms.h"
 #include "flow/wetting.h"
 #include "stress/hfb.h"
+#include "stress/rch.h"
 
 HeadSearch::HeadSearch(Run& r)
     : r(r), p(*r.pass), grid(r.grid), solver(*r.solvers.front()), steady(p.time.steady()), HCLOSE(r.solvers.back()->HCLOSE),
@@ -72,6 +73,12 @@ void HeadSearch::ease(const MakeEquations& holdRegions) {
   flow.easing = p.easing.get();
 }
 
+// When this cell is dry, no other one gets its rain. Most cells stay dry then, so a film waits in it for rain that may come later.
+bool HeadSearch::catchesRain(int n) const {
+  const int spot = n % grid.plane();
+  return p.rch && p.rch->OPTION != 3 && p.rch->cell(spot, grid, p.flow.IBOUND) == n && (!steady || p.rch->RECH[spot] > 0);
+}
+
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
 // wet, and were dry before, have a rule of their own.
 //
@@ -107,7 +114,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
     const int above = n - grid.plane();
     const Alone water = alone(n);
     const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > water.rounding;
-    if (water.inflow > water.rounding || passes) belong.push_back(n);
+    if (water.inflow > water.rounding || passes || catchesRain(n)) belong.push_back(n);
   }
   flow.IBOUND = trial.before.IBOUND, flow.HNEW = std::move(last);
   makeEquations();
@@ -342,7 +349,7 @@ bool HeadSearch::dryOverdrawn() {
   Flow& flow = p.flow;
   std::vector<int> cells = flow.easing->overdrawn;
   for (int n = 0; n < grid.nodes(); ++n) {
-    const bool keepsFilm = !steady && flow.IBOUND[n + grid.plane()] == 0;
+    const bool keepsFilm = !steady && (flow.IBOUND[n + grid.plane()] == 0 || catchesRain(n));
     if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm && flow.IBOUND[n - grid.plane()] == 0) cells.push_back(n);
   }
   std::erase_if(cells, [&](int n) { return !isSearched(n); });
@@ -409,19 +416,28 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   }
   if (found) tellConversions(before.IBOUND);
   else giveUp(), goBack(before);
+  handOver(makeEquations);
+}
+
+// The user's solver gets all equations. What cells without water lack is next to nothing, but would move their heads.
+void HeadSearch::handOver(const MakeEquations& makeEquations) {
   if (p.easing) p.easing->leftOut.clear();
   makeEquations();
+  for (int n = 0; n < grid.nodes(); ++n)
+    if (found && p.flow.IBOUND[n] > 0 && isEmpty(n)) p.flow.RIGHTSIDE[n] += alone(n).inflow;
 }
 
 void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEquations) {
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  for (int n = 0; n < grid.nodes(); ++n)  // the solver has left some films below their bottoms
-    if (p.flow.IBOUND[n] > 0 && !hasWater(n)) p.flow.HNEW[n] = headOf(THINNEST_EASED, n);
+  for (int n = 0; n < grid.nodes(); ++n) {  // from the last balance: the solver may have left films anywhere
+    if (p.flow.IBOUND[n] <= 0) continue;
+    if (isSearched(n)) p.flow.HNEW[n] = before[n];
+    if (!hasWater(n)) p.flow.HNEW[n] = headOf(THINNEST_EASED, n);
+  }
   if (!(balance(makeEquations) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
-  p.easing->leftOut.clear();
-  makeEquations();
+  handOver(makeEquations);
 }
 
 void HeadSearch::tellConversions(const Cells<int>& before) {
