@@ -260,14 +260,16 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
-  double first = 0;
+  double first = 0, last = 0;
   flow.easing->leftOut = rests;  // until all equations are made again
   makeEquations();
   for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
     const double change = step(newton, changes, oneWay);
     makeEquations();
     const double RCLOSE = change > 10 * least ? r.solvers.back()->RCLOSE : 0;  // else the heads of films have no digits left for it
-    const double off = std::max(30 * change, 2 * farthestAlone(RCLOSE));
+    const double toCome = 30 * change * std::min(1., change / last);  // heads that creep go on like this; near the end steps shrink fast
+    const double off = std::max(toCome, 2 * farthestAlone(RCLOSE));
+    last = change;
     isBalanced = off <= std::max(HCLOSE, 30 * least);
     if (n % TURN == 1) first = off;
     if (n % TURN == 0 && off > 0.1 * first) oneWay = !oneWay;
