@@ -421,12 +421,16 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   handOver(makeEquations);
 }
 
-// The user's solver gets all equations. What cells without water lack is next to nothing, but would move their heads.
+// The user's solver gets all equations. What cells without water lack is next to nothing, and so are the lost digits of films, but they would
+// move heads.
 void HeadSearch::handOver(const MakeEquations& makeEquations) {
   if (p.easing) p.easing->leftOut.clear();
   makeEquations();
-  for (int n = 0; n < grid.nodes(); ++n)
-    if (found && p.flow.IBOUND[n] > 0 && isEmpty(n)) p.flow.RIGHTSIDE[n] += alone(n).inflow;
+  for (int n = 0; found && n < grid.nodes(); ++n) {
+    if (p.flow.IBOUND[n] <= 0) continue;
+    const Alone water = alone(n);
+    if (std::abs(water.inflow) <= water.rounding || isEmpty(n)) p.flow.RIGHTSIDE[n] += water.inflow;
+  }
 }
 
 void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEquations) {
