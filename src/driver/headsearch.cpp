@@ -9,6 +9,7 @@
 #include "flow/flowterms.h"
 #include "flow/wetting.h"
 #include "stress/hfb.h"
+#include "stress/rch.h"
 
 HeadSearch::HeadSearch(Run& r)
     : r(r), p(*r.pass), grid(r.grid), solver(*r.solvers.front()), steady(p.time.steady()), HCLOSE(r.solvers.back()->HCLOSE),
@@ -34,9 +35,12 @@ HeadSearch::HeadSearch(Run& r)
 // of the step with a solver that goes to the heads step by step. Who closes by then needs no search. On large grids a search of all cells
 // takes as long as many iterations: it waits for most heads to come to rest.
 bool HeadSearch::isDue(const Cells<double>& before) {
+  constexpr double BEYOND_ALL = 1e7;  // nothing holds heads that go so far: soon they are no numbers any more
   const int KOUTER = p.flow.KOUTER;
   const double change = std::abs(solver.lastChange().value), last = std::exchange(lastChanges[KOUTER % WINDOW], change);
-  if (KOUTER < next || !canHelp()) return false;
+  if (!canHelp()) return false;
+  if (change > BEYOND_ALL) return true;
+  if (KOUTER < next) return false;
   const double windows = solver.solvesEachTime() ? 3 : std::max(3., double(solver.MXITER - KOUTER) / WINDOW);
   if (change * std::pow(change / last, windows) <= solver.HCLOSE) return false;
   if (KOUTER < 15 + grid.nodes() / 10'000 && !findMoving(before)) return false;
@@ -67,6 +71,12 @@ void HeadSearch::ease(const MakeEquations& holdRegions) {
     goBack(before);
   }
   flow.easing = p.easing.get();
+}
+
+// When this cell is dry, no other one gets its rain. Most cells stay dry then, so a film waits in it for rain that may come later.
+bool HeadSearch::catchesRain(int n) const {
+  const int spot = n % grid.plane();
+  return p.rch && p.rch->OPTION != 3 && p.rch->cell(spot, grid, p.flow.IBOUND) == n && (!steady || p.rch->RECH[spot] > 0);
 }
 
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
@@ -104,7 +114,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
     const int above = n - grid.plane();
     const Alone water = alone(n);
     const bool passes = trial.before.IBOUND[above] != 0 && p.flowPackage->flowThrough(Face::Lower, above, flow) > water.rounding;
-    if (water.inflow > water.rounding || passes) belong.push_back(n);
+    if (water.inflow > water.rounding || passes || catchesRain(n)) belong.push_back(n);
   }
   flow.IBOUND = trial.before.IBOUND, flow.HNEW = std::move(last);
   makeEquations();
@@ -250,14 +260,16 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
-  double first = 0;
+  double first = 0, last = 0;
   flow.easing->leftOut = rests;  // until all equations are made again
   makeEquations();
   for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
     const double change = step(newton, changes, oneWay);
     makeEquations();
     const double RCLOSE = change > 10 * least ? r.solvers.back()->RCLOSE : 0;  // else the heads of films have no digits left for it
-    const double off = std::max(30 * change, 2 * farthestAlone(RCLOSE));
+    const double toCome = 30 * change * std::min(1., change / last);  // heads that creep go on like this; near the end steps shrink fast
+    const double off = std::max(toCome, 2 * farthestAlone(RCLOSE));
+    last = change;
     isBalanced = off <= std::max(HCLOSE, 30 * least);
     if (n % TURN == 1) first = off;
     if (n % TURN == 0 && off > 0.1 * first) oneWay = !oneWay;
@@ -339,7 +351,7 @@ bool HeadSearch::dryOverdrawn() {
   Flow& flow = p.flow;
   std::vector<int> cells = flow.easing->overdrawn;
   for (int n = 0; n < grid.nodes(); ++n) {
-    const bool keepsFilm = !steady && flow.IBOUND[n + grid.plane()] == 0;
+    const bool keepsFilm = !steady && (flow.IBOUND[n + grid.plane()] == 0 || catchesRain(n));
     if (flow.IBOUND[n] > 0 && isEmpty(n) && !keepsFilm && flow.IBOUND[n - grid.plane()] == 0) cells.push_back(n);
   }
   std::erase_if(cells, [&](int n) { return !isSearched(n); });
@@ -406,19 +418,32 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
   }
   if (found) tellConversions(before.IBOUND);
   else giveUp(), goBack(before);
+  handOver(makeEquations);
+}
+
+// The user's solver gets all equations. What cells without water lack is next to nothing, and so are the lost digits of films, but they would
+// move heads.
+void HeadSearch::handOver(const MakeEquations& makeEquations) {
   if (p.easing) p.easing->leftOut.clear();
   makeEquations();
+  for (int n = 0; found && n < grid.nodes(); ++n) {
+    if (p.flow.IBOUND[n] <= 0) continue;
+    const Alone water = alone(n);
+    if (std::abs(water.inflow) <= water.rounding || isEmpty(n)) p.flow.RIGHTSIDE[n] += water.inflow;
+  }
 }
 
 void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEquations) {
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  for (int n = 0; n < grid.nodes(); ++n)  // the solver has left some films below their bottoms
-    if (p.flow.IBOUND[n] > 0 && !hasWater(n)) p.flow.HNEW[n] = headOf(THINNEST_EASED, n);
+  for (int n = 0; n < grid.nodes(); ++n) {  // from the last balance: the solver may have left films anywhere
+    if (p.flow.IBOUND[n] <= 0) continue;
+    if (isSearched(n)) p.flow.HNEW[n] = before[n];
+    if (!hasWater(n)) p.flow.HNEW[n] = headOf(THINNEST_EASED, n);
+  }
   if (!(balance(makeEquations) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
-  p.easing->leftOut.clear();
-  makeEquations();
+  handOver(makeEquations);
 }
 
 void HeadSearch::tellConversions(const Cells<int>& before) {

@@ -26,7 +26,8 @@
 // 3. Where that doesn't end, and in steady state, heads are found from anywhere. On slopes the thinner of two cells limits what flows between
 //    them, and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell
 //    alone counts first. Then there is one answer, and the search goes on from there (`findFromAnywhere`).
-// 4. Films that only pass their water on fall dry, and so do cells from which more is taken than comes in (`drain`).
+// 4. Films that only pass their water on fall dry, unless rain would be lost, and so do cells from which more is taken than comes in
+//    (`drain`).
 //
 // The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them.
 class HeadSearch {
@@ -53,6 +54,7 @@ class HeadSearch {
   bool canHelp() const { return left > 0; }
   bool isInDryColumn(int cell) const;
   bool followsRule(int cell) const { return IBOUND[cell] == WAS_DRY && (!steady || p.noFlow[cell]); }
+  bool catchesRain(int cell) const;
   std::vector<int> findThoseThatBelongWet(Cells<double> last, const MakeEquations& makeEquations);
 
   bool findMoving(const Cells<double>& before, const std::vector<int>& belongWet = {});
@@ -78,6 +80,7 @@ class HeadSearch {
   bool findFromAnywhere(const MakeEquations& makeEquations);
   bool drain(const MakeEquations& makeEquations);
   void giveUp();
+  void handOver(const MakeEquations& makeEquations);
 
   struct Alone {
     double inflow, own;  // what comes into a cell beyond what leaves it, and by how much that falls as its head rises by 1

@@ -33,7 +33,7 @@ void forSeepage(const FlowPackage& package, const Flow& flow, Work work) {
         const double turn = EASED_TURN * (double{TOP2[t]} - BOT2[t]), above = below - TOP2[t] + turn;
         s.half = 1 / half;
         s.full = std::clamp(above / turn, 0., 1.);
-        if (above >= 0 && above < turn) s.fullByHead = 1 / turn;
+        if (above >= 0 && above <= turn) s.fullByHead = 1 / turn;  // rounding leaves many a head at the very top
       } else if (upper) {
         const double thin = EASED_THIN * (double{TOP[t]} - BOT[t]), b = flow.HNEW[n] - BOT[t];
         const double comes = (limited ? std::max<double>(below, TOP2[t]) : below) - BOT[t], deeper = std::max(b, comes);

@@ -56,6 +56,18 @@ TEST(Easing, ChangesWithHeads) {
   }
 }
 
+// Rounding leaves many a head at the very top of its cell. Newton steps have to know there that little below it far more comes from above.
+TEST(Easing, ChangesAtTheVeryTop) {
+  SandOnLoam at, below;
+  at.flow.HNEW[9] = 10, below.flow.HNEW[9] = 10 - STEP;
+  at.formulate(2), below.formulate(2);
+  ConductanceChanges changes(at.grid);
+  at.lpf->conductancesByHead(at.flow, changes.byHead, changes.byOtherHead);
+  easeChanges(*at.lpf, at.flow, changes);
+  const double slope = (at.flow.CONDVERT[1] - below.flow.CONDVERT[1]) / STEP;
+  EXPECT_NEAR(changes.byOtherHead[Face::Lower][1], slope, 1e-2 * std::abs(slope));
+}
+
 // Deep water downhill draws no water from a cell that has none, whatever mean stands between the two. Where a thousandth of the cell's height is
 // full, that mean is what it was.
 TEST(Easing, ThinWaterUphill) {

@@ -203,7 +203,7 @@ TEST(Estimation, OfAHillThatIsDryAtFirst) {
         .package("LPF", "0 -888. 2\n1 1\n0 0\n1. 1.\n0 0\n0 0\nK HK 1. 2\n1 NONE LAND 1\n2 NONE LAND 1\n"
                         "HILL HK 1. 2\n1 NONE LAND 2\n2 NONE LAND 2\n0\nCONSTANT 1.\n0\nCONSTANT 1.\n")
         .package("ZONE", "1\nLAND\nINTERNAL 1 (FREE) -1\n5*1 5*2\n")
-        .package("RCH", "1 0\n1\nCONSTANT 2E-3\n")
+        .package("RCH", "3 0\n1\nCONSTANT 2E-3\n")
         .package("PCG", "100 50 1\n1E-6 1E-3 1. 2 0 0 1.\n")
         .saveAll();
     const std::string values = "HILL 1 1 " + std::to_string(HILL) + " .1 100 1E-9\nK 1 1 " + std::to_string(K) + " .1 100 1E-9\n";
@@ -215,7 +215,7 @@ TEST(Estimation, OfAHillThatIsDryAtFirst) {
   std::string HOB = "7 0 0\n1. 1.\n";
   for (const int column : {2, 3, 4, 5, 7, 8, 10})
     HOB += "H 1 1 " + std::to_string(column) + " 1 0. 0. 0. " + std::to_string(heads.at(column - 1)) + " .1 1 1\n";
-  Model m = model("0", 6, 2.1);
+  Model m = model("0", 12, 4);
   m.package("OBS", "xout 0\n").package("HOB", HOB).package("PES", "20 2. .01 0.\n0 -1 0 0 0 0. .001 1.5 0\n1 0 0\n.08 0. 0\n0 0 0\n");
   ASSERT_EQ(m.run(), 0) << m.screen;
   expectLines(m, {"OBSERVATIONS THAT DON'T COUNT, SINCE THEIR CELLS ARE DRY: 3 OF 7",

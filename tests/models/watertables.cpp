@@ -598,6 +598,26 @@ TEST(WaterTables, ACellThatDrainsIsSoonDry) {
     }
 }
 
+// Here rain belongs to the upper layer alone: it would be lost on a dry cell. So a film lets all 14 a day through, and waits for more in
+// a month without any.
+TEST(WaterTables, RainPassesADrainedCellThatAloneGetsIt) {
+  for (const auto& [solver, settings] : solvers)
+    for (const Program& program : programs) {
+      Model m("rain-on-drained-sand");
+      m.package("DIS", "2 1 1 3 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n"
+                       "1 1 1 SS\n30 3 1 TR\n30 3 1 TR\n")
+          .package("BAS6", "FREE\nCONSTANT 1\nCONSTANT 1\n-999\nCONSTANT 18\nCONSTANT 8\n")
+          .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n0 0\nCONSTANT 1\nCONSTANT .001\nCONSTANT 1e-5\nCONSTANT .001\n"
+                          "CONSTANT 1\nCONSTANT .001\nCONSTANT 1e-5\nCONSTANT .001\n")
+          .package(solver, settings)
+          .package("GHB", "1 51\n1\n2 1 1 8 100\n-1\n-1\n")
+          .package("RCH", "1 51\n0\nCONSTANT 1.4e-3\n0\nCONSTANT 0\n0\nCONSTANT 1.4e-3\n")
+          .saveAll();
+      ASSERT_EQ(m.run(program.name), 0) << solver << program.name << m.screen;
+      EXPECT_NEAR(m.heads().at(1), 8.14, 1e-3) << solver << program.name;
+    }
+}
+
 // Rain on a hillside of 9 cells, each 5 lower than the one before, brings 1 a day to each. All of it reaches the brook, though
 // the heads of the first iteration are far below the bottoms, and also where those are that the model starts with. With the
 // logarithmic mean of transmissivities water gets as thin as 3 mm above deeper water.
