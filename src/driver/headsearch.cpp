@@ -170,7 +170,7 @@ void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
-    if (IBOUND[n] <= 0 || (steady && overdrawn[n])) continue;
+    if (IBOUND[n] <= 0 || overdrawn[n]) continue;
     const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
     double h = flow.HOLD[n];
@@ -380,7 +380,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
     if (anyStays) goBack(before);
-    else if (!isBalanced && !(steady && findFromAnywhere(makeEquations))) return false;
+    else if (!isBalanced && !findFromAnywhere(makeEquations)) return false;
   }
   return false;
 }
