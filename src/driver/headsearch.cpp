@@ -380,7 +380,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
     if (anyStays) goBack(before);
-    else if (!isBalanced && !findFromAnywhere(makeEquations)) return false;
+    else if (!isBalanced && (!rests.empty() || !findFromAnywhere(makeEquations))) return false;
   }
   return false;
 }
@@ -388,7 +388,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
 // ---- All of it ----
 
 void HeadSearch::giveUp() {
-  found = false, left = 0;
+  found = false;
   p.flow.easing = nullptr;
 }
 
@@ -399,25 +399,25 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     ease(holdRegions);
     flow.easing->upstream = 0;
     const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(flow.HNEW, makeEquations);
-    if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     found = false;
+    overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     next = std::max(next, 2 * flow.KOUTER);
     if (findMoving(last, belongWet)) {
       next = flow.KOUTER + 15;
       for (const int n : belongWet) flow.putBack(n, headOf(FILM, n));
-      found = balance(makeEquations);
+      found = balance(makeEquations) && drain(makeEquations);
     }
     if (!found) {
       rests.clear(), searchesAll = true;
+      overdrawn.assign(overdrawn.size(), false), stays = overdrawn;
       if (!steady) start(), found = balance(makeEquations) || waitLong(makeEquations);
-      found = found || findFromAnywhere(makeEquations);
+      found = (found || findFromAnywhere(makeEquations)) && drain(makeEquations);
     }
-    found = found && drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without
-    found = false, left = 0;
+    found = false;
   }
   if (found) tellConversions(before.IBOUND);
-  else giveUp(), goBack(before);
+  else giveUp(), goBack(before), left = 0;  // from here on the next one would find no more
   handOver(makeEquations);
 }
 
