@@ -331,8 +331,7 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   for (const double slow : {0.7, 0.97}) {
     while (known > LITTLE && part < slow && left > 0) {
       easing.upstream = part * known;
-      if (balance(makeEquations)) known = easing.upstream;
-      else if (part > 0.7 && waitLong(makeEquations)) known = easing.upstream, part = 0.5;
+      if (balance(makeEquations) || (part > 0.7 && waitLong(makeEquations))) known = easing.upstream, part = std::min(part, 0.5);
       else part = std::sqrt(part);
     }
     easing.upstream = 0;
