@@ -17,7 +17,7 @@ HeadSearch::HeadSearch(Run& r)
   constexpr long MOST_WORK = 2'400'000'000;  // cells in steps that solve equations: two minutes
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
-  left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
+  left = std::min(r.pes ? 3000L : 30'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   const bool isFirst = p.time.stepCount == 1;  // starting heads say where it is dry
@@ -327,13 +327,13 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   if (!balance(makeEquations, 2 * FAR) && !waitLong(makeEquations)) return false;
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
-  // Where following them becomes slow, time may lead to others sooner.
+  // Where that becomes slow, time may lead to others sooner, or past the few cells that turn over there.
   constexpr double LITTLE = 0.01;
   double known = 1, part = 0.1;  // the least `upstream` with heads, and what of it to try next
   for (const double slow : {0.7, 0.97}) {
     while (known > LITTLE && part < slow && left > 0) {
       easing.upstream = part * known;
-      if (balance(makeEquations)) known = easing.upstream;
+      if (balance(makeEquations) || (part > 0.7 && waitLong(makeEquations))) known = easing.upstream, part = std::min(part, 0.5);
       else part = std::sqrt(part);
     }
     easing.upstream = 0;
