@@ -105,10 +105,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
   ease(makeEquations);
   const std::vector<int> dry = findDry();  // that have an outlet
   std::vector<int> belong;
-  for (const int n : dry) {  // the less water, the less flows off to the sides
-    const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
-    flow.putBack(n, headOf(thin, n));
-  }
+  for (const int n : dry) flow.putBack(n, headOf(EASED_THIN, n));
   makeEquations();
   for (const int n : dry) {
     const int above = n - grid.plane();
@@ -280,10 +277,10 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
 }
 
 // What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than a fifth of the way to the
-// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often. Heads
-// that wander about may come to rest with shorter steps: the next time they go half as far.
+// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   constexpr int MOST = 200;
+  constexpr double FARTHEST = 0.2;
   Flow& flow = p.flow;
   const Heads before = heads();
   double& delay = flow.easing->delay;
@@ -306,7 +303,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
           if (hasTable(m)) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
-        delay = std::max(least, delay * std::clamp(way / farthest, 0.3, 4.));
+        delay = std::max(least, delay * std::clamp(way / FARTHEST, 0.3, 4.));
         makeEquations();
       }
       left = newton.left();
@@ -315,7 +312,6 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
     if (balance(makeEquations, FAR)) return true;
   }
   delay = 0;
-  farthest /= 2;
   goBack(before);
   return false;
 }
