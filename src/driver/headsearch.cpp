@@ -279,7 +279,7 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
 // What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than a fifth of the way to the
 // bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
-  constexpr int MOST = 200;
+  constexpr int MOST = 400;
   constexpr double FARTHEST = 0.2;
   Flow& flow = p.flow;
   const Heads before = heads();
@@ -320,7 +320,9 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
   easing.upstream = 1;
-  if (!balance(makeEquations, 2 * FAR) && !waitLong(makeEquations)) return false;
+  do {
+    if (!balance(makeEquations, 2 * FAR) && !waitLong(makeEquations)) return false;
+  } while (dryOverdrawn());
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
   // Where that becomes slow, time may lead to others sooner, or past the few cells that turn over there.
