@@ -17,7 +17,7 @@ HeadSearch::HeadSearch(Run& r)
   constexpr long MOST_WORK = 2'400'000'000;  // cells in steps that solve equations: two minutes
   p.flow.easing = nullptr, p.easing.reset();
   if (!UnsymmetricEquations::canEliminate(grid) || p.flow.MXITER == 1) return;
-  left = std::min(r.pes ? 3000L : 12'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
+  left = std::min(r.pes ? 3000L : 30'000L, MOST_WORK / grid.nodes());  // estimated values that lead nowhere are soon given up
   searchesAll = grid.nodes() < 30'000;  // that takes no time there
   IBOUND = p.flow.IBOUND;
   const bool isFirst = p.time.stepCount == 1;  // starting heads say where it is dry
@@ -105,10 +105,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
   ease(makeEquations);
   const std::vector<int> dry = findDry();  // that have an outlet
   std::vector<int> belong;
-  for (const int n : dry) {  // the less water, the less flows off to the sides
-    const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
-    flow.putBack(n, headOf(thin, n));
-  }
+  for (const int n : dry) flow.putBack(n, headOf(EASED_THIN, n));
   makeEquations();
   for (const int n : dry) {
     const int above = n - grid.plane();
@@ -170,7 +167,7 @@ void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
-    if (IBOUND[n] <= 0 || (steady && overdrawn[n])) continue;
+    if (IBOUND[n] <= 0 || overdrawn[n]) continue;
     const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
     double h = flow.HOLD[n];
@@ -280,10 +277,10 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
 }
 
 // What is at rest is what a long time leads to. Cells get storage: so much that no head goes much farther in a step than a fifth of the way to the
-// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often. Heads
-// that wander about may come to rest with shorter steps: the next time they go half as far.
+// bottom of its cell. As heads come to rest it fades out. Where they creep for long, whether they are near is tried less and less often.
 bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
-  constexpr int MOST = 200;
+  constexpr int MOST = 400;
+  constexpr double FARTHEST = 0.2;
   Flow& flow = p.flow;
   const Heads before = heads();
   double& delay = flow.easing->delay;
@@ -306,7 +303,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
           if (hasTable(m)) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
-        delay = std::max(least, delay * std::clamp(way / farthest, 0.3, 4.));
+        delay = std::max(least, delay * std::clamp(way / FARTHEST, 0.3, 4.));
         makeEquations();
       }
       left = newton.left();
@@ -315,7 +312,6 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
     if (balance(makeEquations, FAR)) return true;
   }
   delay = 0;
-  farthest /= 2;
   goBack(before);
   return false;
 }
@@ -324,16 +320,18 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
   Easing& easing = *p.easing;
   start();
   easing.upstream = 1;
-  if (!balance(makeEquations, 2 * FAR) && !waitLong(makeEquations)) return false;
+  do {
+    if (!balance(makeEquations, 2 * FAR) && !waitLong(makeEquations)) return false;
+  } while (dryOverdrawn());
 
   // The means of the packages come back bit by bit, as long as the heads can be followed. The last hundredth changes little, and comes at once.
-  // Where following them becomes slow, time may lead to others sooner.
+  // Where that becomes slow, time may lead to others sooner, or past the few cells that turn over there.
   constexpr double LITTLE = 0.01;
   double known = 1, part = 0.1;  // the least `upstream` with heads, and what of it to try next
   for (const double slow : {0.7, 0.97}) {
     while (known > LITTLE && part < slow && left > 0) {
       easing.upstream = part * known;
-      if (balance(makeEquations)) known = easing.upstream;
+      if (balance(makeEquations) || (part > 0.7 && waitLong(makeEquations))) known = easing.upstream, part = std::min(part, 0.5);
       else part = std::sqrt(part);
     }
     easing.upstream = 0;
@@ -380,7 +378,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
     if (anyStays) goBack(before);
-    else if (!isBalanced && !(steady && findFromAnywhere(makeEquations))) return false;
+    else if (!isBalanced && (!rests.empty() || !findFromAnywhere(makeEquations))) return false;
   }
   return false;
 }
@@ -388,7 +386,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
 // ---- All of it ----
 
 void HeadSearch::giveUp() {
-  found = false, left = 0;
+  found = false;
   p.flow.easing = nullptr;
 }
 
@@ -399,25 +397,25 @@ void HeadSearch::find(const Cells<double>& last, const MakeEquations& makeEquati
     ease(holdRegions);
     flow.easing->upstream = 0;
     const std::vector<int> belongWet = searchesAll ? std::vector<int>() : findThoseThatBelongWet(flow.HNEW, makeEquations);
-    if (!found) overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     found = false;
+    overdrawn.assign(static_cast<std::size_t>(grid.nodes()), false), stays = overdrawn;
     next = std::max(next, 2 * flow.KOUTER);
     if (findMoving(last, belongWet)) {
       next = flow.KOUTER + 15;
       for (const int n : belongWet) flow.putBack(n, headOf(FILM, n));
-      found = balance(makeEquations);
+      found = balance(makeEquations) && drain(makeEquations);
     }
     if (!found) {
       rests.clear(), searchesAll = true;
+      overdrawn.assign(overdrawn.size(), false), stays = overdrawn;
       if (!steady) start(), found = balance(makeEquations) || waitLong(makeEquations);
-      found = found || findFromAnywhere(makeEquations);
+      found = (found || findFromAnywhere(makeEquations)) && drain(makeEquations);
     }
-    found = found && drain(makeEquations);
   } catch (const std::bad_alloc&) {  // the run can do without
-    found = false, left = 0;
+    found = false;
   }
   if (found) tellConversions(before.IBOUND);
-  else giveUp(), goBack(before);
+  else giveUp(), goBack(before), left = 0;  // from here on the next one would find no more
   handOver(makeEquations);
 }
 

@@ -111,7 +111,6 @@ class HeadSearch {
   std::vector<char> overdrawn;  // cells that fell dry since more was taken from them than came in
   std::vector<char> stays;      // films that don't fall dry: something needs them
   bool found = false;
-  double farthest = 0.2;        // part of the way to the bottom of its cell that a head goes in a step while time passes
   std::vector<char> rests;      // columns of cells that aren't searched; empty when all are
   bool searchesAll = false;     // from now on
 };
