@@ -49,6 +49,8 @@ class HeadSearch {
   // What it has found holds until the step ends. Streams, lakes and wells may still answer to it: then heads follow them.
   bool hasFound() const { return found; }
   void follow(const Cells<double>& before, const MakeEquations& makeEquations);
+  // The solver only confirms heads that were searched: as far as it moves them, far too much could flow through a film.
+  void keep(const Cells<double>& balanced);
 
  private:
   bool canHelp() const { return left > 0; }
