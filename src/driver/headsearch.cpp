@@ -96,7 +96,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
     for (int n = 0; n < grid.nodes(); ++n) {
       if (flow.IBOUND[n] != 0 || IBOUND[n] <= 0 || (!overdrawn.empty() && overdrawn[n])) continue;
       const bool waits = (steady ? p.flowPackage->canBecomeWet(n) : followsRule(n)) && !p.flowPackage->isReached(n, flow);
-      if (!waits || isInDryColumn(n)) cells.push_back(n);
+      if (!waits || isInDryColumn(n) || (steady && catchesRain(n))) cells.push_back(n);
     }
     return cells;
   };
@@ -105,7 +105,10 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
   ease(makeEquations);
   const std::vector<int> dry = findDry();  // that have an outlet
   std::vector<int> belong;
-  for (const int n : dry) flow.putBack(n, headOf(EASED_THIN, n));
+  for (const int n : dry) {
+    const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
+    flow.putBack(n, headOf(thin, n));
+  }
   makeEquations();
   for (const int n : dry) {
     const int above = n - grid.plane();
@@ -162,18 +165,15 @@ bool HeadSearch::findMoving(const Cells<double>& before, const std::vector<int>&
 // ---- Newton steps ----
 
 // A transient step begins with the water that it has. A steady one begins with full ground: what is too much runs off in a few steps, but rain
-// takes long to fill what is empty. Layers without a water table stay where they are. All cells get water.
+// takes long to fill what is empty. All cells get water.
 void HeadSearch::start() {
   Flow& flow = p.flow;
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
     if (IBOUND[n] <= 0 || overdrawn[n]) continue;
-    const double BOT = grid.bottomOf(n), land = grid.topOf(n % grid.plane());
     const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
-    double h = flow.HOLD[n];
-    if (steady) h = hasTable || flow.IBOUND[n] == 0 ? land : std::clamp<double>(flow.HNEW[n], BOT, land);
-    if (hasTable) h = std::max(h, headOf(FILM, n));
-    flow.putBack(n, h);
+    const double h = steady ? grid.topOf(n % grid.plane()) : flow.HOLD[n];
+    flow.putBack(n, hasTable ? std::max(h, headOf(FILM, n)) : h);
   }
 }
 
@@ -257,16 +257,14 @@ bool HeadSearch::balance(const MakeEquations& makeEquations, int most) {
   Newton newton(grid, left);
   ConductanceChanges changes(grid);
   bool isBalanced = false, oneWay = false;
-  double first = 0, last = 0;
+  double first = 0;
   flow.easing->leftOut = rests;  // until all equations are made again
   makeEquations();
   for (int n = 1; n <= most && !isBalanced && !newton.isTired(); ++n) {
     const double change = step(newton, changes, oneWay);
     makeEquations();
     const double RCLOSE = change > 10 * least ? r.solvers.back()->RCLOSE : 0;  // else the heads of films have no digits left for it
-    const double toCome = 30 * change * std::min(1., change / last);  // heads that creep go on like this; near the end steps shrink fast
-    const double off = std::max(toCome, 2 * farthestAlone(RCLOSE));
-    last = change;
+    const double off = std::max(change, 2 * farthestAlone(RCLOSE));
     isBalanced = off <= std::max(HCLOSE, 30 * least);
     if (n % TURN == 1) first = off;
     if (n % TURN == 0 && off > 0.1 * first) oneWay = !oneWay;
@@ -431,15 +429,18 @@ void HeadSearch::handOver(const MakeEquations& makeEquations) {
   }
 }
 
+void HeadSearch::keep(const Cells<double>& balanced) {
+  for (int n = 0; found && n < grid.nodes(); ++n) {
+    if (p.flow.IBOUND[n] <= 0) continue;
+    if (isSearched(n)) p.flow.HNEW[n] = balanced[n];
+    if (!hasWater(n)) p.flow.HNEW[n] = headOf(THINNEST_EASED, n);
+  }
+}
+
 void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEquations) {
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  for (int n = 0; n < grid.nodes(); ++n) {  // from the last balance: the solver may have left films anywhere
-    if (p.flow.IBOUND[n] <= 0) continue;
-    if (isSearched(n)) p.flow.HNEW[n] = before[n];
-    if (!hasWater(n)) p.flow.HNEW[n] = headOf(THINNEST_EASED, n);
-  }
   if (!(balance(makeEquations) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
   handOver(makeEquations);
 }

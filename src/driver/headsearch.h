@@ -25,11 +25,13 @@
 // 2. Else a transient step begins with the heads before it.
 // 3. Where that doesn't end, and in steady state, heads are found from anywhere. On slopes the thinner of two cells limits what flows between
 //    them, and that can have several answers: a cell into which nothing flows as long as it is dry stays dry. So the depth of the higher cell
-//    alone counts first. Then there is one answer, and the search goes on from there (`findFromAnywhere`).
-// 4. Films that only pass their water on fall dry, unless rain would be lost, and so do cells from which more is taken than comes in
+//    alone counts first. Then there is one answer, without the cells from which more is taken than comes in. From there the means of the
+//    packages come back bit by bit (`findFromAnywhere`).
+// 4. Films that only pass their water on fall dry, unless rain would be lost, and so do the other cells from which too much is taken
 //    (`drain`).
 //
-// The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them.
+// The equation stays continuous until the time step ends: so the user's solver finds the same heads, and confirms them. Where nothing is found,
+// its own heads stay, and a warning tells which cells are dry that shouldn't be.
 class HeadSearch {
  public:
   using MakeEquations = std::function<void()>;  // for the heads as they are
@@ -49,6 +51,8 @@ class HeadSearch {
   // What it has found holds until the step ends. Streams, lakes and wells may still answer to it: then heads follow them.
   bool hasFound() const { return found; }
   void follow(const Cells<double>& before, const MakeEquations& makeEquations);
+  // The solver only confirms heads that were searched: as far as it moves them, far too much could flow through a film.
+  void keep(const Cells<double>& balanced);
 
  private:
   bool canHelp() const { return left > 0; }

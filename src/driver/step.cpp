@@ -178,6 +178,7 @@ StepResult solveHeads(Run& r) {
     closed = improveHeads(r, p, follower);
     const bool rests = closed && lakesRest && othersAtRest(p, before, HCLOSE);
     isWrong = rests && search.isWrong(before, make);  // as long as nothing is learnt, the same equations can be made again
+    search.keep(before);
     learn(r, p, before);
     if (rests && !isWrong) {
       reportSolution(r, regions, closed);

@@ -662,6 +662,24 @@ TEST(WaterTables, RainRunsDownAHillside) {
     }
 }
 
+// Little water lies on a steep slope, and runs off in the first iteration. Rain would keep a film there, thinner than a thousandth of the cell. With too
+// few iterations one stays dry, and that is told.
+TEST(WaterTables, AFilmOfRainOnASteepSlope) {
+  for (const int iterations : {100, 3}) {
+    Model m("film-on-a-slope");
+    m.package("DIS", "1 1 3 1 4 2\n0\nCONSTANT 10\nCONSTANT 10\nINTERNAL 1 (FREE) 0\n20 15 10\nINTERNAL 1 (FREE) 0\n10 5 0\n100 1 1 TR\n")
+        .package("BAS6", "FREE\nCONSTANT 1\n-999\nINTERNAL 1 (FREE) 0\n10.1 5.5 .5\n")
+        .package("LPF", "51 -888 0\n1\n2\n1\n0\n0\nCONSTANT 200\nCONSTANT 1\nCONSTANT 1e-5\nCONSTANT .1\n")
+        .package("PCG", std::to_string(iterations) + " 30 1\n1e-6 1e-6 1 0 0 1 1\n")
+        .package("GHB", "1 51\n1\n1 1 3 .5 100\n")
+        .package("RCH", "3 51\n0\nCONSTANT .001\n")
+        .saveAll();
+    ASSERT_EQ(m.run(), 0) << m.screen;
+    EXPECT_EQ(m.heads().at(0) > 10, iterations == 100);
+    EXPECT_EQ(m.lists("1 CELLS STAY DRY IN THIS TIME STEP: THE WATER AROUND THEM SHOULD MAKE THEM WET"), iterations < 100) << m.listing();
+  }
+}
+
 // Rain on eight cells of broken ground brings 0.8 a day to each. In a corner it has to leave over a ridge that lies higher than the water
 // behind it would like to stand, and over thin water below cliffs. All of it reaches the spring at the other corner.
 TEST(WaterTables, RainRunsOverCliffs) {
