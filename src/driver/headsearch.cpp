@@ -76,7 +76,7 @@ void HeadSearch::ease(const MakeEquations& holdRegions) {
 // When this cell is dry, no other one gets its rain. Most cells stay dry then, so a film waits in it for rain that may come later.
 bool HeadSearch::catchesRain(int n) const {
   const int spot = n % grid.plane();
-  return p.rch && p.rch->OPTION != 3 && p.rch->cell(spot, grid, p.flow.IBOUND) == n && (!steady || p.rch->RECH[spot] > 0);
+  return p.rch && !p.noFlow[n] && p.rch->OPTION != 3 && p.rch->cell(spot, grid, p.flow.IBOUND) == n && (!steady || p.rch->RECH[spot] > 0);
 }
 
 // Dry cells get a film, while all other water stays where it is. Some would keep it, or pass on what comes from above. Cells that can become
@@ -441,7 +441,7 @@ void HeadSearch::follow(const Cells<double>& before, const MakeEquations& makeEq
   if (!canHelp()) return;
   if (!rests.empty() && p.flow.KOUTER >= next) searchesAll = true, rests.clear(), next = 2 * p.flow.KOUTER;
   if (!rests.empty()) findMoving(before);
-  if (!(balance(makeEquations) && drain(makeEquations)) && p.flow.KOUTER >= next) giveUp();  // it was no state to stay in
+  if (!balance(makeEquations) || !drain(makeEquations)) giveUp();  // it was no state to stay in
   handOver(makeEquations);
 }
 

@@ -618,6 +618,21 @@ TEST(WaterTables, RainPassesADrainedCellThatAloneGetsIt) {
     }
 }
 
+// The same rain falls on a no-flow cell beside it, too. That could become wet, but no water comes near.
+TEST(WaterTables, RainFillsNoCellOutsideOfTheModel) {
+  Model m("rain-outside");
+  m.package("DIS", "2 1 2 1 0 0\n0 0\nCONSTANT 100\nCONSTANT 100\nCONSTANT 20\nCONSTANT 10\nCONSTANT 0\n1 1 1 SS\n")
+      .package("BAS6", "FREE\nINTERNAL 1 (FREE) -1\n1 0\nINTERNAL 1 (FREE) -1\n1 0\n-999\nCONSTANT 9\nCONSTANT 8\n")
+      .package("LPF", "51 -888 0\n1 1\n0 0\n1 1\n0 0\n1 0\n1 1 0\nCONSTANT 1\nCONSTANT .1\nCONSTANT .1\nCONSTANT 1\nCONSTANT .001\n")
+      .package("PCG", "50 30 1\n1e-6 1e-6 1 0 0 1 1\n")
+      .package("GHB", "1 51\n1\n2 1 1 8 100\n")
+      .package("RCH", "1 51\n0\nCONSTANT 1.4e-3\n")
+      .saveAll();
+  ASSERT_EQ(m.run(), 0) << m.screen;
+  EXPECT_LT(m.heads().at(1), 0);
+  EXPECT_NEAR(m.heads().at(2), 8.14, 1e-3);
+}
+
 // Rain on a hillside of 9 cells, each 5 lower than the one before, brings 1 a day to each. All of it reaches the brook, though
 // the heads of the first iteration are far below the bottoms, and also where those are that the model starts with. With the
 // logarithmic mean of transmissivities water gets as thin as 3 mm above deeper water.
