@@ -23,7 +23,7 @@ HeadSearch::HeadSearch(Run& r)
   const bool isFirst = p.time.stepCount == 1;  // starting heads say where it is dry
   for (int n = 0; n < grid.nodes(); ++n) {
     const bool isDry = IBOUND[n] == 0 || (isFirst && IBOUND[n] > 0 && p.flow.HOLD[n] <= grid.bottomOf(n));
-    if (!isDry || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n))) continue;
+    if (!isDry || !hasTable(n)) continue;
     if (p.flowPackage->canBecomeWet(n)) IBOUND[n] = WAS_DRY;
     else if (!steady) IBOUND[n] = 0;
   }
@@ -105,7 +105,7 @@ std::vector<int> HeadSearch::findThoseThatBelongWet(Cells<double> last, const Ma
   ease(makeEquations);
   const std::vector<int> dry = findDry();  // that have an outlet
   std::vector<int> belong;
-  for (const int n : dry) {
+  for (const int n : dry) {  // the less water, the less flows off to the sides
     const double thin = nextWet(n, grid, flow) < grid.nodes() ? EASED_THIN : 1e-3 * EASED_THIN;
     flow.putBack(n, headOf(thin, n));
   }
@@ -171,9 +171,8 @@ void HeadSearch::start() {
   for (int n = 0; n < grid.nodes(); ++n) {
     if (IBOUND[n] == 0 && flow.IBOUND[n] > 0) flow.takeOut(n, flow.HNOFLO);
     if (IBOUND[n] <= 0 || overdrawn[n]) continue;
-    const bool hasTable = p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
     const double h = steady ? grid.topOf(n % grid.plane()) : flow.HOLD[n];
-    flow.putBack(n, hasTable ? std::max(h, headOf(FILM, n)) : h);
+    flow.putBack(n, hasTable(n) ? std::max(h, headOf(FILM, n)) : h);
   }
 }
 
@@ -196,7 +195,7 @@ HeadSearch::Alone HeadSearch::alone(int n) const {
 }
 
 bool HeadSearch::hasWater(int n) const {
-  return p.flow.HNEW[n] >= headOf(10 * THINNEST_EASED, n) || !p.flowPackage->LAYFLOWTYPE(grid.layerOf(n));
+  return p.flow.HNEW[n] >= headOf(10 * THINNEST_EASED, n) || !hasTable(n);
 }
 
 double HeadSearch::neverCame(int n) const {
@@ -282,12 +281,11 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
   Flow& flow = p.flow;
   const Heads before = heads();
   double& delay = flow.easing->delay;
-  const auto hasTable = [&](int n) { return flow.IBOUND[n] > 0 && p.flowPackage->LAYFLOWTYPE(grid.layerOf(n)); };
   const auto heightOf = [&](int n) { return std::max<double>(grid.topOf(n), flow.HNEW[n]) - grid.bottomOf(n) + 1e-3; };
   makeEquations();
   double largest = 0;  // storage that keeps every head from changing by more than its cell's height
   for (int n = 0; n < grid.nodes(); ++n)
-    if (hasTable(n)) largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / heightOf(n));
+    if (flow.IBOUND[n] > 0 && hasTable(n)) largest = std::max(largest, std::abs(alone(n).inflow) / grid.areaOf(n) / heightOf(n));
   const double least = 1e-7 * largest;
   delay = largest;
   for (int n = 0, next = 0; n < MOST && left > 0; next = 2 * n, delay = least) {
@@ -300,7 +298,7 @@ bool HeadSearch::waitLong(const MakeEquations& makeEquations) {
         step(newton, changes, true);
         double way = 0;
         for (int m = 0; m < grid.nodes(); ++m)
-          if (hasTable(m)) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
+          if (flow.IBOUND[m] > 0 && hasTable(m)) way = std::max(way, std::abs(flow.HNEW[m] - HNEW[m]) / heightOf(m));
         delay = std::max(least, delay * std::clamp(way / FARTHEST, 0.3, 4.));
         makeEquations();
       }

@@ -91,6 +91,7 @@ class HeadSearch {
     double rounding;     // of `inflow`, since heads have so many digits
   };
   Alone alone(int cell) const;       // while all others stay
+  bool hasTable(int cell) const { return p.flowPackage->LAYFLOWTYPE(grid.layerOf(cell)); }
   bool hasWater(int cell) const;     // more than the least that all keep
   double neverCame(int cell) const;  // of its inflow: from cells without water
   bool isEmpty(int cell) const;      // without water, and none comes in
