@@ -334,6 +334,7 @@ bool HeadSearch::findFromAnywhere(const MakeEquations& makeEquations) {
     if ((known <= LITTLE && balance(makeEquations)) || waitLong(makeEquations)) return true;
     easing.upstream = known;
   }
+  makeEquations();  // those of the last try were for other heads
   return known <= LITTLE;  // more would change what the heads are
 }
 
@@ -358,7 +359,6 @@ bool HeadSearch::dryOverdrawn() {
 bool HeadSearch::drain(const MakeEquations& makeEquations) {
   Flow& flow = p.flow;
   while (left > 0) {
-    makeEquations();
     const Heads before = heads();
     bool anyDries = dryOverdrawn();
     for (int n = grid.nodes() - 1; n >= 0; --n)  // each is reached from below
@@ -373,7 +373,7 @@ bool HeadSearch::drain(const MakeEquations& makeEquations) {
     };
     if (isBalanced) std::ranges::for_each(findThoseThatBelongWet(flow.HNEW, makeEquations), stay);
     else for (int n = 0; n < grid.nodes(); ++n) stay(n);
-    if (anyStays) goBack(before);
+    if (anyStays) goBack(before), makeEquations();
     else if (!isBalanced && (!rests.empty() || !findFromAnywhere(makeEquations))) return false;
   }
   return false;

@@ -177,17 +177,15 @@ StepResult solveHeads(Run& r) {
     std::ranges::copy(p.flow.HNEW.all(), before.all().begin());
     closed = improveHeads(r, p, follower);
     const bool rests = closed && lakesRest && othersAtRest(p, before, HCLOSE);
-    isWrong = rests && search.isWrong(before, make);  // as long as nothing is learnt, the same equations can be made again
+    const bool isBeyond = closed && !rests && p.lak && isBeyondBounds(*p.lak);
+    isWrong = (rests || isBeyond) && search.isWrong(before, make);  // as long as nothing is learnt, the same equations can be made again
     search.keep(before);
     learn(r, p, before);
     if (rests && !isWrong) {
       reportSolution(r, regions, closed);
       return {.converged = true};
     }
-    if (closed && !rests && p.lak && isBeyondBounds(*p.lak)) {
-      isWrong = search.isWrong(before, make);
-      if (!isWrong) break;
-    }
+    if (isBeyond && !isWrong) break;
     if (p.brq) learn(*p.brq);
   }
   KOUTER = std::min(KOUTER, MXITER);
